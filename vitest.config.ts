@@ -33,7 +33,5 @@ export default defineConfig({
     expect: { poll: { timeout: 15_000 } },
     // Many tests start programs and wait for them: a machine that was busy just then gets a second chance.
     retry: process.env.CI ? 2 : 0,
-    // The strict OpenCode client imports its own files without endings, which Node.js alone does not resolve.
-    server: { deps: { inline: [/@opencode-ai\//] } },
   },
 })

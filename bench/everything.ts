@@ -93,7 +93,7 @@ async function timeSidebarChanges(page: Page, agent: Agent, name: string) {
   const created: string[] = []
   const create = async (text: string) => created.push(await agent.createSession({ title: text }))
   const [session] = await timeChanges(page, `${name}, fresh`, create, true)
-  const rename = (text: string) => agent.client.session.rename({ sessionID: created.at(-1)!, title: text })
+  const rename = (text: string) => agent.client.session.update({ sessionID: created.at(-1)!, title: text })
   const [renamed] = await timeChanges(page, `${name}, renamed`, rename, true)
   // They would push the long session out of sight.
   for (const id of created) await agent.client.session.remove({ sessionID: id })

@@ -1,5 +1,8 @@
+import { createInterface } from 'node:readline'
+import { Readable } from 'node:stream'
+import type { ReadableStream } from 'node:stream/web'
 import { setTimeout as wait } from 'node:timers/promises'
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { chromium } from '@playwright/test'
 import WebSocket from 'ws'
 import { findChromium } from '../scripts/chromium.mjs'
@@ -75,7 +78,7 @@ async function measureStreams(agent: Started, server: Started, plain: Started): 
 
   const sessions = await Promise.all(Array.from({ length: streams }, () => client.session.create({ location: { directory: benchProject } })))
   await Promise.all(sessions.map((session) =>
-    client.session.command({ sessionID: session.id, command: 'show', arguments: `stream seconds=${streamSeconds + 4} rate=${deltasPerSecond}` }),
+    client.session.command({ sessionID: session.id, name: 'show', text: `stream seconds=${streamSeconds + 4} rate=${deltasPerSecond}` }),
   ))
   await wait(2_000)
   const before = await Promise.all([usageOf(server.pid), usageOf(plain.pid)])
@@ -144,7 +147,10 @@ function clientOf(agent: Started): OpenCodeClient {
 
 async function followEvents(address: string, arrivals: Map<string, number>, signal: AbortSignal): Promise<void> {
   try {
-    for await (const event of OpenCode.make({ baseUrl: address }).event.subscribe({ signal })) arrivals.set(event.id, performance.now())
+    const { body } = await fetch(`${address}/api/event`, { signal })
+    for await (const line of createInterface({ input: Readable.fromWeb(body as ReadableStream) })) {
+      if (line.startsWith('data: ')) arrivals.set((JSON.parse(line.slice('data: '.length)) as { id: string }).id, performance.now())
+    }
   } catch (error) {
     if (!signal.aborted) throw error
   }

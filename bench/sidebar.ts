@@ -41,7 +41,7 @@ async function measure(counts: { projects: number; sessions: number }): Promise<
     // What a window loads once it is idle is no part of these figures.
     await page.waitForTimeout(4000)
 
-    const rename = (text: string) => agent.client.session.rename({ sessionID: sessionIds.at(-1)!, title: text })
+    const rename = (text: string) => agent.client.session.update({ sessionID: sessionIds.at(-1)!, title: text })
     const [title, titleEvent] = await timeChanges(page, 'Renamed', rename)
     const [session, sessionEvent] = await timeChanges(page, 'Fresh', (text) => agent.createSession({ title: text, directory: path }))
 

@@ -135,7 +135,7 @@ test('a side question leaves its session alone, and is discarded or kept', async
   })
   await agent.client.permission.create({ sessionID: sideId, action: 'shell', resources: ['run aside'] })
   await panel.getByRole('button', { name: 'Allow once' }).click()
-  await agent.client.form.create({ sessionID: sideId, title: 'Aside', fields: [{ key: 'word', type: 'string', required: true }] })
+  await agent.client.session.form.create({ sessionID: sideId, title: 'Aside', fields: [{ key: 'word', type: 'string', required: true }] })
   await panel.getByRole('button', { name: 'Submit' }).click()
   await expect(panel).toContainText('This needs an answer.')
   await expectNoBarriers(panel.getByRole('group', { name: 'Aside' }))

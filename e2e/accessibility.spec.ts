@@ -122,7 +122,7 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
       await expect(composerOf(page)).toBeFocused()
     })
     await test.step('a question', async () => {
-      await agent.client.form.create({
+      await agent.client.session.form.create({
         sessionID: started, title: 'Which flour?',
         fields: [{ key: 'flour', type: 'string', required: true, options: [{ value: 'rye', label: 'Rye' }, { value: 'wheat', label: 'Wheat' }] }],
       })

@@ -10,7 +10,8 @@ const { mkdirSync, writeFileSync } = require('node:fs')
 const server = require('node:http').createServer((request, response) => {
   if (request.url === '/api/event') return response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
   response.setHeader('content-type', 'application/json')
-  response.end(JSON.stringify({ healthy: true, version: '2.3.4', pid: process.pid, data: [] }))
+  const info = { version: '2.3.4', pid: process.pid, urls: [], paths: { tmp: '/tmp' } }
+  response.end(JSON.stringify(request.url === '/api/info' ? info : { data: [] }))
 })
 server.listen(0, '127.0.0.1', () => {
   const folder = process.env.XDG_STATE_HOME + '/opencode'
@@ -45,7 +46,7 @@ test('the user’s own OpenCode takes over when it works, and else the old agent
   await restart.getByRole('button', { name: 'Restart' }).click()
   await expect(settings.getByText('Version 2 or later.')).toBeVisible({ timeout: 20_000 })
   await expect(field).toHaveValue(program)
-  expect(await (await fetch(`${workspace.address}/api/info`)).json()).toEqual({ version: '2.3.4' })
+  expect(await (await fetch(`${workspace.address}/api/info`)).json()).toMatchObject({ version: '2.3.4' })
 })
 
 test('no old session goes before the user has seen how many do', async ({ page, workspace }) => {

@@ -101,7 +101,8 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await create.click()
   await expect(settings.getByRole('heading', { name: '/ship-it' })).toBeVisible()
   const commands = await agent.client.command.list({ location: { directory: project } })
-  expect(commands.data).toContainEqual(expect.objectContaining({ name: 'ship-it', template: 'Ship $ARGUMENTS' }))
+  expect(commands.data.map((command) => command.name)).toContain('ship-it')
+  expect(await read(workspace, 'commands/ship-it.md')).toContain('Ship $ARGUMENTS')
 
   await settings.getByRole('button', { name: 'Skills', exact: true }).click()
   await settings.getByRole('button', { name: 'New skill' }).first().click()

@@ -37,7 +37,7 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
     round += 1
     await agent.prompt(sessionID, `Question ${round}`)
     await agent.idle(sessionID)
-    await agent.client.session.rename({ sessionID, title: `Session main ${round}` })
+    await agent.client.session.update({ sessionID, title: `Session main ${round}` })
     await agent.client.session.remove({ sessionID: other })
     other = await agent.createSession({ title: `Session other ${round}` })
   }

@@ -1,3 +1,4 @@
+import type { JsonValue, SessionMessageInfo } from '@opencode/client'
 import type { Agent } from './prompt'
 
 const sentence = 'The upload gives up on the first error, whatever it is, so a short wait and a second try should help. '
@@ -8,14 +9,12 @@ export async function importLongSession(agent: Agent, messageCount: number, titl
   return importSession(agent, title, Array.from({ length: messageCount }, (_, index) => describeMessage(index, start + index * 1000)))
 }
 
-type ImportedMessages = Parameters<Agent['client']['session']['import']>[0]['messages']
-
-export async function importSession(agent: Agent, title: string, messages: ImportedMessages): Promise<string> {
+export async function importSession(agent: Agent, title: string, messages: readonly SessionMessageInfo[]): Promise<string> {
   const pattern = await agent.createSession({ title })
   const { info } = await agent.client.session.export({ sessionID: pattern })
   await agent.client.session.remove({ sessionID: pattern })
   const id = `${pattern}L`
-  await agent.client.session.import({ info: { ...info, id }, messages, location: info.location })
+  await agent.client.session.import({ info: { ...info, id }, messages: messages as readonly unknown[] as readonly JsonValue[], location: info.location })
   return id
 }
 

@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 
 // Talks to the agent the way another device would: through the server, with OpenCode's published client.
 
@@ -22,7 +22,7 @@ export function connectAgent(address: string, project: string): Agent {
       return session.id
     },
     prompt: async (sessionID, text) => void (await client.session.prompt({ sessionID, text })),
-    show: async (sessionID, script) => void (await client.session.command({ sessionID, command: 'show', arguments: script })),
+    show: async (sessionID, script) => void (await client.session.command({ sessionID, name: 'show', text: script })),
     idle: async (sessionID) => void (await client.session.wait({ sessionID })),
   }
 }

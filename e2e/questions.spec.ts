@@ -109,8 +109,8 @@ test('forms wait their turn, and a web search is allowed by one press', async ({
   await page.route('https://*/favicon.ico', (route) => route.fulfill({ status: 204 }))
   const { agent } = workspace
   const sessionID = await agent.createSession()
-  await agent.client.form.create({ sessionID, title: 'First', fields: [{ key: 'link', type: 'external', url: 'javascript:alert(1)' }] })
-  await agent.client.form.create({ sessionID, title: 'Second', fields: [{ key: 'word', type: 'string' }] })
+  await agent.client.session.form.create({ sessionID, title: 'First', fields: [{ key: 'link', type: 'external', url: 'javascript:alert(1)' }] })
+  await agent.client.session.form.create({ sessionID, title: 'Second', fields: [{ key: 'word', type: 'string' }] })
   await openWindow(page, sessionID)
   const first = page.getByRole('dialog', { name: 'First' })
   await expect(first).toContainText('1 more waiting')

@@ -219,7 +219,7 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
     return counters.entries.find(({ metric }) => metric === 'ui.sidebar_session_node.render')?.count
   }
   const { path, sessionIds } = projects[0]!
-  const rename = (title: string) => () => workspace.agent.client.session.rename({ sessionID: sessionIds.at(-1)!, title })
+  const rename = (title: string) => () => workspace.agent.client.session.update({ sessionID: sessionIds.at(-1)!, title })
   let renamings = 0
   // On a busy machine other rows may still learn that their agents have begun.
   await expect(async () => {

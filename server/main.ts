@@ -15,7 +15,7 @@ const echo = 1_000
 const endingSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 
 async function main(): Promise<void> {
-  const environment = readEnvironment(process.env)
+  const environment = { ...readEnvironment(process.env), looksForOpenCode: true }
   const server = await startServer(environment)
   server.services.restart = () => void server.close().then(() => {
     // This process stays, and what it runs would go on and write into the files of the next server.

@@ -1,5 +1,5 @@
 import type { ChildProcessWithoutNullStreams, SpawnOptionsWithoutStdio } from 'node:child_process'
-import type { PermissionRequest } from '@opencode-ai/client'
+import type { PermissionRequest } from '@opencode/client'
 import type { Hono } from 'hono'
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
@@ -121,6 +121,8 @@ export type Environment = {
   linearClientId: string | null
   /** Where the programs of tunnel providers lie that are on no path; null: nowhere else. */
   tunnelProgramsFolder: string | null
+  /** Where nobody has chosen a program yet, one that is on this machine is used. */
+  looksForOpenCode?: boolean
   /** This server takes the place of one that has restarted itself. */
   isRestart: boolean
   /** Where speech models come from. */
@@ -300,7 +302,9 @@ export type OpenCodeEvent = {
 export type OpenCodeState = {
   running: boolean
   ready: boolean
+  /** As it was found last, also when it is too old to be used. */
   version: string | null
+  /** A sentence for the user, with what to do about it. */
   lastError: string | null
   port: number | null
   /** What GET /health tells about starts and failures, in the form of its answer. */

@@ -1,4 +1,4 @@
-import { OpenCode } from '@opencode-ai/client'
+import { OpenCode } from '@opencode/client'
 import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -92,7 +92,7 @@ describe('the server itself', () => {
     for (const signal of ['SIGTERM', 'SIGKILL']) {
       await openCode.waitUntilReady(20_000)
       const { id, location } = await client.session.create({ location: { directory: folder } })
-      await client.session.command({ sessionID: id, command: 'show', arguments: 'stream seconds=30' })
+      await client.session.command({ sessionID: id, name: 'show', text: 'stream seconds=30' })
       await eventually(() => started).toContain(id)
       publish.mockClear()
       process.kill(openCode.state().history!.lastManagedOpenCodeProcess!.pid!, signal)

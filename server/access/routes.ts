@@ -1,7 +1,6 @@
 import type { z } from 'zod'
-import type { OpenCodeInfo, ServerHealth, ServerVersion, SystemInfo } from '../../src/contract/access'
+import type { ServerHealth, ServerVersion, SystemInfo } from '../../src/contract/access'
 import type { DamagedFile, damagedFilesSchema } from '../../src/contract/damaged-files'
-import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { damagedFiles, damageListeners } from '../storage/json-file'
 import { devicesRoom, pairingRoom, redeemRoom } from './device-routes'
@@ -34,7 +33,7 @@ export const entranceRoom: Room = (routes, services) => {
 
 export const accessRoom: Room = (routes, services) => {
   const { http } = routes
-  const { environment, openCode, tunnel } = services
+  const { environment, tunnel } = services
   http.on(['POST', 'PUT', 'PATCH', 'DELETE'], entranceCalls, ({ req }, next) => {
     refuseGuests(req.raw)
     return next()
@@ -64,12 +63,6 @@ export const accessRoom: Room = (routes, services) => {
   services.onClose(() => damageListeners.delete(tellOfDamage))
   http.get('/api/system/damaged-files', (context) => {
     return context.json<z.output<typeof damagedFilesSchema>>({ damagedFiles }, 200, fresh)
-  })
-
-  http.get('/api/info', (context) => {
-    const { running, version } = openCode.state()
-    if (!running || version === null) throw new HttpFailure(503, 'OpenCode is not running.')
-    return context.json<OpenCodeInfo>({ version }, 200, fresh)
   })
 }
 

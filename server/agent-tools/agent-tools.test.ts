@@ -1,16 +1,18 @@
 import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { projectIdForPath } from '../../src/contract/projects'
 import { toolCalls } from '../agent/runs/test-demonstration'
 import { startAgent } from '../agent/start-agent'
 import { readEnvironment } from '../environment'
+import { watchCalls } from '../opencode/test-calls'
 import { startServer, type RunningServer } from '../start'
 
 let folder: string
 let server: RunningServer
+const faults: string[] = []
 let agent: Awaited<ReturnType<typeof startAgent>>
 let client: OpenCodeClient
 const published: { type: string; properties: object }[] = []
@@ -23,6 +25,7 @@ beforeAll(async () => {
   agent = await startAgent({ port: 0, dataDirectory: join(folder, 'agent'), secret: null, workingDirectory: folder })
   const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: agent.url })
   server = await startServer({ ...environment, workingDirectory: folder }, { info() {}, warn() {} })
+  watchCalls(server.services.openCode, faults)
   await server.services.openCode.waitUntilReady(10_000)
   vi.spyOn(server.services.stream, 'publish').mockImplementation((event) => void published.push(event))
   client = OpenCode.make({ baseUrl: server.address })
@@ -31,12 +34,13 @@ afterAll(async () => {
   await server.close()
   await agent.close()
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  expect(faults).toEqual([])
 })
 
 async function show(script: string): Promise<string> {
   const model = { providerID: 'demonstration', id: 'instant' }
   const { id } = await client.session.create({ location: { directory: join(folder, 'project') }, model })
-  await client.session.command({ sessionID: id, command: 'show', arguments: script })
+  await client.session.command({ sessionID: id, name: 'show', text: script })
   return id
 }
 

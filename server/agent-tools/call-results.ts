@@ -1,4 +1,4 @@
-import type { SessionMessageInfo, ToolContent } from '@opencode-ai/client'
+import type { SessionMessageInfo, ToolContent } from '@opencode/client'
 import { agentToolPrefix } from '../../src/contract/agent-tools'
 import type { OpenCodeEvent } from '../services'
 

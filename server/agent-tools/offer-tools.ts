@@ -1,6 +1,7 @@
 import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readSetting } from '../../src/contract/settings'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
+import { toolServerPath } from '../opencode/experimental-calls'
 import type { Services } from '../services'
 import { agentTools, enabledTools } from './tool-table'
 
@@ -39,7 +40,7 @@ export function offerServer({ openCode, folders, settings, workspace, log }: Ser
     }
     const request = { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ config }), directory }
     try {
-      const answer = await openCode.request(`/api/mcp/${name}`, request)
+      const answer = await openCode.request(toolServerPath(name), request)
       await answer.body?.cancel()
       if (!answer.ok) log.warn('agent-tools', `OpenCode answered ${answer.status} when it was offered the tools.`)
     } catch {

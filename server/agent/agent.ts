@@ -35,7 +35,8 @@ export type AgentOptions = {
 
 export type RunningAgent = { url: string; port: number; close(): Promise<void> }
 
-const agentVersion = '2.0.0'
+/** The release of OpenCode whose calls and events these are. */
+const agentVersion = '2.3.0'
 
 const groups = [serviceRoutes, sessionRecordRoutes, sessionWorkRoutes, sessionDetailRoutes, permissionRoutes, formRoutes]
 
@@ -65,7 +66,6 @@ export async function openAgent(options: AgentOptions, { play, createCatalog }: 
   const kernel: Kernel = {
     dataDirectory,
     sessions,
-    projects,
     get catalog() {
       return catalog
     },
@@ -81,7 +81,7 @@ export async function openAgent(options: AgentOptions, { play, createCatalog }: 
 
   let url = ''
   const core: Core = {
-    kernel, hub, book, sessions, scheduler, snapshots, permissions, forms, locations, version: agentVersion, url: () => url,
+    kernel, hub, book, sessions, scheduler, snapshots, permissions, forms, locations, projects, version: agentVersion, url: () => url,
   }
   const routes = createRoutes(options.secret)
   for (const enter of groups) enter(routes, core)

@@ -3,6 +3,7 @@ import type { FormDesk } from './forms/form-desk'
 import type { Kernel } from './kernel'
 import type { PermissionDesk } from './permissions/permission-desk'
 import type { Locations } from './projects/locations'
+import type { ProjectList } from './projects/project-list'
 import type { Scheduler } from './sessions/scheduler'
 import type { SessionBook } from './sessions/session-book'
 import type { SessionService } from './sessions/session-service'
@@ -19,6 +20,7 @@ export type Core = {
   permissions: PermissionDesk
   forms: FormDesk
   locations: Locations
+  projects: ProjectList
   version: string
   /** The address it listens on, known once it does. */
   url(): string

@@ -1,8 +1,8 @@
 import type {
-  AgentInfo, FormAnswer, FormField, FormInfo, FormMetadata, LocationGetOutput, LocationRef, ModelRef, PermissionRequest, Project,
+  AgentInfo, FormAnswer, FormField, FormInfo, FormMetadata, LocationGetOutput, LocationRef, ModelRef, PermissionRequest,
   PromptAgentAttachment, PromptFileAttachment, PromptSkillAttachment, SessionInfo, SessionMessageInfo, SessionStepEnded,
   SessionStructuredError, SessionUsageRecorded, ShellInfo, SkillInfo, TokenUsageInfo, V2Event,
-} from '@opencode-ai/client'
+} from '@opencode/client'
 import type { Hono } from 'hono'
 
 // The seam between the two halves of the agent. The kernel keeps sessions, their logs and who may do what;
@@ -37,7 +37,6 @@ export type Kernel = {
   dataDirectory: string
   catalog: Catalog
   sessions: Sessions
-  projects: Projects
   /** Publishes an event that belongs to no session's log: catalog changes, shells, version control. */
   publish<Type extends EventType>(type: Type, data: EventData<Type>, location?: LocationRef): void
   /** The location a request is about: its query, else its header, else the folder the agent was started in. */
@@ -49,13 +48,6 @@ export type Kernel = {
   onEvict(listener: (directory: string) => void): void
   /** Shows a form that belongs to no session and waits for its answer; null when it was dismissed. */
   askGlobalForm(form: FormRequest, signal?: AbortSignal): Promise<FormAnswer | null>
-}
-
-export type Projects = {
-  list(): Promise<Project[]>
-  get(projectID: string): Promise<Project | null>
-  /** Notes the folders of the project's further worktrees. */
-  setSandboxes(projectID: string, directories: string[]): Promise<void>
 }
 
 export type Sessions = {
@@ -88,10 +80,10 @@ export type NewSession = {
 
 // ---- runs
 
-/** What a run works on. `source` tells who wrote it; a skill wakes a session with its own text. */
+/** What a run works on. `source` tells who wrote it. */
 export type RunInput = {
   messageID: string
-  source: 'user' | 'synthetic' | 'skill'
+  source: 'user' | 'synthetic'
   text: string
   files: PromptFileAttachment[]
   agents: PromptAgentAttachment[]
@@ -211,6 +203,6 @@ type NewShell = { command: string; directory: string; environment: Record<string
 
 type StartedShell = {
   info: ShellInfo
-  ended: Promise<{ info: ShellInfo & { signal?: string }; output: ShellOutput }>
+  ended: Promise<{ info: ShellInfo; output: ShellOutput }>
 }
 export type ShellOutput = EventData<'session.shell.ended'>['output']

@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo, SessionMessagesResponse } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo, SessionMessagesResponse } from '@opencode/client'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { findAnswerFault } from '../opencode/test-published/published-calls'
 import { ascendingId, newSessionId } from './ids'
 import { call, openTestAgent, temporaryFolder } from './test-agent'
 
@@ -64,11 +65,50 @@ test('the program says where it listens and ends with the one that started it', 
     MORVALEN_AGENT_DATA: folder.path, MORVALEN_AGENT_SECRET: 'secret', MORVALEN_AGENT_PARENT: '1',
   })
   const status = async (password: string) =>
-    (await fetch(`${url}/api/health`, { headers: { authorization: `Basic ${btoa(`opencode:${password}`)}` } })).status
+    (await fetch(`${url}/api/info`, { headers: { authorization: `Basic ${btoa(`opencode:${password}`)}` } })).status
   expect([await status('secret'), await status('guess')]).toEqual([200, 401])
   const ended = once(child, 'exit')
   child.stdin?.end()
   expect(await ended).toEqual([0, null])
+})
+
+test('what an agent of before 2.3.0 has kept is still there', async () => {
+  const sessionID = 'ses_old'
+  const [location, model] = [{ directory: folder.path }, { providerID: 'p', id: 'm' }]
+  const usage = { cost: 0, tokens: { input: 1, output: 1, reasoning: 0, cache: { read: 0, write: 0 } } }
+  const step = { assistantMessageID: 'msg_2' }
+  const events = [
+    ['session.created', { projectID: 'project', location, slug: 's', version: '2.0.0' }],
+    ['session.inbox.enqueued', { inboxID: 'msg_1', item: { type: 'user', payload: { text: 'Hello' }, delivery: 'steer' } }],
+    ['session.execution.started', {}],
+    ['session.inbox.delivered', { inboxID: 'msg_1' }],
+    ['session.step.started', { ...step, agent: 'build', model }],
+    ['session.step.ended', { ...step, finish: 'stop', ...usage }],
+    ['session.compaction.started', { reason: 'manual', recent: 'Hello', inputID: 'msg_3' }],
+    ['session.compaction.ended', { reason: 'manual', text: 'A greeting', recent: 'Hello' }],
+    ['session.execution.succeeded', {}],
+  ] as const
+  const lines = events.map(([type, data], seq) => JSON.stringify({
+    id: `evt_${seq}`, created: 1_000 + seq, type, durable: { aggregateID: sessionID, seq, version: 1 }, data: { sessionID, ...data },
+  }))
+  mkdirSync(join(folder.path, 'sessions'))
+  writeFileSync(join(folder.path, 'sessions', `${sessionID}.jsonl`), lines.join('\n') + '\n')
+  const time = { created: 1, updated: 2 }
+  writeFileSync(join(folder.path, 'projects.json'), JSON.stringify([{ id: 'project', canonical: folder.path, time, sandboxes: [] }]))
+  const saved = { id: 'psv_1', projectID: 'project', action: 'shell', resource: 'ls' }
+  writeFileSync(join(folder.path, 'permissions.json'), JSON.stringify([saved]))
+
+  const agent = await openTestAgent(folder.path)
+  for (const path of ['/api/project', '/api/permission/saved', `/api/session/${sessionID}`, `/api/session/${sessionID}/message`]) {
+    const url = new URL(path, agent.url)
+    const answer: unknown = await (await fetch(url)).json()
+    expect([path, findAnswerFault({ method: 'GET', url }, answer)]).toEqual([path, undefined])
+  }
+  const messages = await call<SessionMessageInfo[]>(agent, 'GET', `/api/session/${sessionID}/message?order=asc`)
+  expect(messages.map(({ type, time }) => [type, time.created])).toEqual([['user', 1_003], ['assistant', 1_004], ['compaction', 1_006], ['idle', 1_008]])
+  const log = await (await fetch(`${agent.url}/api/experimental/session/${sessionID}/log`)).text()
+  expect(log).toContain('"started":1004')
+  await agent.close()
 })
 
 test('thousands of sessions cost little time at start, and a long one opens quickly', async () => {

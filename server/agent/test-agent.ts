@@ -1,4 +1,4 @@
-import type { AgentInfo, ModelRef } from '@opencode-ai/client'
+import type { AgentInfo, ModelRef } from '@opencode/client'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

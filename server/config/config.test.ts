@@ -197,8 +197,10 @@ describe('single catalogues', () => {
     room.openCode['/api/provider'] = []
     await room.call('PUT', '/api/provider/mill/disabled', { disabled: true })
     const present = { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} }
+    const word = { action: 'provider.use', resource: 'mill', effect: 'deny' }
+    const rule = { ...word, resource: 'other' }
     room.put(userDocument, JSON.stringify({
-      ...JSON.parse(room.read(userDocument)),
+      ...JSON.parse(room.read(userDocument)), policies: [word, rule],
       providers: { mill: { body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', headers: { old: 'x' } }, models: present } },
     }))
     const models = { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } }
@@ -208,7 +210,7 @@ describe('single catalogues', () => {
       name: 'Mill', package: 'p', body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', baseURL: 'http://x' },
       models: { coarse: { modelID: 'coarse', name: 'Coarse', cost: { input: 1 }, limit: { input: 2 } } },
     }
-    expect(JSON.parse(room.read(userDocument))).toEqual({ experimental: { policies: [] }, providers: { mill } })
+    expect(JSON.parse(room.read(userDocument))).toEqual({ policies: [rule], experimental: { policies: [] }, providers: { mill } })
     await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'project', formerScope: 'user', config })
     expect(JSON.parse(room.read(userDocument)).providers).toEqual({})
     expect(JSON.parse(room.read('project/opencode.json')).providers).toEqual({ mill })
@@ -251,7 +253,7 @@ describe('single catalogues', () => {
   })
 
   test('a command and a skill never share a name, by which both are called', async () => {
-    room.openCode['/api/command'] = [{ name: 'review', template: '' }]
+    room.openCode['/api/command'] = [{ name: 'review' }]
     room.put('project/.opencode/skills/bake/SKILL.md', '---\nname: bake\n---\n')
     room.put('project/.opencode/commands/ship.md', 'Ship')
     const answers = [
@@ -269,7 +271,7 @@ describe('single catalogues', () => {
     }
     const list = async () => ((await room.call('GET', '/api/config/skills')).body.skills as { name: string }[]).map(({ name }) => name).sort()
     expect(await list()).toEqual(['agents', 'claude', 'opencode'])
-    room.openCode['/api/config'] = [{ type: 'agents', path: `${room.project}/.agents` }]
+    room.openCode['/api/skill'] = [{ name: 'agents', path: join(room.project, '.agents/skills/agents/SKILL.md') }]
     expect(await list()).toEqual(['agents', 'opencode'])
   })
 
@@ -283,7 +285,7 @@ describe('single catalogues', () => {
   test('of two skills with one name the one that the list shows is changed and deleted', async () => {
     const file = (group: string) => `project/.opencode/skills/${group}/lint/SKILL.md`
     for (const group of ['a', 'b']) room.put(file(group), group)
-    room.openCode['/api/skill'] = [{ name: 'lint', location: join(room.disk, file('b')) }]
+    room.openCode['/api/skill'] = [{ name: 'lint', path: join(room.disk, file('b')) }]
     expect((await room.call('GET', '/api/config/skills')).body.skills).toMatchObject([{ path: join(room.disk, file('b')) }])
     const refused = { instructions: 'New', supportingFiles: [{ path: '../x', content: '' }] }
     expect((await room.call('PATCH', '/api/config/skills/lint', refused)).status).toBe(400)
@@ -324,6 +326,7 @@ describe('single catalogues', () => {
 })
 
 test('an agent that nobody has defined is unknown, and a change makes none', async () => {
+  room.openCode['/api/agent'] = []
   const path = '/api/config/agents/nobody'
   const answers = [await room.call('GET', `${path}/config`), await room.call('PATCH', path, { steps: 1 })]
   expect(answers.map(({ status }) => status)).toEqual([404, 404])

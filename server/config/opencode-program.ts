@@ -1,9 +1,11 @@
 import { reloadRequest, type ConfigWriteAnswer, type OpenCodeResolution } from '../../src/contract/config'
+import { openCodeInstallPath } from '../../src/contract/opencode'
 import { readSetting } from '../../src/contract/settings'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
+import { canInstallOpenCode, OpenCodeInstaller } from '../opencode/install/install-opencode'
 import { findInstalledOpenCode } from '../opencode/process/installed-opencode'
 import { restartAgent } from '../opencode/process/restart-agent'
 import { tryOpenCode } from '../opencode/process/try-opencode'
@@ -35,7 +37,26 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
     await restartAgent(services)
     return answerJson({ requiresReload: true } satisfies ConfigWriteAnswer)
   }))
+
+  const installer = new OpenCodeInstaller(environment.dataDirectory, async (program) => {
+    await chooseProgram(services, program)
+    await restartAgent(services)
+    if (!(await openCode.waitUntilReady(longestStart))) throw new HttpFailure(504, 'The installed OpenCode did not start in time.')
+  })
+  http.get(openCodeInstallPath, async () => answerJson(await installer.state()))
+  http.post(openCodeInstallPath, fileCall(async () => {
+    if (!canInstallOpenCode(environment)) throw new HttpFailure(501, 'Which OpenCode runs here can’t be changed from here.')
+    const atWork = openCode.state().history?.lastOpenCodeLaunchDiagnostics?.binary ?? ''
+    await installer.install([atWork, readSetting(settings.read(), 'opencodeBinary')])
+    return new Response(null, { status: 204 })
+  }))
+  http.delete(openCodeInstallPath, async () => {
+    await installer.callOff()
+    return new Response(null, { status: 204 })
+  })
 }
+
+const longestStart = 30_000
 
 /** A program that can't be used must not take the place of the one at work, neither now nor at the next start of this server. */
 async function chooseProgram(services: Services, wanted?: string): Promise<void> {

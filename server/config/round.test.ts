@@ -40,14 +40,14 @@ test('what is saved here is what OpenCode works with, also after it has started 
     }
 
     expect(await call('PATCH', '/api/config/agents/plan', { disabled: true })).toEqual({})
-    expect(await call('PATCH', '/api/config/commands/review', { description: 'Ours' })).toEqual({})
+    expect(await call('PATCH', '/api/config/commands/review', { description: 'Ours' })).toEqual({ error: expect.stringContaining('Write what') })
+    expect(await call('PATCH', '/api/config/commands/review', { description: 'Ours', template: 'Look at $ARGUMENTS' })).toEqual({})
     expect(await call('POST', '/api/config/reload')).toEqual({ requiresReload: true })
     expect(await call('GET', '/api/opencode/health')).not.toEqual({ healthy: true })
     await waitForOpenCode()
 
     expect((await list('agent')).map(({ name }) => name)).not.toContain('plan')
-    const review = { name: 'review', description: 'Ours', template: expect.stringContaining('Review') }
-    expect(await list('command')).toContainEqual(expect.objectContaining(review))
+    expect(await list('command')).toContainEqual({ name: 'review', description: 'Ours' })
     await call('PATCH', '/api/config/agents/plan', { disabled: null })
     await call('DELETE', '/api/config/commands/review')
     expect((await list('agent')).map(({ name }) => name)).toContain('plan')

@@ -1,10 +1,20 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createFolderServices } from '../opencode/folder-services'
 import type { OpenCodeEvent, Services } from '../services'
 import { takeEffect } from './take-effect'
 
-beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+let disk: string
+beforeEach(async () => {
+  disk = await realpath(await mkdtemp(join(tmpdir(), 'effect-')))
+  vi.useFakeTimers()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await rm(disk, { recursive: true, force: true, maxRetries: 3 })
+})
 
 const change = { event: 'agent.updated', directory: '/project', path: '/project/.opencode/agents/a.md' } as const
 
@@ -43,6 +53,17 @@ test.each([
   const { services, asked } = openServices(answers)
   expect(await takeEffect(services, change)).toEqual(expected)
   expect(asked).toContain('DELETE /api/debug/location /project')
+})
+
+test.each([
+  ['uses', ['/project/.claude/skills/bake/SKILL.md'], {}],
+  ['does not know', ['/project/.agents/skills/bake/SKILL.md'], { requiresManualRestart: true }],
+])('an OpenCode that %s a skill of another tool', async (_name, paths, expected) => {
+  const folder = join(disk, 'project/.claude/skills')
+  await mkdir(join(folder, 'bake'), { recursive: true })
+  await writeFile(join(folder, 'bake/SKILL.md'), '')
+  const { services } = openServices({ '/api/config': [], '/api/skill': { data: paths.map((path) => ({ path: join(disk, path) })) } })
+  expect(await takeEffect(services, { event: 'skill.updated', directory: join(disk, 'project'), path: folder })).toEqual(expected)
 })
 
 test('a change for every folder reaches all that OpenCode has open', async () => {

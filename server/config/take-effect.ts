@@ -1,11 +1,12 @@
-import type { ConfigEntry } from '@opencode-ai/client'
+import type { ConfigEntry, SkillInfo } from '@opencode/client'
 import { randomUUID } from 'node:crypto'
 import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
-import { isSameOrBelow, resolveLinks } from '../files/paths'
+import { isBelow, isSameOrBelow, resolveLinks } from '../files/paths'
 import { answerJson } from '../http/answer-json'
-import { askOpenCode } from '../opencode/ask-opencode'
+import { askOpenCode, readOpenCodeData } from '../opencode/ask-opencode'
 import { playsDemonstration } from '../opencode/plays-demonstration'
 import type { MessageStream, OpenCodeEvent, Services } from '../services'
+import { listFiles } from './definitions/definitions'
 import { inTurn } from './editing/text-file'
 import type { ConfigTarget } from './places'
 
@@ -13,7 +14,7 @@ export type ConfigChange = {
   /** OpenCode's event for the list that was changed. */
   event:
     | 'agent.updated' | 'command.updated' | 'skill.updated' | 'mcp.status.changed' | 'plugin.updated'
-    | 'catalog.updated' | 'websearch.updated' | 'config.updated'
+    | 'provider.updated' | 'websearch.updated' | 'config.updated'
   data?: Record<string, unknown>
   /** Null: it concerns every folder. */
   directory: string | null
@@ -63,11 +64,16 @@ async function bringIntoForce(services: Services, change: ConfigChange): Promise
 }
 
 /** OpenCode may read the files of another machine or user: then it will never know of this one. */
-async function isTakenUp({ openCode }: Services, { directory, path }: ConfigChange): Promise<boolean> {
+async function isTakenUp({ openCode }: Services, { event, directory, path }: ConfigChange): Promise<boolean> {
   const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory })
   const place = await resolveLinks(path)
   const read = await Promise.all(entries.flatMap((entry) => (entry.path ? [resolveLinks(entry.path)] : [])))
-  return read.some((folder) => isSameOrBelow(place, folder))
+  if (read.some((folder) => isSameOrBelow(place, folder))) return true
+  if (event !== 'skill.updated') return false
+  // Of the folders of other tools OpenCode tells only by the skills that it has found there.
+  const skills = await readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory)
+  const used = await Promise.all(skills.map((skill) => resolveLinks(skill.path)))
+  return used.some((file) => isBelow(file, place)) || (await listFiles(place)).length === 0
 }
 
 const longestSilence = 1_000

@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { basename } from 'node:path'
 import { builtInNotificationTexts, type SessionNoticeKind } from '../../src/contract/notifications'
 import { readSetting } from '../../src/contract/settings'

@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -43,7 +43,7 @@ afterAll(async () => {
 
 const model = { providerID: 'demonstration', id: 'instant' }
 const createSession = async () => (await client.session.create({ title: 'Bread', location: { directory }, model })).id
-const show = (sessionID: string, script: string) => client.session.command({ sessionID, command: 'show', arguments: script })
+const show = (sessionID: string, script: string) => client.session.command({ sessionID, name: 'show', text: script })
 const noticesOf = (id: string) => notices.filter(({ sessionId }) => sessionId === id)
 const kindsOf = (id: string) => noticesOf(id).map(({ kind }) => kind)
 

@@ -1,4 +1,4 @@
-import type { FormInfo, SessionInfo, SessionStructuredError } from '@opencode-ai/client'
+import type { FormInfo, SessionInfo, SessionStructuredError } from '@opencode/client'
 import type { ServerEvents } from '../../src/contract/opencode'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'

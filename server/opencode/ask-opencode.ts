@@ -1,5 +1,6 @@
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink } from '../services'
+import { isJson } from './proxy'
 
 type Question = {
   directory?: string | null
@@ -14,8 +15,11 @@ const longestAnswer = 10_000
 
 export const sessionPath = (sessionId: string) => `/api/session/${encodeURIComponent(sessionId)}`
 
-/** OpenCode's answer to one of its own calls. Rejects with a sentence for the user. */
-export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, question: Question = {}): Promise<Answer> {
+/** OpenCode has no call with this address. That it doesn't know a thing, it says in JSON. */
+export const isUnknownCall = (response: Response) => response.status === 404 && !isJson(response)
+
+/** OpenCode's answer to one of its own calls. Rejects with a sentence for the user. `newerPath`: where it may have the call instead. */
+export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, question: Question = {}, newerPath?: string): Promise<Answer> {
   const { directory, method, body, signal = AbortSignal.timeout(longestAnswer) } = question
   const response = await openCode.request(path, {
     method,
@@ -23,6 +27,7 @@ export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, 
     directory: directory ?? undefined,
     ...(body && { body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }),
   })
+  if (newerPath !== undefined && isUnknownCall(response)) return askOpenCode(openCode, newerPath, question)
   if (response.status === 404 && question.whenUnknown) throw new HttpFailure(404, question.whenUnknown)
   if (!response.ok) {
     const { message } = (await response.json().catch(() => null)) as { message?: unknown } ?? {}

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { OpenCode } from '@opencode-ai/client'
+import { OpenCode } from '@opencode/client'
 import { expect, it, onTestFinished } from 'vitest'
 import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readEnvironment } from '../environment'

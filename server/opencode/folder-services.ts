@@ -1,4 +1,4 @@
-import type { LocationRef } from '@opencode-ai/client'
+import type { LocationRef } from '@opencode/client'
 import type { FolderServices, Log, MessageStream, OpenCodeLink } from '../services'
 import { askOpenCode } from './ask-opencode'
 import { readSessionsAtWork } from './sessions/sessions-at-work'

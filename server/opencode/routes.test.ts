@@ -71,9 +71,9 @@ describe('passing on', () => {
 
   it('gives up a call for which nobody waits any more', async () => {
     const before = openCode.abandoned
-    openCode.answers['POST /api/session/ses_1/wait'] = () => {}
+    openCode.answers['POST /api/experimental/session/ses_1/wait'] = () => {}
     const caller = new AbortController()
-    const answer = send('/api/session/ses_1/wait', { method: 'POST', signal: caller.signal }).catch((error: Error) => error.name)
+    const answer = send('/api/experimental/session/ses_1/wait', { method: 'POST', signal: caller.signal }).catch((error: Error) => error.name)
     await eventually(() => openCode.seen.length).toBe(1)
     caller.abort()
     expect(await answer).toBe('AbortError')
@@ -154,7 +154,7 @@ describe('what the server adds', () => {
     expect(created.data).toMatchObject({ id: 'ses_new', metadata, project })
     expect(openCode.seen.find(({ url }) => url === '/api/session')?.body).toBe('{"title":"New"}')
 
-    const forked = await (await sendBody('POST', '/api/session/ses_new/fork', { boundary: { type: 'through' } })).json()
+    const forked = await (await sendBody('POST', '/api/session/ses_new/fork', { before: 'msg_1' })).json()
     expect(forked.data).toMatchObject({ id: 'ses_fork', metadata, project })
     await server.services.sessions.patchMetadata('ses_fork', { morvalen: { kind: 'btw' } })
 
@@ -181,7 +181,7 @@ describe('what the server adds', () => {
   })
 
   it('lists what still waits for the agent behind the newest messages, and nothing twice', async () => {
-    const waiting = (id: string) => ({ id, sessionID: 'ses_1', timeCreated: 2, type: 'user', payload: { text: id }, delivery: 'queue' })
+    const waiting = (id: string) => ({ id, sessionID: 'ses_1', time: { created: 2 }, type: 'user', payload: { text: id }, delivery: 'queue' })
     openCode.answer('GET /api/session/ses_1/inbox', { data: [waiting('msg_2'), waiting('msg_3'), waiting('msg_4')] })
     openCode.answer('GET /api/session/ses_1/message', { data: [{ id: 'msg_2', type: 'user' }, { id: 'msg_1', type: 'user' }], cursor: {} })
     const list = async (query: string) => {
@@ -215,45 +215,12 @@ describe('what the server adds', () => {
 })
 
 describe('what OpenCode lacks', () => {
-  it('joins what the calls between two messages changed', async () => {
-    const edit = (file: string, status: string, patch: string) => {
-      const metadata = { files: [{ file, status, patch }] }
-      return { type: 'tool', id: file, name: 'edit', state: { status: 'completed', content: [], metadata } }
-    }
-    const user = (id: string) => ({ id, type: 'user' })
-    const agent = (id: string, content: object[], files?: string[]) => ({ id, type: 'assistant', content, snapshot: { files } })
-    const created = edit('a.txt', 'added', '@@ -0,0 +1,2 @@\n+one\n+TWO\n')
-    const changed = edit('a.txt', 'modified', '@@ -1,2 +1,2 @@\n one\n-TWO\n+2\n')
-    const pages = [
-      [user('msg_6'), agent('msg_5', [changed], ['a.txt', 'built.js'])],
-      [agent('msg_4', [created, edit('b.txt', 'deleted', '@@ -1 +0,0 @@\n-b\n')]), user('msg_3')],
-      [agent('msg_2', [edit('earlier.txt', 'added', '@@ -0,0 +1 @@\n+x\n')])],
-    ]
-    openCode.answers['GET /api/session/ses_1/message'] = ({ url }, response) => {
-      const page = Number(new URLSearchParams(url.split('?')[1]).get('cursor') ?? 0)
-      sendJson(response, { data: pages[page], cursor: { next: pages[page + 1] && String(page + 1) } })
-    }
-    openCode.answer('GET /api/session/ses_1', { data: { location: { directory: '/work' } } })
-    const built = { file: 'built.js', status: 'modified', patch: '@@ -1 +1 @@\n-1\n+2\n', additions: 1, deletions: 1 }
-    openCode.answer('GET /api/vcs/diff', { data: [built, { ...built, file: 'unrelated.js' }] })
-
-    const { data } = await (await send('/api/session/ses_1/diff?from=msg_3&to=msg_6&context=0')).json()
-    expect(data).toEqual([
-      { file: 'a.txt', status: 'added', additions: 2, deletions: 0, patch: '--- /dev/null\n+++ b/a.txt\n@@ -0,0 +1,2 @@\n+one\n+2\n' },
-      { file: 'b.txt', status: 'deleted', additions: 0, deletions: 1, patch: '--- a/b.txt\n+++ /dev/null\n@@ -1,1 +0,0 @@\n-b\n' },
-      built,
-    ])
-    expect(openCode.seen.find(({ url }) => url.startsWith('/api/vcs/diff'))?.headers['x-opencode-directory']).toBe('%2Fwork')
-    expect((await send('/api/session/ses_1/diff?from=msg_0')).status).toBe(404)
-  })
-
   it('makes a folder a repository, but none outside the known ones', async () => {
     const folder = join(server.services.workspace.chatsRoot, 'new')
     await mkdir(folder, { recursive: true })
     openCode.answer('DELETE /api/debug/location', null, 204)
-    openCode.answer('GET /api/vcs', { data: { branch: { current: 'main' } } })
     const init = (directory: string) => send('/api/vcs/init', { method: 'POST', headers: { 'x-opencode-directory': directory } })
-    expect(await (await init(folder)).json()).toEqual({ data: { branch: { current: 'main' } } })
+    expect((await init(folder)).status).toBe(204)
     expect(await readFile(join(folder, '.git', 'HEAD'), 'utf8')).toContain('refs/heads/')
     const outside = await mkdtemp(join(tmpdir(), 'outside-'))
     expect([(await init(outside)).status, await readdir(outside)]).toEqual([403, []])

@@ -1,16 +1,17 @@
 import {
-  browserDriverHeader, eventStreamPath, longestHealthWait, messageStreamPath, type OpenCodeCompatibility, type SessionDiff,
+  browserDriverHeader, eventStreamPath, longestHealthWait, messageStreamPath, type OpenCodeCompatibility,
 } from '../../src/contract/opencode'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Room, Services } from '../services'
+import { canInstallOpenCode } from './install/install-opencode'
 import { playsDemonstration } from './plays-demonstration'
 import { Proxy } from './proxy'
 import { enterRoutedCalls } from './sessions/routed-calls'
 import { enterSessionCalls } from './sessions/session-calls'
-import { readSessionDiff } from './sessions/session-diff'
 import type { WindowStream } from './stream/message-stream'
 import { initializeRepository } from './vcs-init'
+import { minimumVersion } from './versions'
 
 /** An OpenCode at work may take its time. One that is gone refuses at once. */
 const longestHealthCheck = 10_000
@@ -44,16 +45,9 @@ export const openCodeRoom: Room = (routes, services) => {
   })
   http.get('/api/opencode/compatibility', (context) => context.json(describeCompatibility(services), 200, fresh))
 
-  http.get('/api/session/:id/diff', async ({ req }) => {
-    const { from, to, context } = req.query()
-    const lines = Math.trunc(Number(context))
-    const range = { from, to, context: context && lines >= 0 ? lines : undefined }
-    return Response.json({ data: await readSessionDiff(openCode, req.param('id'), range) } satisfies SessionDiff, { headers: fresh })
-  })
   http.post('/api/vcs/init', async ({ req }) => {
-    const directory = requestDirectory(req.raw) ?? workspace.currentDirectory()
-    await initializeRepository(directory, services)
-    return openCode.request('/api/vcs', { directory })
+    await initializeRepository(requestDirectory(req.raw) ?? workspace.currentDirectory(), services)
+    return new Response(null, { status: 204 })
   })
 
   http.delete('/api/debug/location', async ({ req }) => {
@@ -72,8 +66,7 @@ async function checkHealth(openCode: OpenCodeLink): Promise<boolean> {
   const { running, ready } = openCode.state()
   if (running && !ready) return false
   try {
-    const response = await openCode.request('/api/health', { signal: AbortSignal.timeout(longestHealthCheck) })
-    return response.ok && ((await response.json()) as { healthy: boolean }).healthy
+    return (await openCode.request('/api/info', { signal: AbortSignal.timeout(longestHealthCheck) })).ok
   } catch (error) {
     const isTooSlow = (error as Error).name === 'TimeoutError'
     throw isTooSlow ? new HttpFailure(504, 'OpenCode takes too long to answer.') : new HttpFailure(502, 'OpenCode is not running.')
@@ -82,10 +75,10 @@ async function checkHealth(openCode: OpenCodeLink): Promise<boolean> {
 
 function describeCompatibility({ environment, openCode }: Services): OpenCodeCompatibility {
   const { ready, version, history } = openCode.state()
-  const found = { version: version ?? undefined, canInstall: false }
+  const found = { version: version ?? undefined, canInstall: canInstallOpenCode(environment) }
   if (playsDemonstration({ environment, openCode })) return { state: 'compatible', installation: 'bundled', ...found }
   const isTooOld = history?.lastOpenCodeHealthFailure?.class === 'incompatible'
   const state = ready ? 'compatible' : isTooOld ? 'incompatible' : 'unavailable'
   const binary = history?.lastOpenCodeLaunchDiagnostics?.binary
-  return { state, installation: binary ? 'local' : 'external', binary, ...found, minimumVersion: '2.0.0' }
+  return { state, installation: binary ? 'local' : 'external', binary, ...found, minimumVersion }
 }

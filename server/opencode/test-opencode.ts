@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect } from 'vitest'
+import { toolServerPath } from './experimental-calls'
 
 type SeenRequest = { method: string; url: string; headers: IncomingMessage['headers']; body: string }
 type Answer = (request: SeenRequest, response: ServerResponse) => void | Promise<void>
@@ -12,6 +13,8 @@ export class TestOpenCode {
   /** Every request whose whole body arrived, but for health checks and event streams. */
   readonly seen: SeenRequest[] = []
   readonly answers: Record<string, Answer> = {}
+  /** By path: what it says of itself. */
+  about: Record<string, unknown> = { '/api/info': { version: '2.1.0', pid: 1, urls: [], paths: { tmp: '/tmp' } } }
   /** How often a request was given up before it was answered. */
   abandoned = 0
   readonly #streams = new Set<ServerResponse>()
@@ -65,7 +68,7 @@ export class TestOpenCode {
       response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
       return
     }
-    if (url === '/api/health') return sendJson(response, { healthy: true, version: '2.1.0', pid: 1 })
+    if (url in this.about) return sendJson(response, this.about[url])
     if (url === '/api/event') {
       this.#streams.add(response)
       response.on('close', () => this.#streams.delete(response))
@@ -83,7 +86,7 @@ export class TestOpenCode {
     }
     const seen = { method: request.method ?? '', url, headers: request.headers, body }
     // The server offers its tools by itself, at a moment of its own.
-    if (!url.startsWith('/api/mcp/morvalen')) this.seen.push(seen)
+    if (!url.startsWith(toolServerPath('morvalen'))) this.seen.push(seen)
     const answer = this.answers[`${seen.method} ${url.split('?')[0]}`]
     if (answer) await answer(seen, response)
     else response.writeHead(404, { 'content-type': 'text/html' }).end('<h1>Not found</h1>')

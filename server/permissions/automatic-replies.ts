@@ -1,4 +1,4 @@
-import type { PermissionRequest } from '@opencode-ai/client'
+import type { PermissionRequest } from '@opencode/client'
 import type { PermissionMode } from '../../src/contract/permissions'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
@@ -93,7 +93,7 @@ export class AutomaticReplies {
   /** Answers false when the request still waits. */
   async #allow({ id, sessionID }: PermissionRequest): Promise<boolean> {
     const path = `${sessionPath(sessionID)}/permission/${encodeURIComponent(id)}/reply`
-    const reply = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ reply: 'once' }) }
+    const reply = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ decision: 'once' }) }
     const response = await this.#services.openCode
       .request(path, { ...reply, signal: AbortSignal.timeout(answerTime) })
       .catch((error) => this.#services.log.warn('permissions', 'A permission request could not be allowed', error))

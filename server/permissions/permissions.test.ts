@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { Hono } from 'hono'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -132,7 +132,7 @@ test('a request that came while the server was away is answered when it is back'
   const session = await newSession()
   await first.setMode(session, 'auto')
   await first.close()
-  await client.session.command({ sessionID: session, command: 'show', arguments: 'permission' })
+  await client.session.command({ sessionID: session, name: 'show', text: 'permission' })
   await vi.waitFor(async () => expect(await openRequests(session)).toHaveLength(1), { timeout: 10_000 })
   await openServer()
   await vi.waitFor(async () => expect((await client.session.get({ sessionID: session })).outcome).toBeDefined(), { timeout: 15_000 })

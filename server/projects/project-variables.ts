@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import type { Context } from 'hono'
 import { projectVariablesChange, type VariableNames } from '../../src/contract/environment-variables'
 import { normalizePath } from '../../src/lib/paths'

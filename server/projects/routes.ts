@@ -12,6 +12,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
+import { takeFirstProjects } from './first-projects'
 import { changeProjects, waitForProject } from './known-projects'
 import { changeSharedConfig, commandsOf, hashOfCommands, readSharedConfig } from './shared-config'
 
@@ -25,7 +26,9 @@ const untouched: Own = {
 }
 
 /** What windows change in the list of projects. The list itself comes with the settings. */
-export const projectListRoom: Room = ({ http }, { settings }) => {
+export const projectListRoom: Room = ({ http }, services) => {
+  const { settings, log } = services
+  takeFirstProjects(services).catch((error: unknown) => log.warn('projects', 'The projects that OpenCode knows could not be taken over', error))
   http.post('/api/projects/changes', async (context) => {
     const { changes } = await readBody(context.req.raw, projectsChangesRequest)
     await changeProjects(settings, changes)

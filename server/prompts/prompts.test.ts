@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient, type SessionMessageInfo } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient, type SessionMessageInfo } from '@opencode/client'
 import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -69,15 +69,15 @@ test('a prompt follows what waits already, and its sender learns what became of 
   const left: LeftItem[] = []
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   const stop = queues.onLeft((item) => item.sessionId === sessionID && left.push(item))
-  await client.session.command({ sessionID, command: 'show', arguments: 'form' })
-  const formID = await eventually(async () => (await client.form.list({ sessionID }))[0]!.id)
+  await client.session.command({ sessionID, name: 'show', text: 'form' })
+  const formID = await eventually(async () => (await client.session.form.list({ sessionID }))[0]!.id)
   const scheduledTask = { projectId: 'p', taskId: 't' }
   await prompts.send(sessionID, { text: 'first' })
   const dropped = await prompts.send(sessionID, { text: 'second', scheduledTask })
   const last = await prompts.send(sessionID, { text: 'third' })
   await queues.change(sessionID, (queue) => ({ ...queue, items: queue.items.filter(({ id }) => id !== dropped.itemId) }))
   expect(left).toEqual([{ sessionId: sessionID, item: expect.objectContaining({ id: dropped.itemId, scheduledTask }), promptId: null }])
-  await client.form.cancel({ sessionID, formID })
+  await client.session.form.cancel({ sessionID, formID })
   const sent = await eventually(async () => {
     const found = (await promptsOf(sessionID)).slice(1)
     expect(found.map(({ text }) => text)).toEqual(['first', 'third'])
@@ -95,8 +95,8 @@ test('what can never go out is refused at once', async () => {
   const items = Array.from({ length: 20 }, (_, index) => {
     return { id: `${index}`, createdAt: 0, content: 'x', text: 'x', attachments: [], sendConfig: model }
   })
-  await client.session.command({ sessionID: id, command: 'show', arguments: 'form' })
-  await eventually(async () => expect(await client.form.list({ sessionID: id })).toHaveLength(1))
+  await client.session.command({ sessionID: id, name: 'show', text: 'form' })
+  await eventually(async () => expect(await client.session.form.list({ sessionID: id })).toHaveLength(1))
   await queues.change(id, () => ({ directory, items }))
   await expect(prompts.send(id, { text: 'one more' })).rejects.toThrow('20 messages wait')
   expect(queues.queueOf(id).items).toHaveLength(20)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ModelInfo, SessionInfo } from '@opencode-ai/client'
+import type { ModelInfo, SessionInfo } from '@opencode/client'
 import { autoModel, isAutoModel } from '../../src/contract/auto-model'
 import { longestQueue, type SendConfig } from '../../src/contract/message-queue'
 import { createSessionId } from '../../src/lib/message-id'

@@ -1,4 +1,4 @@
-import type { AgentInfo, CommandInfo, SkillInfo } from '@opencode-ai/client'
+import type { AgentInfo, CommandInfo, SkillInfo } from '@opencode/client'
 import { stat } from 'node:fs/promises'
 import type { QueueItem } from '../../src/contract/message-queue'
 import { normalizePath, pathBaseName, toFileUrl } from '../../src/lib/paths'

@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
@@ -131,13 +131,17 @@ export class Delivery {
       if (!item?.messageIds) return
       // Before the prompt: a short run is over before its answer is read.
       this.pause(sessionId, longestWaitForRun, true)
-      await sendItem(services, sessionId, session.location.directory, item, item.messageIds).catch(async (error: unknown) => {
+      const [ownId, noteCommand] = [item.messageIds.at(-1)!, () => this.#noteCommand(sessionId, item, true)]
+      const sending = sendItem(services, sessionId, session.location.directory, item, item.messageIds, noteCommand)
+      const promptId = await sending.catch(async (error: unknown) => {
         if (error instanceof MissingAgentError) book.withoutAgent.add(item.id)
+        await this.#noteCommand(sessionId, item, undefined)
         // Only the answer may be lost.
-        if (!(await hasArrived(services.openCode, sessionId, item.messageIds!.at(-1)!).catch(() => false))) throw error
+        if (!(await hasArrived(services.openCode, sessionId, ownId).catch(() => false))) throw error
+        return ownId
       })
       book.withoutAgent.delete(item.id)
-      await this.#remove(sessionId, item)
+      await this.#remove(sessionId, item, promptId)
       this.#failures.delete(sessionId)
     } finally {
       if (book.sending.delete(sessionId)) book.announce(sessionId)
@@ -160,14 +164,25 @@ export class Delivery {
   /** An earlier attempt may have succeeded without anybody learning of it. Rejects while OpenCode can't say. */
   async dropArrived(sessionId: string): Promise<void> {
     for (const item of this.book.queueOf(sessionId).items) {
+      const isLeft = item.isCommandSent && this.book.sending.get(sessionId) !== item.id
       for (const promptId of [item.sentAs, item.messageIds?.at(-1)]) {
-        if (promptId && (await hasArrived(this.services.openCode, sessionId, promptId))) await this.#remove(sessionId, item)
+        if (promptId && (isLeft || (await hasArrived(this.services.openCode, sessionId, promptId)))) await this.#remove(sessionId, item, promptId)
       }
     }
   }
 
-  async #remove(sessionId: string, item: StoredItem): Promise<void> {
-    await this.book.change(sessionId, (queue) => withoutItems(queue, ({ id }) => id === item.id), { isFact: true, hasArrived: true })
+  async #remove(sessionId: string, item: StoredItem, promptId: string): Promise<void> {
+    await this.book.change(sessionId, (queue) => withoutItems(queue, ({ id }) => id === item.id), { isFact: true, promptId })
+  }
+
+  /** What goes to OpenCode unnoted would go a second time after a crash. */
+  async #noteCommand(sessionId: string, { id }: StoredItem, isCommandSent: true | undefined): Promise<void> {
+    const update = (queue: StoredQueue) => {
+      const held = queue.items.find((item) => item.id === id)
+      if (!held || held.isCommandSent === isCommandSent) return queue
+      return { ...queue, items: queue.items.map((item) => (item === held ? { ...held, isCommandSent } : item)) }
+    }
+    await this.book.change(sessionId, update, { isFact: !isCommandSent })
   }
 
   async #forget(sessionId: string): Promise<void> {

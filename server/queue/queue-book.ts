@@ -10,6 +10,8 @@ import { JsonFile } from '../storage/json-file'
 const storedItem = queueItem.extend({
   /** The ids of the item in the transcript, the prompt's last. Noted before the first attempt, so that no later one sends it twice. */
   messageIds: z.array(z.string()).optional(),
+  /** It is a command and on its way, or there: OpenCode takes no id for one, so nobody could tell later. */
+  isCommandSent: z.boolean().optional(),
 })
 export type StoredItem = z.output<typeof storedItem>
 
@@ -32,8 +34,8 @@ const storedBook = z.object({
 const rememberedRequests = 500
 
 type ChangeOptions = {
-  /** What goes is in the transcript by now. */
-  hasArrived?: boolean
+  /** What goes is in the transcript by now, as this message. */
+  promptId?: string
   /** The change has happened elsewhere, so it holds here whether or not it can be written. */
   isFact?: boolean
   /** A change that names the same one as an earlier change does nothing. */
@@ -97,7 +99,7 @@ export class QueueBook implements MessageQueues {
   }
 
   /** One change after the other. `update` may refuse by throwing; when the disk does, all stays as it was. */
-  change(sessionId: string, update: (queue: StoredQueue) => StoredQueue, { isFact, requestId, hasArrived }: ChangeOptions = {}): Promise<QueueChange> {
+  change(sessionId: string, update: (queue: StoredQueue) => StoredQueue, { isFact, requestId, promptId }: ChangeOptions = {}): Promise<QueueChange> {
     return this.#inTurn(async () => {
       const before = this.file.value
       const held = this.queueOf(sessionId)
@@ -119,7 +121,7 @@ export class QueueBook implements MessageQueues {
       })
       this.#queues = queues
       const change = this.announce(sessionId, queue)
-      this.#tell(sessionId, held, queue, hasArrived)
+      this.#tell(sessionId, held, queue, promptId)
       return change
     })
   }
@@ -129,11 +131,10 @@ export class QueueBook implements MessageQueues {
     return () => void this.#leftListeners.delete(listener)
   }
 
-  #tell(sessionId: string, before: StoredQueue, after: StoredQueue, hasArrived = false): void {
+  #tell(sessionId: string, before: StoredQueue, after: StoredQueue, promptId: string | null = null): void {
     const isIn = ({ items }: StoredQueue, { id }: StoredItem) => items.some((item) => item.id === id)
     if (after.items.some((item) => !isIn(before, item))) this.onAdded(sessionId)
     for (const item of before.items.filter((one) => !isIn(after, one))) {
-      const promptId = (hasArrived && (item.messageIds?.at(-1) ?? item.sentAs)) || null
       for (const listener of this.#leftListeners) listener({ sessionId, item: withoutMessageIds(item), promptId })
     }
   }
@@ -154,7 +155,7 @@ function differingIds(one: StoredQueue, other: StoredQueue): string[] {
   return ids.filter((id) => ids.indexOf(id) === ids.lastIndexOf(id))
 }
 
-export function withoutMessageIds({ messageIds: _ids, ...item }: StoredItem): z.output<typeof queueItem> {
+export function withoutMessageIds({ messageIds: _ids, isCommandSent: _isSent, ...item }: StoredItem): z.output<typeof queueItem> {
   return item
 }
 

@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { Hono } from 'hono'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -96,9 +96,9 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
 
 /** The session works until the answered function is called. */
 async function keepBusy(): Promise<() => Promise<unknown>> {
-  await client.session.command({ sessionID, command: 'show', arguments: 'form' })
-  const formID = await eventually(async () => (await client.form.list({ sessionID }))[0]!.id)
-  return () => client.form.cancel({ sessionID, formID })
+  await client.session.command({ sessionID, name: 'show', text: 'form' })
+  const formID = await eventually(async () => (await client.session.form.list({ sessionID }))[0]!.id)
+  return () => client.session.form.cancel({ sessionID, formID })
 }
 
 const eventually = <Value>(check: () => Promise<Value>) => vi.waitFor(check, { timeout: 15_000 })
@@ -129,7 +129,7 @@ test('messages outlast a restart and go out whole, one a turn, when the session 
   expect(await after.texts()).toEqual(['first', 'second'])
   await finish()
   await eventually(async () => expect(await prompts()).toEqual(['first', 'second']))
-  await eventually(async () => expect((await transcript()).at(-1)).toMatchObject({ type: 'assistant', agent: 'plan' }))
+  await eventually(async () => expect((await transcript()).findLast(({ type }) => type !== 'idle')).toMatchObject({ type: 'assistant', agent: 'plan' }))
 
   const messages = await transcript()
   const sent = messages.slice(messages.findIndex(({ type }) => type === 'synthetic'))
@@ -310,6 +310,27 @@ test('a command that waited is carried out as one', async () => {
   const [command, prompt] = (await transcript()).filter(({ type }) => type === 'user')
   expect(command).toMatchObject({ text: expect.stringContaining('the tests'), metadata: { command: { name: 'review', arguments: 'the tests' } } })
   expect(prompt).toMatchObject({ text: '/nothing of that name' })
+})
+
+test('a command runs once, also when its answer or the server gets lost', async () => {
+  const sent: string[] = []
+  const lose: Interceptor = async (path, passOn) => {
+    if (!path.endsWith(`${sessionID}/command`)) return passOn()
+    sent.push(path)
+    await passOn()
+    if (sent.length === 1) throw new Error('lost')
+    // As if the server ended here: nobody notes that OpenCode has it.
+    return new Promise(() => {})
+  }
+  const before = await openServer(lose)
+  await before.add('/review the tests')
+  await eventually(async () => expect(await before.texts()).toEqual([]))
+  await before.add('/review the rest')
+  await eventually(async () => expect(sent).toHaveLength(2))
+  await before.close()
+  const after = await openServer(lose)
+  await eventually(async () => expect(await after.texts()).toEqual([]))
+  expect(sent).toHaveLength(2)
 })
 
 test('additions keep their place, count once and push out the oldest of twenty', async () => {

@@ -1,4 +1,4 @@
-import type { AgentInfo, CommandInfo, SessionInboxInfo, SkillInfo } from '@opencode-ai/client'
+import type { AgentInfo, CommandInfo, SessionInboxInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
 import { isAutoModel } from '../../src/contract/auto-model'
 import { createMessageId } from '../../src/lib/message-id'
 import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
@@ -24,14 +24,18 @@ export function createMessageIds({ context = [] }: Pick<StoredItem, 'context'>):
   return Array.from({ length: context.length + mostInstructions + 1 }, () => createMessageId())
 }
 
-/** Sends a queued message as a window does. OpenCode takes a message id only once, so this may be repeated. */
+/**
+ * Sends a queued message as a window does, and answers the id of its prompt. OpenCode takes a message id only once, so this may be
+ * repeated; not so for a command, before which `noteCommand` is called.
+ */
 export async function sendItem(
   services: Services,
   sessionId: string,
   directory: string,
   item: StoredItem,
   messageIds: readonly string[],
-): Promise<void> {
+  noteCommand: () => Promise<unknown>,
+): Promise<string> {
   const { sendConfig: { providerID, modelID, agent, variant }, text, attachments, agentMention, context = [], skills = [] } = item
   const { openCode } = services
   const post = (call: string, body: object) => {
@@ -50,24 +54,44 @@ export async function sendItem(
     const metadata = entry.kind === 'context' ? entry.metadata : undefined
     if (entry.text.trim()) await post('synthetic', { id: messageIds[index], text: entry.text, metadata, resume: false })
   }
-  const message = {
-    id: messageIds.at(-1),
-    ...(attachments.length > 0 && { files: attachments.map(({ url, filename }) => ({ uri: url, name: filename })) }),
-  }
+  const promptId = messageIds.at(-1)!
+  const files = attachments.length > 0 ? attachments.map(({ url, filename }) => ({ uri: url, name: filename })) : undefined
   const instructionIds = messageIds.slice(context.length, -1)
   const instruct = (instruction: string) => post('synthetic', { id: instructionIds.shift(), text: instruction, resume: false })
   if (slash?.kind === 'command') {
     if (skills.length > 0) await instruct(skillInstructionText(skills))
-    await post('command', { ...message, command: slash.name, arguments: slash.argument })
-    return
+    const before = await findNewestPrompt(openCode, sessionId)
+    await noteCommand()
+    await post('command', { name: slash.name, text: slash.argument, files }).catch((error: unknown) => {
+      if (!isAnswerLost(error)) throw error
+    })
+    // OpenCode gives its prompt an id of its own.
+    const newest = await findNewestPrompt(openCode, sessionId).catch(() => before)
+    return newest === before ? promptId : newest!
   }
   const agents = agentMention ? [{ name: agentMention }] : undefined
   await sendWithSkills(slash ? [...new Set([slash.name, ...skills])] : skills, {
     listSkills: () => listSkills(openCode, directory),
     instruct,
-    sendPrompt: (attached) => post('prompt', { ...message, text, agents, skills: attached }),
+    sendPrompt: (attached) => post('prompt', { id: promptId, text, files, agents, skills: attached }),
     isSkillRefusal: (error) => error instanceof HttpFailure && /\bskill/i.test(error.message),
   })
+  return promptId
+}
+
+/** OpenCode may have the request: neither did it refuse, nor was it away. */
+function isAnswerLost(error: unknown): boolean {
+  if (!(error instanceof HttpFailure)) return true
+  const cause = error.cause as NodeJS.ErrnoException | undefined
+  return cause !== undefined && cause.code !== 'ECONNREFUSED'
+}
+
+async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Promise<string | undefined> {
+  const isPrompt = ({ type }: { type: string }) => type === 'user'
+  // In this order, since a message moves from the inbox into the transcript.
+  const inbox = await readOpenCodeData<SessionInboxInfo[]>(openCode, `${sessionPath(sessionId)}/inbox`, null)
+  const messages = await readOpenCodeData<SessionMessageInfo[]>(openCode, `${sessionPath(sessionId)}/message?limit=20&order=desc&type=user`, null)
+  return (inbox.findLast(isPrompt) ?? messages.find(isPrompt))?.id
 }
 
 export async function assertAgentExists(openCode: OpenCodeLink, directory: string, agent: string | undefined): Promise<void> {

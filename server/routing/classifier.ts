@@ -1,4 +1,4 @@
-import type { ModelInfo } from '@opencode-ai/client'
+import type { ModelInfo } from '@opencode/client'
 import type { z } from 'zod'
 import {
   type ClassifierEndpointDraft, type ClassifierSource, classifierSources, type ClassifierState,

@@ -1,4 +1,4 @@
-import type { PermissionRequest } from '@opencode-ai/client'
+import type { PermissionRequest } from '@opencode/client'
 import { z } from 'zod'
 import type { RoutingCategory } from '../../src/contract/routing'
 import type { SafetyVerdict } from '../services'

@@ -16,7 +16,7 @@ import { builtInCategories, type StoredRouting } from './routing-file'
 const path = '/api/morvalen/routing'
 
 /** After these other providers may have credentials. */
-const providerEvents = ['server.connected', 'catalog.updated', 'integration.connection.updated']
+const providerEvents = ['server.connected', 'provider.updated', 'model.updated', 'credential.updated', 'credential.switched']
 
 /** The user's categories, and how the classifier is reached. */
 export const routingRoom: Room = ({ http }, services) => {

@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { once } from 'node:events'
 import { mkdtemp, realpath, rm, stat } from 'node:fs/promises'
 import { createServer, type ServerResponse } from 'node:http'
@@ -11,6 +11,8 @@ import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test
 import type { RoutingConfig } from '../../src/contract/routing'
 import { startAgent } from '../agent/start-agent'
 import { readEnvironment } from '../environment'
+import { generatePath } from '../opencode/experimental-calls'
+import { watchCalls } from '../opencode/test-calls'
 import { eventually, sendJson } from '../opencode/test-opencode'
 import { type RunningServer, startServer } from '../start'
 
@@ -19,6 +21,7 @@ vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
 let folder: string
 let agent: Awaited<ReturnType<typeof startAgent>>
 let server: RunningServer
+const faults: string[] = []
 let client: OpenCodeClient
 let url: string
 const logged: string[] = []
@@ -42,6 +45,7 @@ const classifier = createServer(async (request, response) => {
 async function openServer(): Promise<void> {
   const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: agent.url })
   server = await startServer({ ...environment, workingDirectory: folder }, { info() {}, warn: (...line) => logged.push(inspect(line)) })
+  watchCalls(server.services.openCode, faults)
   await server.services.openCode.waitUntilReady(10_000)
   vi.spyOn(server.services.notices, 'publish').mockImplementation((...notice) => void notices.push(notice))
   client = OpenCode.make({ baseUrl: server.address })
@@ -85,6 +89,7 @@ afterAll(async () => {
   await agent.close()
   classifier.close()
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  expect(faults).toEqual([])
 })
 
 const newSession = async () => (await client.session.create({ location: { directory: folder } })).id
@@ -155,7 +160,7 @@ describe('the settings', () => {
       '/api/provider': [{ id: 'openrouter', activation: 'auto' }],
       '/api/integration': [{ id: 'openrouter', connections: [{}] }],
       '/api/model': [model('large', 15), model('tiny', 1)],
-      '/api/generate': { text: '{"category": "quick"}' },
+      [generatePath]: { text: '{"category": "quick"}' },
     }
     const request = vi.spyOn(server.services.openCode, 'request').mockImplementation(async (path) => Response.json({ data: answers[path] }))
     onTestFinished(() => request.mockRestore())

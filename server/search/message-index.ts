@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { z } from 'zod'
 import { messageRoleSchema } from '../../src/contract/message-search'
 import { SessionDigests } from '../opencode/sessions/session-digests'

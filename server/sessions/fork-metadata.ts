@@ -1,4 +1,4 @@
-import type { SessionForkBoundary } from '@opencode-ai/client'
+import type { SessionForkBoundary } from '@opencode/client'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readLinkedWork } from './linked-work'
 import type { Metadata } from './merge-metadata'

@@ -1,4 +1,4 @@
-import type { SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionMessageInfo } from '@opencode/client'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type ImageGrantAnswer, imageGrantRequest } from '../../src/contract/image-grants'

@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import {
   archiveRequest, metadataPatch, type MorvalenMetadata, unarchiveRequest, type ArchiveAnswer, type UnarchiveAnswer,
 } from '../../src/contract/sessions'

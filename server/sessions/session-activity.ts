@@ -1,4 +1,4 @@
-import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode-ai/client'
+import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode/client'
 import type { PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
 import { sessionPath } from '../opencode/ask-opencode'
 import { readSessionsAtWork } from '../opencode/sessions/sessions-at-work'

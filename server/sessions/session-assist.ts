@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { z } from 'zod'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'

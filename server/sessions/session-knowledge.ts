@@ -1,10 +1,12 @@
-import type { InstructionEntryInfo, SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { InstructionEntryInfo, SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { responseStyleText } from '../../src/contract/response-style'
 import { knowledgePinSchema, knowledgeSyncSchema } from '../../src/contract/session-knowledge'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
+import { wrapSystemNote } from '../../src/lib/prompt/agent-notes'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import { readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
+import { askOpenCode, isUnknownCall, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
+import { instructionsPath } from '../opencode/experimental-calls'
 import type { KnowledgePins, OpenCodeLink, Room, Services, SessionBook, ToldText } from '../services'
 
 /** A prompt waits for this. */
@@ -64,9 +66,9 @@ export async function syncSessionKnowledge({ openCode, sessions, settings, knowl
 
 /** Writes what differs from what OpenCode has, and takes away those of ours that are no longer wanted. Null: there must be no such entry. */
 async function writeEntries(openCode: OpenCodeLink, sessionId: string, wanted: Record<string, string | null>): Promise<void> {
-  const path = `${sessionPath(sessionId)}/instructions/entries`
   const signal = AbortSignal.timeout(longestWait)
-  const response = await openCode.request(path, { signal })
+  const response = await openCode.request(instructionsPath(sessionId), { signal })
+  if (isUnknownCall(response)) return tellInMessage(openCode, sessionId, wanted)
   if (!response.ok) return
   const { data } = (await response.json()) as { data: InstructionEntryInfo[] }
   const held = new Map(data.filter(({ key }) => key.startsWith(ownPrefix)).map(({ key, value }) => [key, value]))
@@ -76,8 +78,21 @@ async function writeEntries(openCode: OpenCodeLink, sessionId: string, wanted: R
     const change = value === null
       ? { method: 'DELETE' }
       : { method: 'PUT', body: JSON.stringify({ value }), headers: { 'content-type': 'application/json' } }
-    await openCode.request(`${path}/${key}`, { ...change, signal })
+    await openCode.request(instructionsPath(sessionId, key), { ...change, signal })
   }))
+}
+
+/** By session, since this server has started. */
+const toldInMessages = new Map<string, string>()
+
+/** For an OpenCode that takes no such entries: a message says the same, and once more when something has changed. */
+async function tellInMessage(openCode: OpenCodeLink, sessionId: string, wanted: Record<string, string | null>): Promise<void> {
+  const text = Object.values(wanted).filter(Boolean).join('\n\n')
+  const told = toldInMessages.get(sessionId) ?? ''
+  if (text === told) return
+  const note = wrapSystemNote(`${told && 'This holds in place of the last such note.\n\n'}${text || 'Nothing of it holds any more.'}`)
+  await askOpenCode(openCode, `${sessionPath(sessionId)}/synthetic`, { method: 'POST', body: { text: note, resume: false } })
+  toldInMessages.set(sessionId, text)
 }
 
 const isShortEnough = (text: string) => Buffer.byteLength(JSON.stringify(text)) <= largestEntry

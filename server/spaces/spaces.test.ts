@@ -51,7 +51,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
   /** Has the agent in the space play something, and answers its session. */
   async function play(script: string): Promise<string> {
     const { data } = await call<{ data: { id: string } }>('POST', '/api/session', { location: { directory: `/spaces/${id}` } })
-    await call('POST', `/api/session/${data.id}/command`, { command: 'show', arguments: script })
+    await call('POST', `/api/session/${data.id}/command`, { name: 'show', text: script })
     await expect.poll(() => call('GET', `/api/session/${data.id}`), patience).toHaveProperty('data.outcome', 'succeeded')
     return data.id
   }

@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageAssistant, SessionMessageInfo, TokenUsageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageAssistant, SessionMessageInfo, TokenUsageInfo } from '@opencode/client'
 import { z } from 'zod'
 import type { TokenCounts } from '../../src/contract/usage'
 import { SessionDigests } from '../opencode/sessions/session-digests'

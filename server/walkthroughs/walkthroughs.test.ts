@@ -1,4 +1,4 @@
-import type { ModelInfo } from '@opencode-ai/client'
+import type { ModelInfo } from '@opencode/client'
 import { execFile } from 'node:child_process'
 import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'

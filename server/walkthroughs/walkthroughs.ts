@@ -1,4 +1,4 @@
-import type { ModelInfo } from '@opencode-ai/client'
+import type { ModelInfo } from '@opencode/client'
 import { readSetting } from '../../src/contract/settings'
 import type {
   GenerateWalkthroughRequest, Walkthrough, WalkthroughFailure, WalkthroughHunk, WalkthroughResult, WalkthroughSource, WalkthroughStage,

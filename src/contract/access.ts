@@ -67,10 +67,6 @@ export const systemInfo = z.object({
 })
 export type SystemInfo = z.output<typeof systemInfo>
 
-/** GET /api/info: OpenCode's version. */
-export const openCodeInfo = z.object({ version: z.string() })
-export type OpenCodeInfo = z.output<typeof openCodeInfo>
-
 /** GET /auth/session. Status 401 comes with `authenticated` false. `noPassword`: only paired devices are let in. */
 export const sessionAuth = z.discriminatedUnion('authenticated', [
   z.object({ authenticated: z.literal(true), disabled: z.literal(true).optional(), scope: z.literal('client').optional() }),

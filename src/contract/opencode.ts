@@ -1,4 +1,4 @@
-import type { FileDiffInfo, V2Event } from '@opencode-ai/client'
+import type { FileDiffInfo, V2Event } from '@opencode/client'
 import { z } from 'zod'
 import type { AppEvents } from './events'
 import type { PageNotice } from './sessions'
@@ -21,6 +21,19 @@ export const openCodeCompatibility = z.object({
   binary: z.string().optional(),
 })
 export type OpenCodeCompatibility = z.output<typeof openCodeCompatibility>
+
+/** POST installs the newest OpenCode 2 for this server alone and answers when that is at work. DELETE calls it off. */
+export const openCodeInstallPath = '/api/opencode/install-v2'
+/** GET /api/opencode/install-v2: how far it is; null while none is being installed. `megabytes`: of what has come so far. */
+export const openCodeInstallation = z.object({ step: z.enum(['download', 'start']), megabytes: z.number() }).nullable()
+export type OpenCodeInstallation = z.output<typeof openCodeInstallation>
+/** The `code` of a failed installation. With any other the server's own words tell more. */
+export const openCodeInstallFailures = ['npm-missing', 'network', 'disk-full', 'not-allowed', 'not-found'] as const
+export type OpenCodeInstallFailure = (typeof openCodeInstallFailures)[number]
+/** The `code` of one that somebody has called off. */
+export const openCodeInstallCalledOff = 'called-off'
+/** The same by hand, on every system. */
+export const openCodeInstallCommand = 'npm install -g @opencode/cli'
 
 /** What every session record has beside OpenCode's own fields: list, get, create and fork. */
 export type SessionAdditions = {

@@ -1,4 +1,4 @@
-import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode-ai/client'
+import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode/client'
 import { z } from 'zod'
 import type { TrackedItem } from './trackers'
 

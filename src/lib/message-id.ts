@@ -45,8 +45,3 @@ function createId(prefix: string, stamp: bigint, chance = crypto.getRandomValues
 export function messageIdOfEvent(eventId: string): string {
   return eventId.replace(/^evt_/, 'msg_')
 }
-
-/** The id that an event must have for its message to get this one. */
-export function eventIdOfMessage(messageId: string): string {
-  return messageId.replace(/^msg_/, 'evt_')
-}

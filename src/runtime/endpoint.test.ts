@@ -144,9 +144,9 @@ test('another way to the same server: what runs ends on the old one, what hangs 
   await vi.advanceTimersByTimeAsync(1)
   expect((await hanging).ok).toBe(true)
   vi.useRealTimers()
-  await client.health.get().catch(() => {})
+  await client.server.info().catch(() => {})
   expect(asked.filter((url) => !url.includes('url-token'))).toEqual([
-    'relay /api/slow', 'http://192.168.1.7:4780/api/slow', 'http://192.168.1.7:4780/api/health',
+    'relay /api/slow', 'http://192.168.1.7:4780/api/slow', 'http://192.168.1.7:4780/api/info',
   ])
   expect([getRuntimeKey(), runtime.isCurrent(), getRelayTunnel()]).toEqual(['host:one', true, null])
   expect(tunnel.closeWhenIdle).toHaveBeenCalledOnce()
@@ -160,6 +160,6 @@ test('another way to the same server: what runs ends on the old one, what hangs 
   for (const stop of stops) stop()
   setRuntimeEndpoint({ apiBaseUrl: 'https://two.test' })
   asked.length = 0
-  await expect(client.health.get()).rejects.toThrow()
-  expect(asked.filter((url) => url.includes('health'))).toEqual([])
+  await expect(client.server.info()).rejects.toThrow()
+  expect(asked.filter((url) => url.includes('info'))).toEqual([])
 })

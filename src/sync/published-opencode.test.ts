@@ -1,8 +1,8 @@
 import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { OpenCode, type OpenCodeClient, type SessionMessageInfo, type V2Event } from '@opencode-ai/client'
-import { SessionMessage } from '@opencode-ai/schema/session-message'
+import { OpenCode, type OpenCodeClient, type SessionMessageInfo, type V2Event } from '@opencode/client'
+import { SessionMessage } from '@opencode/schema/session-message'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { readEnvironment } from '../../server/environment'
 import { eventDefinitions, examplesOf } from '../../server/opencode/test-published/published-calls'
@@ -72,16 +72,16 @@ test('a session shows the same whether it was watched or read afterwards', async
 test('a history keeps the order in which OpenCode tells it, whatever its messages hold', async () => {
   const messages = examplesOf(SessionMessage.Info, 500) as SessionMessageInfo[]
   const history = messages.map((message, index) => ({ ...message, id: `msg_${(index * 7_919) % 500}` }))
-  const items = history.map((message) => {
-    const { message: info, parts } = convertSessionMessage(message, 's')!
-    return { info, parts }
+  const items = history.flatMap((message) => {
+    const converted = convertSessionMessage(message, 's')
+    return converted ? { info: converted.message, parts: converted.parts } : []
   })
   const registry = new ChildStoreRegistry({ seedsSessions: () => false })
   const getSessionMessages = async () => ({ items, cursor: {} })
   const loader = new MessageLoader(registry, { runtimeKey: 'test', client: { getSessionMessages } })
   await loader.ensure({ directory: project, sessionID: 's' })
-  expect(registry.getState(project)!.message.s?.map(({ id }) => id)).toEqual(history.map(({ id }) => id))
-  expect(new Set(history.map(({ type }) => type)).size).toBe(10)
+  expect(registry.getState(project)!.message.s?.map(({ id }) => id)).toEqual(history.filter(({ type }) => type !== 'idle').map(({ id }) => id))
+  expect(new Set(history.map(({ type }) => type)).size).toBe(11)
 })
 
 test('every kind of event finds its way, in whatever order and however much it leaves out', () => {

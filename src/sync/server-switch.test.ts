@@ -23,7 +23,7 @@ afterAll(async () => {
 
 async function startAnswer({ agent, project }: TestServer): Promise<string> {
   const { id } = await agent.session.create({ location: { directory: project }, model: { providerID: 'demonstration', id: 'swift' } })
-  await agent.session.command({ sessionID: id, command: 'show', arguments: 'stream seconds=6 rate=400' })
+  await agent.session.command({ sessionID: id, name: 'show', text: 'stream seconds=6 rate=400' })
   return id
 }
 

@@ -1,4 +1,4 @@
-import type { OpenCodeClient } from '@opencode-ai/client'
+import type { OpenCodeClient } from '@opencode/client'
 import { createContext, useContext } from 'react'
 import type { ChildStoreRegistry } from './directories/child-store-registry'
 import type { MessageLoader } from './messages/message-loader'

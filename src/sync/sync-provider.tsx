@@ -1,4 +1,4 @@
-import type { OpenCodeClient } from '@opencode-ai/client'
+import type { OpenCodeClient } from '@opencode/client'
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { useConfigStore } from '../config/config-store'
 import { getRuntimeKey } from '../runtime/endpoint'

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { expect, vi } from 'vitest'
 import { WebSocket as NodeWebSocket } from 'ws'
 import { startAgent } from '../../server/agent/start-agent'

@@ -48,7 +48,7 @@ const lastRest = async (sessionID: string) => (await server.agent.session.get({ 
 
 async function play(sessionID: string, script: string): Promise<void> {
   restedAt.set(sessionID, await lastRest(sessionID))
-  await server.agent.session.command({ sessionID, command: 'show', arguments: script })
+  await server.agent.session.command({ sessionID, name: 'show', text: script })
 }
 
 async function comeToRest(ids: readonly string[]): Promise<void> {
@@ -133,7 +133,7 @@ test('a server that restarts while other devices change, revert, send and delete
   await comeToRest([first!, second!, third!])
   const { session, message } = server.agent
   await server.restart(async () => {
-    await session.rename({ sessionID: first!, title: 'Renamed elsewhere' })
+    await session.update({ sessionID: first!, title: 'Renamed elsewhere' })
     await session.remove({ sessionID: third! })
     const { data } = await message.list({ sessionID: second!, order: 'asc' })
     await session.revert.stage({ sessionID: second!, messageID: data.find(({ type }) => type === 'user')!.id })

@@ -1,4 +1,4 @@
-import type { OpenCodeClient } from '@opencode-ai/client'
+import type { OpenCodeClient } from '@opencode/client'
 import { useConfigStore } from '../config/config-store'
 import { markConnected, markDisconnected } from '../config/opencode/connection-check'
 import { openCodeStartGate } from '../config/opencode/opencode-start-gate'
@@ -121,7 +121,6 @@ class ServerSync {
       onServerConnected: () => void this.#noteServerConnected(),
     })
     this.#pipeline = createEventPipeline({
-      sdk,
       transport,
       routeDirectory: (directory, event) => this.#router.sessionDirectories.resolve(directory, event),
       isShown: (directory, sessionID) => isSessionWatchedIn(registry.children.get(directory), sessionID),

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { AgentInfo, PermissionRuleset } from '@opencode-ai/client'
+import type { AgentInfo, PermissionRuleset } from '@opencode/client'
 import type { z } from 'zod'
 import { definedOnly } from '../../../src/lib/defined-only'
 import type { AgentLocation } from '../kernel'

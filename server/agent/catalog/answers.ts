@@ -3,11 +3,11 @@ import type { z } from 'zod'
 import { ApiError } from '../http/errors'
 import type { AgentLocation, Kernel } from '../kernel'
 
-/** Answers a call that is about a folder, in the published form: the location beside the data. */
+/** Answers a call that is about a folder, in the published form: the folder beside the data. */
 export function located(kernel: Kernel, read: (location: AgentLocation, context: Context) => unknown) {
   return async (context: Context): Promise<Response> => {
     const location = await kernel.locationOf(context.req.raw)
-    return context.json({ location, data: await read(location, context) })
+    return context.json({ location: { directory: location.directory }, data: await read(location, context) })
   }
 }
 

@@ -17,12 +17,6 @@ async function put(path: string, content: string): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   await writeFile(path, content)
 }
-const request = (path: string, method = 'GET', body?: object) => fetch(agent.url + path, {
-  method,
-  headers: { 'x-opencode-directory': encodeURIComponent(agent.project), 'content-type': 'application/json' },
-  ...(body ? { body: JSON.stringify(body) } : {}),
-})
-
 test('agents come from both configuration folders; the project counts more, and a change is announced', async () => {
   await put(join(agent.userConfig, 'agents/review/security.md'), '---\ndescription: From the user\nmode: subagent\n---\nLook for holes.')
   await put(join(agent.userConfig, 'opencode.json'), '{ "agents": { "plan": { "disabled": true } }, /* a comment */ "default_agent": "baker", }')
@@ -49,7 +43,7 @@ test('commands and skills are read from their files, linked ones too', async () 
   await put(join(agent.userConfig, 'elsewhere/kneading/SKILL.md'), '---\nname: kneading\ndescription: How to knead\n---\nFold it.')
   await mkdir(join(agent.project, '.claude/skills'), { recursive: true })
   await symlink(join(agent.userConfig, 'elsewhere/kneading'), join(agent.project, '.claude/skills/kneading'))
-  expect((await client.command.list()).data).toContainEqual({ name: 'scale', description: 'Scale', template: 'Scale $1 to $2 loaves' })
+  expect((await client.command.list()).data).toContainEqual({ name: 'scale', description: 'Scale' })
   expect((await client.skill.list()).data)
     .toContainEqual(expect.objectContaining({ id: 'kneading', description: 'How to knead', content: 'Fold it.' }))
   const { messages } = await agent.play('/scale "rye bread" 12')
@@ -73,91 +67,50 @@ test('a connected account brings its models, and its secret stays here', async (
   expect(await models()).toContain('lantern-2')
 
   const connections = async () => {
-    const text = await (await request('/api/integration/lantern')).text()
+    const text = await (await fetch(`${agent.url}/api/integration/lantern`)).text()
     expect(text).not.toContain('secret')
-    return (JSON.parse(text) as { data: { connections: { id: string; label: string; active: boolean }[] } }).data.connections
+    return (JSON.parse(text) as { data: { connections: { id: string; label: string }[] } }).data.connections
   }
-  const [first] = await connections()
-  expect((await connections()).map((entry) => entry.active)).toEqual([false, true])
-  expect((await request(`/api/credential/${first!.id}/activate`, 'POST')).status).toBe(204)
-  expect((await connections()).map((entry) => entry.active)).toEqual([true, false])
+  const labels = async () => (await connections()).map((entry) => entry.label)
+  // The one in use comes first.
+  expect(await labels()).toEqual(['Second', 'API key'])
+  const [, first] = await connections()
+  await client.credential.activate({ credentialID: first!.id })
+  expect(await labels()).toEqual(['API key', 'Second'])
+  await agent.until((event) => event.type === 'credential.switched' && event.data.credentialID === first!.id)
   await client.credential.remove({ credentialID: first!.id })
-  expect((await connections()).map((entry) => [entry.label, entry.active])).toEqual([['Second', true]])
+  expect(await labels()).toEqual(['Second'])
 
   const file = join(agent.project, '../data/credentials.json')
   expect(await readFile(file, 'utf8')).toContain('another secret')
   expect((await stat(file)).mode & 0o777).toBe(0o600)
-  const connection = { methodID: 'workspace', answer: { workspace: 'team', seats: '3' } }
-  expect((await request('/api/integration/harbour/connect/external', 'POST', connection)).status).toBe(204)
+  await client.integration.connect.external({ integrationID: 'harbour', methodID: 'workspace', answer: { workspace: 'team', seats: '3' } })
 })
 
 test('a denied provider is off, with its models', async () => {
   await put(join(agent.userConfig, 'opencode.json'), JSON.stringify({
     providers: { mill: { name: 'Mill', models: { coarse: {} } } },
-    experimental: { policies: [{ action: 'provider.use', resource: 'mill', effect: 'deny' }] },
+    policies: [{ action: 'tool.use', resource: 'mill', effect: 'allow' }, { action: 'provider.use', resource: 'mill', effect: 'deny' }],
   }))
-  expect((await client.provider.get({ providerID: 'mill' })).data).toMatchObject({ name: 'Mill', activation: 'disabled' })
+  expect((await client.provider.list()).data).toContainEqual(expect.objectContaining({ name: 'Mill', activation: 'disabled' }))
   expect((await client.model.list()).data.map((model) => model.id)).not.toContain('coarse')
   await rm(join(agent.userConfig, 'opencode.json'))
 })
 
-test('files are served from the folder, and from nowhere else', async () => {
-  expect(new TextDecoder().decode(await client.file.read({ path: 'src/oven.ts' }))).toBe('export const oven = 1\n')
-  for (const path of ['..%2Fdata%2Fcredentials.json', '%2Fetc%2Fpasswd', 'src', 'missing']) {
-    expect((await request(`/api/fs/read/${path}`)).status).toBe(400)
-  }
-  expect((await request('/api/fs/list?path=..')).status).toBe(400)
-  expect((await client.file.list({ path: 'src' })).data).toEqual([{ path: 'src/gone.ts', type: 'file' }, { path: 'src/oven.ts', type: 'file' }])
+test('files are found by the letters of their names', async () => {
   expect((await client.file.find({ query: 'ovn' })).data[0]).toEqual({ path: 'src/oven.ts', type: 'file' })
   expect((await client.file.find({ query: 'src', type: 'directory' })).data).toEqual([{ path: 'src', type: 'directory' }])
 })
 
-test('version control tells of every kind of change', async () => {
-  const directory = await mkdtemp(join(agent.project, '../changes-'))
-  const location = { directory }
-  const status = async () => (await client.vcs.status({ location })).data
-    .map(({ file, additions, deletions, status: kind }) => [file, additions, deletions, kind])
-  await put(join(directory, 'old.txt'), '1\n2\n')
-  expect(await status()).toEqual([])
-  await changeWithGit(directory, ['init', '--quiet', '--initial-branch=main'])
+test('a new repository and another branch are noticed', async () => {
+  const location = { directory: await mkdtemp(join(agent.project, '../changes-')) }
+  expect((await client.vcs.get({ location })).data).toEqual({ branch: {} })
+  const git = (...args: string[]) => changeWithGit(location.directory, args)
+  await git('init', '--quiet', '--initial-branch=main')
   await client.debug.location.evict({ location })
-  expect(await status()).toEqual([['old.txt', 2, 0, 'added']])
-
-  const commit = async (message: string) => {
-    await changeWithGit(directory, ['add', '--all'])
-    await changeWithGit(directory, ['-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '--quiet', `--message=${message}`])
-  }
-  await put(join(directory, 'gone.txt'), 'x\n')
-  await put(join(directory, 'picture.bin'), 'a\0b')
-  await commit('First')
-  await changeWithGit(directory, ['switch', '--quiet', '--create', 'work'])
-  await put(join(directory, 'committed.txt'), 'c\n')
-  await commit('Second')
-  await put(join(directory, 'old.txt'), '1\n2\n3\n')
-  await put(join(directory, 'picture.bin'), 'a\0c')
-  await rm(join(directory, 'gone.txt'))
-  await put(join(directory, 'new folder/ünew "file".txt'), 'n')
-  expect(await status()).toEqual([
-    ['gone.txt', 0, 1, 'deleted'], ['new folder/ünew "file".txt', 1, 0, 'added'], ['old.txt', 1, 0, 'modified'], ['picture.bin', 0, 0, 'modified'],
-  ])
+  await git('-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '--quiet', '--allow-empty', '--message=First')
+  await git('switch', '--quiet', '--create', 'work')
   expect((await client.vcs.get({ location })).data).toEqual({ branch: { current: 'work', default: 'main' } })
-  const branch = (await client.vcs.diff({ location, mode: 'branch' })).data
-  expect(branch.map((file) => file.file)).toContain('committed.txt')
-  expect(branch.find((file) => file.file === 'old.txt')?.patch).toContain('@@ -1,2 +1,3 @@\n 1\n 2\n+3\n')
-
-  await changeWithGit(directory, ['switch', '--quiet', '--force', 'main'])
+  await git('switch', '--quiet', 'main')
   await agent.until((event) => event.type === 'vcs.branch.updated' && event.data.branch === 'main')
-})
-
-test('a worktree with changes goes only by force', async () => {
-  const { id: projectID } = await client.project.current()
-  const { directory } = await client.worktree.create({
-    projectID, strategy: 'git', directory: join(agent.project, '../worktrees'), name: 'feature/rye',
-  })
-  await put(join(directory, 'new.txt'), 'new')
-  expect((await client.worktree.list({ projectID })).map((worktree) => worktree.directory)).toEqual([agent.project, directory])
-  await expect(client.worktree.remove({ projectID, directory, force: false })).rejects.toMatchObject({ data: { forceRequired: true } })
-  await expect(client.worktree.remove({ projectID, directory: agent.project, force: true })).rejects.toMatchObject({ name: 'WorktreeError' })
-  await client.worktree.remove({ projectID, directory, force: true })
-  await expect(stat(directory)).rejects.toThrow()
 })

@@ -14,10 +14,9 @@ import { pluginRoutes } from './routes/plugin-routes'
 import { shellRoutes } from './routes/shell-routes'
 import { vcsRoutes } from './routes/vcs-routes'
 import { webSearchRoutes } from './routes/web-search-routes'
-import { worktreeRoutes } from './routes/worktree-routes'
 import { installOwnSkill, readSkills } from './skills'
 
-const groups = [choiceRoutes, pluginRoutes, integrationRoutes, mcpRoutes, fileRoutes, shellRoutes, worktreeRoutes, vcsRoutes, webSearchRoutes]
+const groups = [choiceRoutes, pluginRoutes, integrationRoutes, mcpRoutes, fileRoutes, shellRoutes, vcsRoutes, webSearchRoutes]
 
 export const createCatalog: CreateCatalog = (kernel) => {
   const watcher = new ConfigWatcher(kernel)

@@ -1,12 +1,14 @@
 import { join } from 'node:path'
-import type { CommandInfo } from '@opencode-ai/client'
+import type { CommandInfo, ModelRef } from '@opencode/client'
 import type { z } from 'zod'
 import type { AgentLocation, ExpandedCommand } from '../kernel'
 import { commandSchema, configDirectories, readConfigDocuments } from './config-documents'
 import { readDefinitions } from './definition-files'
 import { parseModelReference } from './model-reference'
 
-const builtIn: CommandInfo[] = [
+type Command = CommandInfo & { template: string; agent?: string; model?: ModelRef }
+
+const builtIn: Command[] = [
   {
     name: 'init',
     description: 'Write AGENTS.md, the project\'s instructions for agents',
@@ -26,7 +28,12 @@ const builtIn: CommandInfo[] = [
   },
 ]
 
-export async function readCommands(location: AgentLocation): Promise<CommandInfo[]> {
+/** As others see them. */
+export async function listCommands(location: AgentLocation): Promise<CommandInfo[]> {
+  return (await readCommands(location)).map(({ name, description }) => ({ name, ...(description && { description }) }))
+}
+
+async function readCommands(location: AgentLocation): Promise<Command[]> {
   const commands = new Map(builtIn.map((command) => [command.name, command]))
   for (const document of await readConfigDocuments(location)) {
     for (const [name, definition] of Object.entries(document.commands ?? {})) commands.set(name, describe(name, definition))
@@ -40,7 +47,7 @@ export async function readCommands(location: AgentLocation): Promise<CommandInfo
   return [...commands.values()]
 }
 
-function describe(name: string, definition: z.output<typeof commandSchema>): CommandInfo {
+function describe(name: string, definition: z.output<typeof commandSchema>): Command {
   const model = parseModelReference(definition.model)
   return {
     name,
@@ -48,7 +55,6 @@ function describe(name: string, definition: z.output<typeof commandSchema>): Com
     ...(definition.description ? { description: definition.description } : {}),
     ...(definition.agent ? { agent: definition.agent } : {}),
     ...(model ? { model } : {}),
-    ...(definition.subtask === undefined ? {} : { subtask: definition.subtask }),
   }
 }
 

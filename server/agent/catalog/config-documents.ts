@@ -1,12 +1,12 @@
-import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative, sep } from 'node:path'
-import type { ConfigEntry } from '@opencode-ai/client'
+import type { ConfigEntry } from '@opencode/client'
 import { parse, type ParseError } from 'jsonc-parser'
 import { z } from 'zod'
 import { isRecord } from '../../../src/lib/is-record'
 import { readRegularFile } from '../../storage/regular-file'
 import type { AgentLocation } from '../kernel'
+import { isDirectory } from '../projects/is-directory'
 
 // OpenCode's configuration lies in the user's own folder and in the project: in every folder from the project's root
 // down to the one at work. The lower a folder, the more it counts.
@@ -40,11 +40,9 @@ export function documentPaths(location: AgentLocation): string[] {
 export async function readConfigEntries(location: AgentLocation): Promise<ConfigEntry[]> {
   const documents = await Promise.all(documentPaths(location).map(readDocument))
   const entries: ConfigEntry[] = documents.flatMap((found) => (found ? [{ type: 'document', path: found.path, info: found.info }] : []))
-  const folders = [
-    ...configDirectories(location).map((path) => ({ type: 'directory' as const, path })),
-    ...sharedSkillFolders(location),
-  ]
-  const present = await Promise.all(folders.map(async (folder) => ((await isDirectory(folder.path)) ? [folder] : [])))
+  const present = await Promise.all(configDirectories(location).map(async (path): Promise<ConfigEntry[]> => {
+    return (await isDirectory(path)) ? [{ type: 'directory', path }] : []
+  }))
   return [...entries, ...present.flat()]
 }
 
@@ -55,10 +53,9 @@ export async function readConfigDocuments(location: AgentLocation): Promise<Conf
 }
 
 /** Folders of other tools in which skills are found too. */
-export function sharedSkillFolders(location: AgentLocation): { type: 'agents' | 'claude'; path: string }[] {
+export function sharedSkillFolders(location: AgentLocation): string[] {
   return [homedir(), ...projectFolders(location)].flatMap((folder) => [
-    { type: 'claude' as const, path: join(folder, '.claude') },
-    { type: 'agents' as const, path: join(folder, '.agents') },
+    join(folder, '.claude', 'skills'), join(folder, '.agents', 'skills'),
   ])
 }
 
@@ -69,10 +66,6 @@ async function readDocument(path: string): Promise<{ path: string; info: Record<
   const errors: ParseError[] = []
   const info: unknown = parse(text.toString().replace(/^\uFEFF/, ''), errors, { allowTrailingComma: true })
   return errors.length === 0 && isRecord(info) ? { path, info } : null
-}
-
-async function isDirectory(path: string): Promise<boolean> {
-  return (await stat(path).catch(() => null))?.isDirectory() ?? false
 }
 
 // ---- what the agent reads of a document
@@ -164,11 +157,10 @@ const providerSchema = z.object({
 
 const mcpServerSchema = z.object({ type: z.enum(['local', 'remote']), disabled: optional(z.boolean()), oauth: optional(z.unknown()) })
 
-const referenceSchema = z.union([
-  z.string(),
-  z.object({ path: z.string(), description: optional(z.string()), hidden: optional(z.boolean()) }),
-  z.object({ repository: z.string(), branch: optional(z.string()), description: optional(z.string()), hidden: optional(z.boolean()) }),
-])
+const providerPolicySchema = z.object({ action: z.literal('provider.use'), resource: z.string(), effect: z.enum(['allow', 'deny']) })
+/** There are rules for other things than providers, too. */
+const policiesSchema = optional(z.array(z.unknown()).transform((policies) =>
+  policies.flatMap((policy) => providerPolicySchema.safeParse(policy).data ?? [])))
 
 const documentSchema = z.object({
   model: optional(modelSchema),
@@ -177,12 +169,10 @@ const documentSchema = z.object({
   agents: recordOf(agentSchema),
   commands: recordOf(commandSchema),
   skills: optional(z.array(z.string())),
-  references: recordOf(referenceSchema),
   websearch: optional(z.union([z.literal(false), z.object({ provider: z.string() })])),
   plugins: optional(z.array(z.union([z.string(), z.object({ package: z.string() }).transform((plugin) => plugin.package)]))),
   providers: recordOf(providerSchema),
   mcp: optional(z.object({ servers: recordOf(mcpServerSchema) })),
-  experimental: optional(z.object({
-    policies: optional(z.array(z.object({ action: z.literal('provider.use'), resource: z.string(), effect: z.enum(['allow', 'deny']) }))),
-  })),
+  policies: policiesSchema,
+  experimental: optional(z.object({ policies: policiesSchema })),
 })

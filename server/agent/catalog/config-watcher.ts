@@ -4,14 +4,14 @@ import { basename, join, sep } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import type { EventType, Kernel } from '../kernel'
 import { git } from '../tools/files/git'
+import { readBranch } from './branch'
 import { configDirectories, documentPaths, userConfigDirectory } from './config-documents'
-import { readBranch } from './working-changes'
 
 const settleTime = 150
 
 type Catalogue = Extract<EventType, `${string}.updated`>
 type SimpleUpdate = 'agent.updated' | 'command.updated' | 'skill.updated' | 'plugin.updated' | 'config.updated'
-  | 'catalog.updated' | 'integration.updated' | 'reference.updated' | 'websearch.updated'
+  | 'provider.updated' | 'model.updated' | 'integration.updated' | 'websearch.updated'
 
 const byFolder: Record<string, SimpleUpdate> = {
   agents: 'agent.updated', commands: 'command.updated', skills: 'skill.updated', plugins: 'plugin.updated',
@@ -19,7 +19,7 @@ const byFolder: Record<string, SimpleUpdate> = {
 /** What a configuration document can change. */
 const byDocument: SimpleUpdate[] = [
   'config.updated', 'agent.updated', 'command.updated', 'skill.updated', 'plugin.updated',
-  'catalog.updated', 'integration.updated', 'reference.updated', 'websearch.updated',
+  'provider.updated', 'model.updated', 'integration.updated', 'websearch.updated',
 ]
 
 /**

@@ -1,4 +1,4 @@
-import type { ModelInfo, ModelRef, ProviderInfo } from '@opencode-ai/client'
+import type { ModelInfo, ModelRef, ProviderInfo } from '@opencode/client'
 
 /** How a demonstration model writes. */
 export type ModelPace = {

@@ -1,16 +1,15 @@
 import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import type { FormAnswer, FormField, IntegrationAttemptStatus } from '@opencode-ai/client'
+import type { ConnectionCredentialInfo, FormAnswer, FormField, IntegrationAttemptStatus, IntegrationMethod } from '@opencode/client'
 import { z } from 'zod'
 import { JsonFile } from '../../storage/json-file'
 import { ApiError } from '../http/errors'
 import type { AgentLocation, Kernel } from '../kernel'
 import { perKernel } from '../tools/per-kernel'
-import { addedServiceSchema, readServiceDescription, type AddedService } from './added-services'
 import { readConfigDocuments } from './config-documents'
 import { isDenied } from './models'
-import { deviceCode, scriptedIntegrations, signInCode, type Integration, type Method } from './scripted-integrations'
+import { deviceCode, scriptedIntegrations, signInCode, type Integration } from './scripted-integrations'
 
 const credentialSchema = z.object({
   id: z.string(),
@@ -52,7 +51,6 @@ class Integrations {
   readonly #kernel: Kernel
   readonly #attempts = new Map<string, Attempt>()
   #file: Promise<JsonFile<Credential[]>> | null = null
-  #services: Promise<JsonFile<AddedService[]>> | null = null
 
   constructor(kernel: Kernel) {
     this.#kernel = kernel
@@ -63,8 +61,12 @@ class Integrations {
     return (await this.#known(location)).map((integration) => ({
       ...integration,
       connections: [
-        ...credentials.filter((credential) => credential.integrationID === integration.id).map(describeCredential),
-        ...environmentNames(integration).map((name) => ({ type: 'env' as const, name, status: { type: 'ok' as const } })),
+        // The one in use comes first.
+        ...credentials
+          .filter((credential) => credential.integrationID === integration.id)
+          .sort((one, other) => Number(other.active) - Number(one.active))
+          .map(describeCredential),
+        ...environmentNames(integration).map((name) => ({ type: 'env' as const, name })),
       ],
     }))
   }
@@ -73,15 +75,6 @@ class Integrations {
   async connected(): Promise<Set<string>> {
     const ids = (await this.#credentials()).value.map((credential) => credential.integrationID)
     return new Set([...ids, ...scriptedIntegrations.filter((entry) => environmentNames(entry).length > 0).map((entry) => entry.id)])
-  }
-
-  /** A service describes itself at a fixed place below its address. */
-  async addService(address: string): Promise<void> {
-    const service = await readServiceDescription(address)
-    const file = await this.#addedServices()
-    file.value = [...file.value.filter((other) => other.id !== service.id), service]
-    await file.save()
-    this.#kernel.publish('integration.updated', {})
   }
 
   async connectWithKey(location: AgentLocation, integrationID: string, input: KeyInput): Promise<void> {
@@ -184,11 +177,10 @@ class Integrations {
     })
   }
 
-  /** The scripted ones, those added by their address and one for each provider of the configuration. */
+  /** The scripted ones, and one for each provider of the configuration. */
   async #known(location: AgentLocation): Promise<Integration[]> {
     const documents = await readConfigDocuments(location)
-    const listed: Integration[] = [...scriptedIntegrations, ...(await this.#addedServices()).value]
-    const known = new Map(listed.map((integration) => [integration.id, integration]))
+    const known = new Map(scriptedIntegrations.map((integration) => [integration.id, integration]))
     for (const [id, { name, env }] of documents.flatMap((document) => Object.entries(document.providers ?? {}))) {
       if (known.has(id)) continue
       known.set(id, { id, name: name ?? id, methods: [{ type: 'key' }, ...(env?.length ? [{ type: 'env' as const, names: env }] : [])] })
@@ -196,7 +188,7 @@ class Integrations {
     return [...known.values()].filter(({ id }) => !isDenied(id, documents))
   }
 
-  async #method(location: AgentLocation, integrationID: string, isWanted: (method: Method) => boolean): Promise<Method> {
+  async #method(location: AgentLocation, integrationID: string, isWanted: (method: IntegrationMethod) => boolean): Promise<IntegrationMethod> {
     const integration = (await this.#known(location)).find((candidate) => candidate.id === integrationID)
     const method = integration?.methods.find(isWanted)
     if (!method) throw invalid(`${integrationID} cannot be connected this way.`, 'integrationID')
@@ -223,31 +215,30 @@ class Integrations {
 
   /** The newest account is the one in use. */
   async #add(credential: Omit<Credential, 'id' | 'active' | 'created'>): Promise<void> {
-    const file = await this.#credentials()
-    const others = file.value.map((other) => (other.integrationID === credential.integrationID ? { ...other, active: false } : other))
-    file.value = [...others, { ...credential, id: `cred_${randomUUID()}`, active: true, created: Date.now() }]
-    await this.#saved(file, credential.integrationID)
+    const added = { ...credential, id: `cred_${randomUUID()}`, active: true, created: Date.now() }
+    await this.#save(added, (credentials) => {
+      return [...credentials.map((other) => (other.integrationID === credential.integrationID ? { ...other, active: false } : other)), added]
+    })
   }
 
   /** Without such a credential there is nothing to do: it was removed before. */
   async #change(credentialID: string, change: (credentials: Credential[], credential: Credential) => Credential[]): Promise<void> {
+    const { value } = await this.#credentials()
+    const credential = value.find((candidate) => candidate.id === credentialID)
+    if (credential) await this.#save(credential, (credentials) => change(credentials, credential))
+  }
+
+  async #save({ id: credentialID, integrationID }: Credential, change: (credentials: Credential[]) => Credential[]): Promise<void> {
     const file = await this.#credentials()
-    const credential = file.value.find((candidate) => candidate.id === credentialID)
-    if (!credential) return
-    file.value = change(file.value, credential)
-    await this.#saved(file, credential.integrationID)
-  }
-
-  async #saved(file: JsonFile<Credential[]>, integrationID: string): Promise<void> {
+    const inUse = () => file.value.find((credential) => credential.integrationID === integrationID && credential.active)?.id ?? null
+    const before = inUse()
+    file.value = change(file.value)
     await file.save()
-    this.#kernel.publish('integration.connection.updated', { integrationID })
-    this.#kernel.publish('catalog.updated', {})
-  }
-
-  #addedServices(): Promise<JsonFile<AddedService[]>> {
-    const path = join(this.#kernel.dataDirectory, 'services.json')
-    this.#services ??= JsonFile.open<AddedService[]>(path, [], (raw) => z.array(addedServiceSchema).parse(raw))
-    return this.#services
+    this.#kernel.publish('credential.updated', { integrationID, credentialID })
+    if (inUse() !== before) this.#kernel.publish('credential.switched', { integrationID, credentialID: inUse() })
+    // With an account come its models.
+    this.#kernel.publish('provider.updated', {})
+    this.#kernel.publish('model.updated', {})
   }
 
   #credentials(): Promise<JsonFile<Credential[]>> {
@@ -258,11 +249,11 @@ class Integrations {
 }
 
 /** What others may know of a credential. */
-function describeCredential({ id, label, method, active, expires, integrationID }: Credential) {
-  const status = expires !== undefined && Date.now() > expires
-    ? { type: 'reauth' as const, url: `https://example.com/${integrationID}/sign-in`, message: 'The sign-in has run out.' }
-    : { type: 'ok' as const }
-  return { type: 'credential' as const, id, label, method, active, status }
+function describeCredential({ id, label, method, expires, integrationID }: Credential): ConnectionCredentialInfo {
+  const connection = { type: 'credential' as const, id, label, method }
+  if (expires === undefined || Date.now() <= expires) return connection
+  const url = `https://example.com/${integrationID}/sign-in`
+  return { ...connection, status: { status: 'needs_auth', message: 'The sign-in has run out.', url } }
 }
 
 /** The variables of an integration that are set where the agent runs. */

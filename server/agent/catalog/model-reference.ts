@@ -1,4 +1,4 @@
-import type { ModelRef } from '@opencode-ai/client'
+import type { ModelRef } from '@opencode/client'
 
 /** Reads "provider/model" or "provider/model#variant". Nothing for any other text. */
 export function parseModelReference(text: string | undefined): ModelRef | undefined {

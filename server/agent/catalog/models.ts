@@ -1,4 +1,4 @@
-import type { ModelInfo, ModelRef, ProviderInfo } from '@opencode-ai/client'
+import type { ModelInfo, ModelRef, ProviderInfo } from '@opencode/client'
 import { definedOnly } from '../../../src/lib/defined-only'
 import type { AgentLocation } from '../kernel'
 import { readConfigDocuments, type ConfigDocument } from './config-documents'
@@ -62,7 +62,7 @@ function withDefinition(provider: ProviderInfo, definition: ProviderDefinition |
 
 /** The last policy that names the provider decides. */
 export function isDenied(id: string, documents: ConfigDocument[]): boolean {
-  const policies = documents.flatMap((document) => document.experimental?.policies ?? [])
+  const policies = documents.flatMap((document) => [...(document.experimental?.policies ?? []), ...(document.policies ?? [])])
   return policies.findLast((policy) => policy.resource === id || policy.resource === '*')?.effect === 'deny'
 }
 

@@ -1,9 +1,6 @@
-import type { FormField, IntegrationMethod } from '@opencode-ai/client'
+import type { IntegrationMethod } from '@opencode/client'
 
-/** A sign-in that another program on this machine answers for. */
-type ExternalMethod = { id: string; type: 'external'; label: string; form?: [FormField, ...FormField[]] }
-export type Method = IntegrationMethod | ExternalMethod
-export type Integration = { id: string; name: string; metadata?: { websearch?: boolean; source?: string }; methods: Method[] }
+export type Integration = { id: string; name: string; metadata?: { websearch?: boolean; source?: string }; methods: IntegrationMethod[] }
 
 /** What a code sign-in accepts. The instructions say so: no service is behind it. */
 export const signInCode = '1234'

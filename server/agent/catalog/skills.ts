@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
-import type { SkillInfo } from '@opencode-ai/client'
+import type { SkillInfo } from '@opencode/client'
 import { writeFileSafely } from '../../storage/json-file'
 import type { AgentLocation } from '../kernel'
 import { configDirectories, projectFolders, readConfigDocuments, sharedSkillFolders } from './config-documents'
@@ -42,7 +42,7 @@ export async function readSkills(location: AgentLocation, dataDirectory: string)
 async function skillFolders(location: AgentLocation): Promise<string[]> {
   const named = (await readConfigDocuments(location)).flatMap((document) => document.skills ?? [])
   return [
-    ...sharedSkillFolders(location).map((folder) => join(folder.path, 'skills')),
+    ...sharedSkillFolders(location),
     ...configDirectories(location).map((folder) => join(folder, 'skills')),
     ...named.filter((path) => !/^https?:/.test(path)).map((path) => resolveFolder(path, projectFolders(location)[0]!)),
   ]
@@ -59,9 +59,8 @@ function toSkill({ name: file, path, fields, text }: Definition): SkillInfo {
     id: name,
     name,
     ...(typeof fields.description === 'string' ? { description: fields.description } : {}),
-    ...(typeof fields.slash === 'boolean' ? { slash: fields.slash } : {}),
     ...(fields['disable-model-invocation'] === true ? { autoinvoke: false } : {}),
-    location: path,
+    path,
     content: text,
   }
 }

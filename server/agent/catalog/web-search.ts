@@ -1,4 +1,4 @@
-import type { WebSearchProvider, WebSearchResult } from '@opencode-ai/client'
+import type { WebSearchProvider, WebSearchResult } from '@opencode/client'
 import { ApiError } from '../http/errors'
 import type { AgentLocation } from '../kernel'
 import { readConfigDocuments } from './config-documents'

@@ -1,4 +1,4 @@
-import type { LocationRef } from '@opencode-ai/client'
+import type { LocationRef } from '@opencode/client'
 import { ascendingId } from '../ids'
 import type { EventData, EventType } from '../kernel'
 

@@ -1,4 +1,4 @@
-import type { FormAnswer } from '@opencode-ai/client'
+import type { FormAnswer } from '@opencode/client'
 import { expect, test } from 'vitest'
 import type { FormRequestField } from '../kernel'
 import { readFormAnswer } from './form-answer'

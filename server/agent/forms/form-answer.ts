@@ -1,4 +1,4 @@
-import type { FormAnswer, FormValue, FormWhen } from '@opencode-ai/client'
+import type { FormAnswer, FormValue, FormWhen } from '@opencode/client'
 import type { FormRequestField } from '../kernel'
 
 type Result = { ok: true; answer: FormAnswer } | { ok: false; problem: string }

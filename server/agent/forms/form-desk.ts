@@ -1,4 +1,4 @@
-import type { FormAnswer, FormState, LocationRef } from '@opencode-ai/client'
+import type { FormAnswer, FormState, LocationRef } from '@opencode/client'
 import type { EventHub } from '../events/event-hub'
 import { ApiError } from '../http/errors'
 import { ascendingId } from '../ids'

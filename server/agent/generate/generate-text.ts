@@ -1,13 +1,12 @@
-import type { SessionMessageInfo } from '@opencode-ai/client'
 import { titleOf } from '../sessions/title'
 import { findWantedShape, type Shape } from './wanted-shape'
 
 /**
  * Answers a one-off prompt. There is no language model behind this agent, so the answer is put together from what the
- * prompt itself says: its files, its sentences, the conversation it is about.
+ * prompt itself says: its files and its sentences.
  */
-export function generateText(prompt: string, conversation: SessionMessageInfo[]): string {
-  const material = readMaterial(prompt, conversation)
+export function generateText(prompt: string): string {
+  const material = readMaterial(prompt)
   const shape = findWantedShape(prompt)
   if (shape) return JSON.stringify(fill('', shape, material))
   return /\b(title|headline)\b/i.test(prompt.slice(0, 600)) ? headline(material) : summary(material)
@@ -23,15 +22,14 @@ type Material = {
 /** How work looks that led nowhere: calls that failed, and what the agent says then (runs/). */
 const failure = /^Agent: \[\w+: error\]|\bI cannot (?:answer|go on)\b|\bended with exit code (?!0\b)/m
 
-function readMaterial(prompt: string, conversation: SessionMessageInfo[]): Material {
+function readMaterial(prompt: string): Material {
   const files = new Map<string, boolean>()
   for (const [, path = ''] of prompt.matchAll(/^- ([^\s:]*[^\s:/.][/.][^\s:]+)$/gm)) files.set(path, false)
   for (const [, before, path = ''] of prompt.matchAll(/^--- (\S+).*\n\+\+\+ b\/(.+)$/gm)) files.set(path, before === '/dev/null')
-  const spoken = conversation.flatMap((message) => (message.type === 'user' && message.text.trim() ? [message.text.trim()] : []))
   // What the prompt is about stands behind its instructions. A line before a paragraph is a part of it.
   const about = prompt.split(/\n(?:-{3,}\n|[^\n]{3,80}:\n(?=\S))/).at(-1) ?? prompt
   const chosen = [...(failure.test(prompt) ? ['stuck'] : []), ...Array.from(prompt.matchAll(/\[(\w+)\]/g), ([, word = '']) => word)]
-  return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: (spoken.at(-1) ?? about).trim(), chosen }
+  return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: about.trim(), chosen }
 }
 
 function headline({ files, text }: Material): string {

@@ -1,4 +1,4 @@
-import type { LocationRef } from '@opencode-ai/client'
+import type { LocationRef } from '@opencode/client'
 import type { Context } from 'hono'
 import { z } from 'zod'
 import type { Core } from '../core'
@@ -47,9 +47,9 @@ export function formRoutes(routes: AgentRoutes, core: Core): void {
     return sessionID === 'global' ? { sessionID } : { sessionID, location: (await sessions.require(sessionID)).info.location }
   }
 
-  routes.get('/api/form/request', async (context) => {
-    const location = await locations.ofRequest(context.req.raw)
-    return context.json({ location, data: forms.ofDirectory(location.directory) })
+  routes.get('/api/form', async (context) => {
+    const { directory } = await locations.ofRequest(context.req.raw)
+    return context.json({ location: { directory }, data: forms.ofDirectory(directory) })
   })
 
   routes.get('/api/session/:sessionID/form', async (context) => context.json({ data: forms.ofSession((await owner(context)).sessionID) }))
@@ -60,16 +60,6 @@ export function formRoutes(routes: AgentRoutes, core: Core): void {
     return context.json({ data: forms.open(sessionID, location, request as FormRequest) })
   })
 
-  routes.get('/api/session/:sessionID/form/:formID', async (context) => {
-    const { sessionID } = await owner(context)
-    return context.json({ data: forms.find(sessionID, pathPart(context, 'formID')).form })
-  })
-
-  routes.get('/api/session/:sessionID/form/:formID/state', async (context) => {
-    const { sessionID } = await owner(context)
-    return context.json({ data: forms.find(sessionID, pathPart(context, 'formID')).state })
-  })
-
   routes.post('/api/session/:sessionID/form/:formID/reply', async (context) => {
     const { answer } = await readInput(context, z.object({ answer: z.record(z.string(), value) }))
     const { sessionID } = await owner(context)
@@ -77,7 +67,7 @@ export function formRoutes(routes: AgentRoutes, core: Core): void {
     return context.body(null, 204)
   })
 
-  routes.post('/api/session/:sessionID/form/:formID/cancel', async (context) => {
+  routes.delete('/api/session/:sessionID/form/:formID', async (context) => {
     const { sessionID } = await owner(context)
     forms.cancel(sessionID, pathPart(context, 'formID'))
     return context.body(null, 204)

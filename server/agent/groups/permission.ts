@@ -12,8 +12,8 @@ export function permissionRoutes(routes: AgentRoutes, core: Core): void {
   const load = (context: Context) => sessions.require(pathPart(context, 'sessionID'))
 
   routes.get('/api/permission/request', async (context) => {
-    const location = await locations.ofRequest(context.req.raw)
-    return context.json({ location, data: permissions.ofDirectory(location.directory) })
+    const { directory } = await locations.ofRequest(context.req.raw)
+    return context.json({ location: { directory }, data: permissions.ofDirectory(directory) })
   })
 
   routes.get('/api/permission/saved', (context) => context.json({ data: permissions.saved(context.req.query('projectID')) }))
@@ -30,7 +30,6 @@ export function permissionRoutes(routes: AgentRoutes, core: Core): void {
     save: z.array(z.string()).optional(),
     metadata: metadata.optional(),
     source: z.object({ type: z.literal('tool'), messageID: z.string(), id: z.string() }).optional(),
-    message: z.string().optional(),
     agent: z.string().optional(),
   })
   routes.post('/api/session/:sessionID/permission', async (context) => {
@@ -48,14 +47,10 @@ export function permissionRoutes(routes: AgentRoutes, core: Core): void {
     context.json({ data: permissions.ofSession((await load(context)).id) }),
   )
 
-  routes.get('/api/session/:sessionID/permission/:requestID', async (context) =>
-    context.json({ data: permissions.get((await load(context)).id, pathPart(context, 'requestID')) }),
-  )
-
-  const answer = z.object({ reply: z.enum(['once', 'always', 'reject']), message: z.string().optional() })
+  const answer = z.object({ decision: z.enum(['once', 'always', 'reject']), message: z.string().optional() })
   routes.post('/api/session/:sessionID/permission/:requestID/reply', async (context) => {
-    const { reply, message } = await readInput(context, answer)
-    await permissions.reply((await load(context)).id, pathPart(context, 'requestID'), reply, message)
+    const { decision, message } = await readInput(context, answer)
+    await permissions.reply((await load(context)).id, pathPart(context, 'requestID'), decision, message)
     return context.body(null, 204)
   })
 }

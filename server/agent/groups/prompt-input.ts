@@ -1,4 +1,4 @@
-import type { PromptFileAttachment, SessionInboxUserPayload } from '@opencode-ai/client'
+import type { PromptFileAttachment, SessionInboxUserPayload } from '@opencode/client'
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'

@@ -1,3 +1,4 @@
+import { tmpdir } from 'node:os'
 import { z } from 'zod'
 import { paceOf } from '../catalog/demonstration-models'
 import type { Core } from '../core'
@@ -16,32 +17,29 @@ const tourTime = 5_000
 
 /** The small groups: the service itself, places, projects, the event stream, one-off texts. */
 export function serviceRoutes(routes: AgentRoutes, core: Core): void {
-  const { hub, locations } = core
-  const { projects } = core.kernel
+  const { hub, locations, projects, book } = core
 
-  routes.get('/api/health', (context) => context.json({ healthy: true, version: core.version, pid: process.pid }))
-  routes.get('/api/server', (context) => context.json({ urls: [core.url()] }))
+  routes.get('/api/info', (context) =>
+    context.json({ version: core.version, pid: process.pid, urls: [core.url()], paths: { tmp: tmpdir() } }),
+  )
 
   routes.get('/api/location', async (context) => context.json(await locations.ofRequest(context.req.raw)))
-  routes.get('/api/project', async (context) => context.json(await projects.list()))
-  routes.get('/api/project/current', async (context) => context.json((await locations.ofRequest(context.req.raw)).project))
+  routes.get('/api/project', async (context) => context.json(await projects.list(book.records())))
 
   routes.get('/api/debug/location', (context) => context.json(locations.loaded()))
-  routes.delete('/api/debug/location', async (context) => {
-    locations.evict((await locations.ofRequest(context.req.raw)).directory)
+  routes.delete('/api/debug/location', (context) => {
+    locations.evict(locations.directoryOf(context.req.raw))
     return context.body(null, 204)
   })
 
-  // This agent never had another form of storage.
-  routes.get('/api/experimental/migration/v1', (context) => context.json({ status: 'completed' }))
-
-  routes.post('/api/generate', async (context) => {
+  // The first address is the older one.
+  routes.on('POST', ['/api/experimental/generate', '/api/experimental/generate/text'], async (context) => {
     const { prompt, model } = await readInput(context, z.object({ prompt: z.string(), model: modelRef.optional() }))
     const complaint = model && (await core.kernel.catalog.providerComplaint(model.providerID))
     if (complaint) throw new ApiError('ServiceUnavailableError', complaint)
     const tour = writeTour(prompt)
     if (tour) await pause(tourTime * (model ? paceOf(model).waits : 1), context.req.raw.signal)
-    return context.json({ data: { text: tour ?? generateText(prompt, []) } })
+    return context.json({ data: { text: tour ?? generateText(prompt) } })
   })
 
   routes.get('/api/event', (context) =>

@@ -3,22 +3,25 @@ import { z } from 'zod'
 import type { Core } from '../core'
 import type { WireEvent } from '../events/event-hub'
 import { eventStream } from '../events/event-stream'
-import { generateText } from '../generate/generate-text'
 import { ApiError } from '../http/errors'
 import { pathPart, queryFlag, queryNumber, readInput } from '../http/input'
 import type { AgentRoutes } from '../kernel'
-import { contextMessages } from '../sessions/session-state'
 import { readSessionEvents } from '../sessions/stored-session'
+import { diffTurns } from '../sessions/turn-diff'
 
 const largestEntry = 8 * 1024
 const entryKey = /^[a-z0-9][a-z0-9._-]*$/
 
-/** What a session is made of besides its messages: inbox, instructions, variables, log. */
+/** What a session is made of besides its messages: changed files, inbox, instructions, variables, log. */
 export function sessionDetailRoutes(routes: AgentRoutes, core: Core): void {
-  const { sessions, scheduler, hub } = core
+  const { sessions, scheduler, snapshots, hub } = core
   const load = (context: Context) => sessions.require(pathPart(context, 'sessionID'))
 
-  routes.get('/api/session/:sessionID/context', async (context) => context.json({ data: contextMessages((await load(context)).state) }))
+  routes.get('/api/session/:sessionID/diff', async (context) => {
+    const { from, to } = context.req.query()
+    const range = { from, to, context: queryNumber(context, 'context', { from: 0 }) }
+    return context.json({ data: await diffTurns(await load(context), range, snapshots) })
+  })
 
   routes.get('/api/session/:sessionID/inbox', async (context) => context.json({ data: (await load(context)).state.inbox }))
 
@@ -29,16 +32,7 @@ export function sessionDetailRoutes(routes: AgentRoutes, core: Core): void {
     return context.body(null, 204)
   })
 
-  for (const delivery of ['steer', 'queue'] as const) {
-    routes.post(`/api/session/:sessionID/inbox/:inboxID/${delivery}`, async (context) => {
-      const session = await load(context)
-      scheduler.changeDelivery(session, pathPart(context, 'inboxID'), delivery)
-      await session.flushed()
-      return context.body(null, 204)
-    })
-  }
-
-  const entries = '/api/session/:sessionID/instructions/entries'
+  const entries = '/api/experimental/session/:sessionID/instructions/entries'
   routes.get(entries, async (context) => {
     const { state } = await load(context)
     return context.json({ data: Object.entries(state.entries).map(([key, value]) => ({ key, value })) })
@@ -71,12 +65,6 @@ export function sessionDetailRoutes(routes: AgentRoutes, core: Core): void {
     const { variables } = await readInput(context, z.object({ variables: z.record(z.string(), z.string()) }))
     sessions.setEnvironment((await load(context)).id, variables)
     return context.body(null, 204)
-  })
-
-  routes.post('/api/session/:sessionID/generate', async (context) => {
-    const { prompt } = await readInput(context, z.object({ prompt: z.string() }))
-    const { state } = await load(context)
-    return context.json({ data: { text: generateText(prompt, contextMessages(state)) } })
   })
 
   routes.get('/api/experimental/session/:sessionID/log', async (context) => {

@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import type { Context } from 'hono'
 import { z } from 'zod'
 import type { Core } from '../core'
@@ -12,7 +12,8 @@ import { selectAgent, selectModel } from '../sessions/select'
 import { listSessions } from '../sessions/session-list'
 import { locationRef, messageId, modelRef } from './prompt-schemas'
 
-const newSession = z.object({
+// Strict: a session must not be made with more rights, or elsewhere, than its maker believes.
+const newSession = z.strictObject({
   id: z.string().optional(),
   title: z.string().optional(),
   agent: z.string().optional(),
@@ -48,7 +49,7 @@ export function sessionRecordRoutes(routes: AgentRoutes, core: Core): void {
     return context.json({ data: await sessions.create({ ...input, directory }) })
   })
 
-  routes.post('/api/session/import', async (context) => {
+  routes.post('/api/experimental/session/import', async (context) => {
     const { location, ...data } = await readInput(context, transfer)
     const imported = data as unknown as Parameters<typeof sessions.import>[0]
     return context.json({ data: await sessions.import(imported, (location ?? data.info.location).directory) })
@@ -68,20 +69,14 @@ export function sessionRecordRoutes(routes: AgentRoutes, core: Core): void {
     return context.body(null, 204)
   })
 
-  routes.get('/api/session/:sessionID/export', async (context) => {
+  routes.get('/api/experimental/session/:sessionID/export', async (context) => {
     const { info, messages } = (await load(context)).state
     return context.json({ data: queryFlag(context, 'sanitize') ? sanitizeTransfer({ info, messages }) : { info, messages } })
   })
 
-  const forkInput = z.object({
-    boundary: z.discriminatedUnion('type', [
-      z.object({ type: z.literal('before'), messageID: messageId }),
-      z.object({ type: z.literal('through') }),
-    ]),
-  })
   routes.post('/api/session/:sessionID/fork', async (context) => {
-    const { boundary } = await readInput(context, forkInput)
-    return context.json({ data: await sessions.fork(await load(context), boundary.type === 'before' ? boundary.messageID : null) })
+    const { before = null } = await readInput(context, z.object({ before: messageId.optional() }))
+    return context.json({ data: await sessions.fork(await load(context), before) })
   })
 
   routes.post('/api/session/:sessionID/agent', async (context) => {
@@ -100,8 +95,8 @@ export function sessionRecordRoutes(routes: AgentRoutes, core: Core): void {
     return context.body(null, 204)
   })
 
-  routes.post('/api/session/:sessionID/rename', async (context) => {
-    const { title } = await readInput(context, z.object({ title: z.string() }))
+  routes.patch('/api/session/:sessionID', async (context) => {
+    const { title } = await readInput(context, z.strictObject({ title: z.string() }))
     const session = await load(context)
     if (session.info.title !== title) session.emit('session.renamed', { title })
     await session.flushed()

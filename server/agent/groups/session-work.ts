@@ -1,10 +1,10 @@
-import type { SessionInboxItem } from '@opencode-ai/client'
+import type { SessionInboxItem } from '@opencode/client'
 import type { Context } from 'hono'
 import { z } from 'zod'
 import type { Core } from '../core'
 import { ApiError, messageNotFound } from '../http/errors'
 import { pathPart, queryFlag, readInput } from '../http/input'
-import { ascendingId, messageIdOfEvent, observeId } from '../ids'
+import { ascendingId, observeId } from '../ids'
 import type { AgentRoutes } from '../kernel'
 import { commandMetadata } from '../sessions/inbox-items'
 import { allMessages } from '../sessions/message-list'
@@ -14,7 +14,7 @@ import { selectAgent, selectModel } from '../sessions/select'
 import { findMessage } from '../sessions/session-state'
 import type { StoredSession } from '../sessions/stored-session'
 import { readPromptParts } from './prompt-input'
-import { delivery, messageId, metadata, modelRef, promptParts } from './prompt-schemas'
+import { delivery, messageId, metadata, promptParts } from './prompt-schemas'
 
 const sending = { id: messageId.optional(), delivery: delivery.optional(), resume: z.boolean().optional() }
 
@@ -38,37 +38,19 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
     return context.json(await admit(session, { type: 'user', payload, delivery }, { id, resume }))
   })
 
-  const commandInput = z.object({
-    ...sending, ...promptParts, command: z.string().min(1), arguments: z.string().default(''),
-    agent: z.string().optional(), model: modelRef.optional(),
-  })
+  const commandInput = z.object({ ...promptParts, name: z.string().min(1), text: z.string(), delivery: delivery.optional() })
   routes.post('/api/session/:sessionID/command', async (context) => {
-    const { id, resume, delivery = 'steer', command, arguments: args, agent, model, ...parts } = await readInput(context, commandInput)
+    const { delivery = 'steer', name, text, ...parts } = await readInput(context, commandInput)
     const session = await load(context)
     const { directory } = session.info.location
-    const expanded = await catalog.expandCommand(directory, command, args).catch((error: unknown) => {
-      throw new ApiError('CommandEvaluationError', error instanceof Error ? error.message : String(error), { command })
+    const expanded = await catalog.expandCommand(directory, name, text).catch((error: unknown) => {
+      throw new ApiError('CommandExecutionError', error instanceof Error ? error.message : String(error), { command: name })
     })
-    if (!expanded) throw new ApiError('CommandNotFoundError', `There is no command ${command}`, { command })
-    selectAgent(session, agent ?? expanded.agent)
-    selectModel(session, model ?? expanded.model)
-    const payload = { text: expanded.text, ...(await readPromptParts(parts, directory, catalog)), metadata: commandMetadata(command, args) }
-    return context.json(await admit(session, { type: 'user', payload, delivery }, { id, resume }))
-  })
-
-  const skillInput = z.object({ id: messageId.optional(), skill: z.string(), resume: z.boolean().optional() })
-  routes.post('/api/session/:sessionID/skill', async (context) => {
-    const { id = ascendingId('msg'), skill: skillID, resume = true } = await readInput(context, skillInput)
-    const session = await load(context)
-    if (findMessage(session.state, id)) return context.body(null, 204)
-    const skill = await catalog.skill(session.info.location.directory, skillID)
-    if (!skill) throw new ApiError('SkillNotFoundError', `There is no skill ${skillID}`, { skill: skillID })
-    session.emit('session.skill.activated', { id: skill.id, name: skill.name, text: skill.content }, eventIdOf(id))
-    await session.flushed()
-    if (resume) {
-      const nothing = { files: [], agents: [], skills: [], metadata: {} }
-      scheduler.wakeWithSkill(session, { messageID: id, source: 'skill', text: skill.content, ...nothing })
-    }
+    if (!expanded) throw new ApiError('CommandNotFoundError', `There is no command ${name}`, { command: name })
+    selectAgent(session, expanded.agent)
+    selectModel(session, expanded.model)
+    const payload = { text: expanded.text, ...(await readPromptParts(parts, directory, catalog)), metadata: commandMetadata(name, text) }
+    await admit(session, { type: 'user', payload, delivery }, {})
     return context.body(null, 204)
   })
 
@@ -78,11 +60,11 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
     return context.json(await admit(await load(context), { type: 'synthetic', payload, delivery }, { id, resume }))
   })
 
-  const shellInput = z.object({ id: z.string().startsWith('evt_').optional(), command: z.string() })
+  const shellInput = z.object({ id: messageId.optional(), command: z.string() })
   routes.post('/api/session/:sessionID/shell', async (context) => {
-    const { id = ascendingId('evt'), command } = await readInput(context, shellInput)
+    const { id = ascendingId('msg'), command } = await readInput(context, shellInput)
     const session = await load(context)
-    if (!findMessage(session.state, messageIdOfEvent(id))) await runShell(core, session, command, id)
+    if (!findMessage(session.state, id)) await runShell(core, session, command, eventIdOf(id))
     return context.body(null, 204)
   })
 
@@ -92,7 +74,7 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
     return context.json(await admit(await load(context), { type: 'compaction', payload: {}, delivery }, { id }))
   })
 
-  routes.post('/api/session/:sessionID/wait', async (context) => {
+  routes.post('/api/experimental/session/:sessionID/wait', async (context) => {
     const session = await load(context)
     await scheduler.wait(session.id, context.req.raw.signal)
     return context.body(null, 204)
@@ -100,9 +82,9 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
 
   routes.post('/api/session/:sessionID/interrupt', async (context) => {
     const session = await load(context)
-    await scheduler.interrupt(session, { resume: queryFlag(context, 'continue') })
+    const interrupted = await scheduler.interrupt(session, { resume: queryFlag(context, 'resume') })
     await session.flushed()
-    return context.body(null, 204)
+    return context.json({ interrupted })
   })
 
   routes.post('/api/session/:sessionID/background', async (context) => {
@@ -116,7 +98,7 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
     throw new ApiError('SessionBusyError', 'The session is at work. Stop it first.', { sessionID: session.id })
   }
 
-  const stageInput = z.object({ messageID: messageId, files: z.boolean().default(true) })
+  const stageInput = z.object({ messageID: messageId, files: z.boolean().default(false) })
   routes.post('/api/session/:sessionID/revert/stage', async (context) => {
     const { messageID, files } = await readInput(context, stageInput)
     const session = await loadIdle(context)
@@ -125,7 +107,7 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
     return context.json({ data })
   })
 
-  routes.post('/api/session/:sessionID/revert/clear', async (context) => {
+  routes.delete('/api/session/:sessionID/revert', async (context) => {
     const session = await loadIdle(context)
     await clearRevert(session, snapshots)
     await session.flushed()

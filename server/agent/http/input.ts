@@ -6,7 +6,7 @@ import { ApiError } from './errors'
 /** Prompts carry their files with them. */
 const largestBody = 128 * 1024 * 1024
 
-/** The JSON body in the form of `schema`. Fields that the schema does not know are dropped. */
+/** The JSON body in the form of `schema`. Fields that the schema does not know are dropped, unless it is a strict one. */
 export async function readInput<Schema extends z.ZodType>(context: Context, schema: Schema): Promise<z.output<Schema>> {
   const body = await readJsonBody(context.req.raw, largestBody)
   let result = schema.safeParse(body)
@@ -20,7 +20,8 @@ export async function readInput<Schema extends z.ZodType>(context: Context, sche
 /** The published client may write a missing field as null. Where null is a value of its own it stays. */
 function dropNulls(body: unknown, issues: z.core.$ZodIssue[]): boolean {
   let dropped = false
-  for (const { path } of issues) {
+  const paths = issues.flatMap((issue) => (issue.code === 'unrecognized_keys' ? issue.keys.map((key) => [...issue.path, key]) : [issue.path]))
+  for (const path of paths) {
     const parent = path.slice(0, -1).reduce<unknown>((value, key) => (value as Record<PropertyKey, unknown> | undefined)?.[key], body)
     const key = path.at(-1)
     if (key === undefined || typeof parent !== 'object' || parent === null) continue

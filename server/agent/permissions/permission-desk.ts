@@ -1,4 +1,4 @@
-import type { LocationRef, PermissionReply, PermissionRequest, PermissionRule, PermissionSavedInfo } from '@opencode-ai/client'
+import type { LocationRef, PermissionReply, PermissionRequest, PermissionRule, PermissionSavedInfo } from '@opencode/client'
 import { z } from 'zod'
 import { JsonFile } from '../../storage/json-file'
 import type { EventHub } from '../events/event-hub'
@@ -11,7 +11,11 @@ import { effectOf } from './rules'
 export type Asker = { sessionID: string; projectID: string; location: LocationRef; rules: PermissionRule[] }
 type Pending = { asker: Asker; request: PermissionRequest & { message?: string }; settle(outcome: PermissionOutcome): void }
 
-const savedList = z.array(z.object({ id: z.string(), projectID: z.string(), action: z.string(), resource: z.string() }))
+const savedList = z.array(z.object({
+  id: z.string(), projectID: z.string(), action: z.string(), resource: z.string(),
+  // Those of before 2.3.0 don't tell when they were given.
+  time: z.object({ created: z.number(), updated: z.number() }).default({ created: 0, updated: 0 }),
+}))
 
 /** Decides what an agent may do: by its rules, by what the user has approved for good, or by asking. */
 export class PermissionDesk {
@@ -84,10 +88,6 @@ export class PermissionDesk {
     if (reply === 'always') this.#settleApproved()
   }
 
-  get(sessionID: string, requestID: string): PermissionRequest {
-    return this.#find(sessionID, requestID).request
-  }
-
   ofSession(sessionID: string): PermissionRequest[] {
     return this.#requests((pending) => pending.asker.sessionID === sessionID)
   }
@@ -125,9 +125,10 @@ export class PermissionDesk {
   async #save(projectID: string, request: PermissionRequest): Promise<void> {
     const isKnown = (resource: string) =>
       this.file.value.some((saved) => saved.projectID === projectID && saved.action === request.action && saved.resource === resource)
+    const now = Date.now()
     const added = (request.save ?? [])
       .filter((resource) => !isKnown(resource))
-      .map((resource) => ({ id: ascendingId('psv'), projectID, action: request.action, resource }))
+      .map((resource) => ({ id: ascendingId('psv'), projectID, action: request.action, resource, time: { created: now, updated: now } }))
     if (added.length === 0) return
     this.file.value = [...this.file.value, ...added]
     await this.file.save()

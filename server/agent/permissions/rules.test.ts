@@ -1,4 +1,4 @@
-import type { PermissionRule } from '@opencode-ai/client'
+import type { PermissionRule } from '@opencode/client'
 import { expect, test } from 'vitest'
 import { effectOf } from './rules'
 

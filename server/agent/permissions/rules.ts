@@ -1,4 +1,4 @@
-import type { PermissionEffect, PermissionRule } from '@opencode-ai/client'
+import type { PermissionEffect, PermissionRule } from '@opencode/client'
 import { matchesWildcards } from '../../../src/lib/wildcards'
 
 /** The last rule that fits a resource decides on it; of several resources the strictest answer counts. */

@@ -1,10 +1,10 @@
-import type { LocationRef, SessionInboxMovePayload } from '@opencode-ai/client'
-import { stat } from 'node:fs/promises'
+import type { LocationRef, SessionInboxMovePayload } from '@opencode/client'
 import { homedir } from 'node:os'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { requestDirectory } from '../../http/directory'
 import { ApiError } from '../http/errors'
 import type { AgentLocation } from '../kernel'
+import { isDirectory } from './is-directory'
 import type { ProjectList } from './project-list'
 import { findProjectRoot } from './project-root'
 
@@ -18,8 +18,16 @@ export class Locations {
     private readonly workingDirectory: string,
   ) {}
 
-  ofRequest(request: Request): Promise<AgentLocation> {
-    return this.locate(requestDirectory(request) ?? this.workingDirectory)
+  /** Refuses calls about a folder that is gone. */
+  async ofRequest(request: Request): Promise<AgentLocation> {
+    const location = await this.locate(this.directoryOf(request))
+    const { directory } = location
+    if (await isDirectory(directory)) return location
+    throw new ApiError('LocationNotFoundError', `There is no folder ${directory}`, { location: { directory } })
+  }
+
+  directoryOf(request: Request): string {
+    return absoluteFolder(requestDirectory(request) ?? this.workingDirectory, this.workingDirectory)
   }
 
   locate(directory: string): Promise<AgentLocation> {
@@ -36,8 +44,7 @@ export class Locations {
   /** The same for a folder that work is to begin in: it has to exist. */
   async locateExisting(directory: string): Promise<AgentLocation> {
     const location = await this.locate(directory)
-    const found = await stat(location.directory).catch(() => null)
-    if (!found?.isDirectory()) throw new ApiError('InvalidRequestError', `There is no folder ${location.directory}`, { field: 'directory' })
+    if (!(await isDirectory(location.directory))) throw new ApiError('InvalidRequestError', `There is no folder ${location.directory}`, { field: 'directory' })
     return location
   }
 

@@ -1,8 +1,7 @@
-import type { Project } from '@opencode-ai/client'
-import { stat } from 'node:fs/promises'
+import type { Project, SessionInfo } from '@opencode/client'
 import { z } from 'zod'
 import { JsonFile } from '../../storage/json-file'
-import type { Projects } from '../kernel'
+import { isDirectory } from './is-directory'
 import type { ProjectRoot } from './project-root'
 
 const storedProjects = z.array(
@@ -17,25 +16,21 @@ const storedProjects = z.array(
 type StoredProject = z.infer<typeof storedProjects>[number]
 
 /** The projects that somebody has worked in. */
-export class ProjectList implements Projects {
+export class ProjectList {
   private constructor(private readonly file: JsonFile<StoredProject[]>) {}
 
   static async open(path: string): Promise<ProjectList> {
     return new ProjectList(await JsonFile.open(path, [], (raw) => storedProjects.parse(raw)))
   }
 
-  /** The projects whose folder is still there. */
-  async list(): Promise<Project[]> {
+  /** The projects whose folder is still there. Their sessions tell when somebody last worked in them. */
+  async list(sessions: SessionInfo[]): Promise<Project[]> {
+    const active = new Map<string, number>()
+    for (const { projectID, time } of sessions) active.set(projectID, Math.max(active.get(projectID) ?? 0, time.updated))
     const present = await Promise.all(this.file.value.map((project) => isDirectory(project.canonical)))
-    return this.file.value.filter((_project, index) => present[index])
-  }
-
-  async get(projectID: string): Promise<Project | null> {
-    return this.file.value.find((project) => project.id === projectID) ?? null
-  }
-
-  async setSandboxes(projectID: string, directories: string[]): Promise<void> {
-    await this.#change(projectID, (project) => ({ ...project, sandboxes: directories }))
+    return this.file.value
+      .filter((_project, index) => present[index])
+      .map((project) => ({ ...project, time: { ...project.time, active: active.get(project.id) ?? project.time.updated } }))
   }
 
   /** Notes that a project is in use. */
@@ -48,18 +43,9 @@ export class ProjectList implements Projects {
       this.file.value = [...this.file.value, project]
       await this.file.save()
     } else if (root.vcs && !known.vcs) {
-      await this.#change(root.id, (project) => ({ ...project, vcs: 'git' }))
+      const changed: StoredProject = { ...known, vcs: 'git', time: { ...known.time, updated: Date.now() } }
+      this.file.value = this.file.value.map((project) => (project === known ? changed : project))
+      await this.file.save()
     }
   }
-
-  async #change(projectID: string, change: (project: StoredProject) => StoredProject): Promise<void> {
-    this.file.value = this.file.value.map((project) =>
-      project.id === projectID ? { ...change(project), time: { ...project.time, updated: Date.now() } } : project,
-    )
-    await this.file.save()
-  }
-}
-
-async function isDirectory(path: string): Promise<boolean> {
-  return stat(path).then((found) => found.isDirectory(), () => false)
 }

@@ -27,9 +27,6 @@ async function respond(turn: Turn, input: RunInput): Promise<void> {
 
 async function carryOut(turn: Turn, input: RunInput): Promise<void> {
   if (input.source === 'synthetic') return acknowledge(turn, input)
-  if (input.source === 'skill') {
-    return turn.say('The skill is loaded. Nothing here can follow it, though: this agent has no language model, it plays scripts.')
-  }
   if (input.command?.name === 'show') return show(turn, input.command.arguments.trim())
   const request = findReviewPart(input.text) ?? findRequest(input.text) ?? findQuotedWork(turn.run, input)
   return request ? request(turn) : introduce(turn, input)

@@ -4,7 +4,8 @@ import { dirname, join } from 'node:path'
 import {
   OpenCode, type FormAnswer, type FormField1, type OpenCodeClient, type PermissionReply, type SessionInfo, type SessionMessageAssistantTool,
   type SessionMessageInfo, type V2Event,
-} from '@opencode-ai/client'
+} from '@opencode/client'
+import { readEventStream } from '../../opencode/link/event-reader'
 import { startAgent } from '../start-agent'
 import { changeWithGit } from '../tools/files/git'
 
@@ -25,6 +26,7 @@ export type TestDemonstration = {
   /** Sends a prompt or a command such as "/show edit", and waits until the session is idle. */
   play(prompt: string, session?: SessionInfo): Promise<{ session: SessionInfo; messages: SessionMessageInfo[] }>
   send(prompt: string, session: SessionInfo): Promise<void>
+  /** Without those that only tell that a run has ended. */
   messages(sessionID: string): Promise<SessionMessageInfo[]>
   close(): Promise<void>
 }
@@ -50,22 +52,27 @@ export async function openDemonstration(files: Record<string, string> = { 'READM
   const replies: Record<string, PermissionReply> = {}
 
   const stopped = new AbortController()
-  const listening = new Promise<void>((resolve) => listeners.add(() => resolve()))
-  const stream = (async () => {
-    for await (const event of client.event.subscribe({ signal: stopped.signal })) {
-      events.push(event)
-      for (const listener of listeners) listener(event)
-      if (event.type === 'permission.asked') {
-        const { sessionID, id, action } = event.data
-        await client.permission.reply({ sessionID, requestID: id, reply: replies[action] ?? 'always' })
-      }
-      if (event.type === 'form.created') {
-        const { sessionID, id, fields } = event.data.form
-        await client.form.reply({ sessionID, formID: id, answer: Object.fromEntries(fields.flatMap(fillIn)) as FormAnswer })
-      }
+  async function answer(event: V2Event): Promise<void> {
+    if (event.type === 'permission.asked') {
+      const { sessionID, id, action } = event.data
+      await client.permission.reply({ sessionID, requestID: id, decision: replies[action] ?? 'always' })
     }
-  })().catch(() => {})
-  await listening
+    if (event.type === 'form.created') {
+      const { sessionID, id, fields } = event.data.form
+      await client.session.form.reply({ sessionID, formID: id, answer: Object.fromEntries(fields.flatMap(fillIn)) as FormAnswer })
+    }
+  }
+  const onEvent = (json: string) => {
+    const event = JSON.parse(json) as V2Event
+    events.push(event)
+    for (const listener of listeners) listener(event)
+    // What a stopped run has asked needs no answer any more.
+    answer(event).catch(() => {})
+  }
+  // The published client needs a newer Node for this.
+  await new Promise<void>((onOpen, reject) => {
+    readEventStream({ url: agent.url, authorization: null }, { onOpen, onEvent, signal: stopped.signal }).catch(reject)
+  })
 
   const self: TestDemonstration = {
     client, url: agent.url, project, userConfig, events, replies,
@@ -85,7 +92,7 @@ export async function openDemonstration(files: Record<string, string> = { 'READM
       client.session.create({ location: { directory: project }, model: { providerID: 'demonstration', id: model } }),
     async send(prompt, { id: sessionID }) {
       const command = /^\/(\S+)\s*(.*)$/s.exec(prompt)
-      if (command) await client.session.command({ sessionID, command: command[1]!, arguments: command[2]! })
+      if (command) await client.session.command({ sessionID, name: command[1]!, text: command[2]! })
       else await client.session.prompt({ sessionID, text: prompt })
     },
     async play(prompt, given) {
@@ -94,10 +101,12 @@ export async function openDemonstration(files: Record<string, string> = { 'READM
       await client.session.wait({ sessionID: session.id })
       return { session: await client.session.get({ sessionID: session.id }), messages: await self.messages(session.id) }
     },
-    messages: async (sessionID) => (await client.message.list({ sessionID, order: 'asc', limit: 200 })).data,
+    messages: async (sessionID) => {
+      const { data } = await client.message.list({ sessionID, order: 'asc', limit: 200 })
+      return data.filter(({ type }) => type !== 'idle')
+    },
     async close() {
       stopped.abort()
-      await stream
       await agent.close()
       await rm(root, { recursive: true, force: true, maxRetries: 3 })
     },

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { delimiter, dirname } from 'node:path'
-import type { FormAnswer, SessionStructuredError } from '@opencode-ai/client'
+import type { FormAnswer, SessionStructuredError } from '@opencode/client'
 import { paceOf, type ModelPace } from '../catalog/demonstration-models'
 import { RunFailure, type FormRequest, type Metadata, type Run, type RunInput, type Step } from '../kernel'
 import type { SubagentInput } from '../tools/subagent'

@@ -1,4 +1,4 @@
-import type { ModelRef, SessionMessageInfo, TokenUsageInfo } from '@opencode-ai/client'
+import type { ModelRef, SessionMessageInfo, TokenUsageInfo } from '@opencode/client'
 import { demonstrationModels } from '../catalog/demonstration-models'
 import { isSameModel } from '../catalog/models'
 

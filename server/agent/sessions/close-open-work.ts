@@ -1,4 +1,4 @@
-import type { SessionMessageAssistant, SessionStructuredError } from '@opencode-ai/client'
+import type { SessionMessageAssistant, SessionStructuredError } from '@opencode/client'
 import type { SnapshotStore } from '../snapshots/snapshot-store'
 import { openAssistant, runningCompaction } from './session-state'
 import { textKey } from './project-event'

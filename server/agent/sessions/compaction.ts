@@ -1,10 +1,9 @@
-import type { SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionMessageInfo } from '@opencode/client'
 import { setTimeout as pause } from 'node:timers/promises'
 import { contextMessages } from './session-state'
 import type { StoredSession } from './stored-session'
 
 const longestQuote = 300
-const longestRecent = 4_000
 const pieceLength = 120
 
 /** Replaces the conversation so far by a summary of it: what was asked, what came of it, which files were changed. */
@@ -15,14 +14,13 @@ export async function compactSession(
   signal: AbortSignal,
 ): Promise<void> {
   const messages = contextMessages(session.state)
-  const recent = recentText(messages)
-  session.emit('session.compaction.started', { reason, recent, ...(inputID && { inputID }) })
+  session.emit('session.compaction.started', { reason, ...(inputID && { inputID }) })
   const text = summarize(messages)
   for (let at = 0; at < text.length; at += pieceLength) {
     session.emit('session.compaction.delta', { text: text.slice(at, at + pieceLength) })
     await pause(20, undefined, { signal })
   }
-  session.emit('session.compaction.ended', { reason, text, recent })
+  session.emit('session.compaction.ended', { reason, text })
 }
 
 function summarize(messages: SessionMessageInfo[]): string {
@@ -43,11 +41,6 @@ function lastAnswer(messages: SessionMessageInfo[]): string | undefined {
   const texts = messages.flatMap((message) => (message.type === 'assistant' ? message.content : []))
   const last = texts.findLast((entry) => entry.type === 'text' && entry.text.trim() !== '')
   return last?.type === 'text' ? last.text : undefined
-}
-
-function recentText(messages: SessionMessageInfo[]): string {
-  const request = messages.findLast((message) => message.type === 'user')
-  return request?.type === 'user' ? request.text.slice(0, longestRecent) : ''
 }
 
 function quote(text: string): string {

@@ -1,4 +1,4 @@
-import type { SessionInboxInfo, SessionInboxItem } from '@opencode-ai/client'
+import type { SessionInboxInfo, SessionInboxItem } from '@opencode/client'
 import { ApiError } from '../http/errors'
 import type { Metadata, RunInput } from '../kernel'
 import { findMessage } from './session-state'
@@ -32,7 +32,7 @@ export function knownItem(session: StoredSession, id: string, item: SessionInbox
   if (!message) return null
   const text = 'text' in message ? message.text : null
   if (message.type !== item.type || ('text' in item.payload && item.payload.text !== text)) throw conflict()
-  return { id, sessionID: session.id, timeCreated: message.time.created, ...item } as SessionInboxInfo
+  return { id, sessionID: session.id, time: { created: message.time.created }, ...item } as SessionInboxInfo
 }
 
 function contentOf(item: SessionInboxItem | SessionInboxInfo): string {

@@ -1,4 +1,4 @@
-import type { SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionMessageInfo } from '@opencode/client'
 import { ApiError } from '../http/errors'
 import { messageOfInboxItem } from './project-event'
 import type { SessionState } from './session-state'
@@ -27,7 +27,7 @@ export function listMessages(
 }
 
 export function allMessages(state: SessionState): SessionMessageInfo[] {
-  const waiting = state.inbox.flatMap((item) => messageOfInboxItem(item, item.timeCreated) ?? [])
+  const waiting = state.inbox.flatMap((item) => messageOfInboxItem(item, item.time.created) ?? [])
   return [...state.messages, ...waiting]
 }
 

@@ -1,7 +1,7 @@
 import type {
-  SessionInboxInfo, SessionInfo, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageCompaction, SessionMessageInfo,
-  TokenUsageInfo,
-} from '@opencode-ai/client'
+  SessionInboxInfo, SessionInfo, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageCompaction, SessionMessageIdle,
+  SessionMessageInfo, TokenUsageInfo,
+} from '@opencode/client'
 import { messageIdOfEvent } from '../ids'
 import type { EventData, SessionEventType } from '../kernel'
 import { findAssistant, findTool, newSessionState, runningCompaction, type SessionState } from './session-state'
@@ -61,7 +61,7 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
   'session.usage.recorded': (state, { cost, tokens }) => addUsage(state, cost, tokens),
 
   'session.inbox.enqueued': (state, { sessionID, inboxID, item }, { at }) => {
-    state.inbox.push({ id: inboxID, sessionID, timeCreated: at, ...item } as SessionInboxInfo)
+    state.inbox.push({ id: inboxID, sessionID, time: { created: at }, ...item } as SessionInboxInfo)
   },
   'session.inbox.delivered': (state, { inboxID }, { at }) => {
     const item = takeFromInbox(state, inboxID)
@@ -76,11 +76,13 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
 
   'session.execution.started': (state, _data, { at }) => {
     state.executing = true
-    touch(state, at)
+    patchTime(state, { updated: at, busy: at })
   },
-  'session.execution.succeeded': (state, _data, { at }) => endExecution(state, 'succeeded', at),
-  'session.execution.failed': (state, _data, { at }) => endExecution(state, 'failed', at),
-  'session.execution.interrupted': (state, _data, { at }) => endExecution(state, 'interrupted', at),
+  'session.execution.succeeded': (state, _data, moment) => endExecution(state, { outcome: 'succeeded' }, moment),
+  'session.execution.failed': (state, { error }, moment) => endExecution(state, { outcome: 'failed', error }, moment),
+  'session.execution.interrupted': (state, { reason }, moment) => {
+    endExecution(state, { outcome: 'interrupted' }, moment, { isMarked: reason !== 'shutdown' })
+  },
 
   'session.instructions.updated': (state, { delta, text }, moment) => {
     const announced = { ...state.announced }
@@ -108,16 +110,15 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
     state.shells.delete(shell.id)
     const message = state.messages.findLast((entry) => entry.type === 'shell' && entry.shellID === shell.id)
     if (message?.type !== 'shell') return
-    const { signal } = shell as { signal?: string }
-    const { status, exit } = shell
+    const { status, exit, signal } = shell
     Object.assign(message, { status, output, ...(exit !== undefined && { exit }), ...(signal && { signal }) })
     message.time = { ...message.time, completed: at }
   },
 
-  'session.step.started': (state, { assistantMessageID, agent, model, snapshot }, { at }) => {
+  'session.step.started': (state, { assistantMessageID, agent, model, snapshot, started }) => {
     state.announced ??= {}
     state.messages.push({
-      type: 'assistant', id: assistantMessageID, time: { created: at }, agent, model, content: [],
+      type: 'assistant', id: assistantMessageID, time: { created: started }, agent, model, content: [],
       ...(snapshot && { snapshot: { start: snapshot } }),
     })
   },
@@ -144,9 +145,9 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
     const entry = findText(state, assistantMessageID, 'text', ordinal)
     if (entry) entry.text += delta
   },
-  'session.text.ended': (state, { assistantMessageID, ordinal, text, state: providerState }) => {
+  'session.text.ended': (state, { assistantMessageID, ordinal, text }) => {
     const entry = findText(state, assistantMessageID, 'text', ordinal)
-    if (entry) Object.assign(entry, { text, ...(providerState && { state: providerState }) })
+    if (entry) entry.text = text
     state.openTexts.delete(textKey(assistantMessageID, 'text', ordinal))
   },
   'session.reasoning.started': (state, { assistantMessageID, ordinal }, { at }) => {
@@ -157,10 +158,10 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
     const entry = findText(state, assistantMessageID, 'reasoning', ordinal)
     if (entry) entry.text += delta
   },
-  'session.reasoning.ended': (state, { assistantMessageID, ordinal, text, state: providerState }, { at }) => {
+  'session.reasoning.ended': (state, { assistantMessageID, ordinal, text }, { at }) => {
     const entry = findText(state, assistantMessageID, 'reasoning', ordinal)
     if (entry?.type === 'reasoning') {
-      Object.assign(entry, { text, ...(providerState && { state: providerState }) })
+      entry.text = text
       entry.time = { created: entry.time?.created ?? at, completed: at }
     }
     state.openTexts.delete(textKey(assistantMessageID, 'reasoning', ordinal))
@@ -179,10 +180,10 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
     const call = findTool(state, assistantMessageID, id)
     if (call?.state.status === 'streaming') call.state.input = text
   },
-  'session.tool.called': (state, { assistantMessageID, id, input, executed, state: providerState }, { at }) => {
+  'session.tool.called': (state, { assistantMessageID, id, input, executed }, { at }) => {
     const call = findTool(state, assistantMessageID, id)
     if (!call) return
-    Object.assign(call, { executed, state: { status: 'running', input, metadata: {} }, ...(providerState && { providerState }) })
+    Object.assign(call, { executed, state: { status: 'running', input, metadata: {} } })
     call.time = { ...call.time, ran: at }
   },
   'session.tool.progress': (state, { assistantMessageID, id, metadata }) => {
@@ -198,16 +199,16 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
     endTool(state, data, at, (input) => ({ status: 'error', input, error, ...(content && { content }), ...(metadata && { metadata }) }))
   },
 
-  'session.compaction.started': (state, { reason, recent, inputID }, { messageID, at }) => {
+  'session.compaction.started': (state, { reason, inputID }, { messageID, at }) => {
     const id = inputID ?? messageID
-    state.messages.push({ type: 'compaction', id, time: { created: at }, status: 'running', reason, summary: '', recent })
+    state.messages.push({ type: 'compaction', id, time: { created: at }, status: 'running', reason, summary: '' })
   },
   'session.compaction.delta': (state, { text }) => {
     const message = runningCompaction(state)
     if (message) message.summary += text
   },
-  'session.compaction.ended': (state, { reason, text, recent }) =>
-    replaceCompaction(state, ({ id, time }) => ({ type: 'compaction', id, time, status: 'completed', reason, summary: text, recent })),
+  'session.compaction.ended': (state, { reason, text }) =>
+    replaceCompaction(state, ({ id, time }) => ({ type: 'compaction', id, time, status: 'completed', reason, summary: text })),
   'session.compaction.failed': (state, { reason, error }) =>
     replaceCompaction(state, ({ id, time }) => ({ type: 'compaction', id, time, status: 'failed', reason, error })),
 
@@ -236,10 +237,12 @@ function touch(state: SessionState, at: number): void {
   patchTime(state, { updated: at })
 }
 
-function endExecution(state: SessionState, outcome: SessionInfo['outcome'], at: number): void {
+/** `isMarked`: a message tells of the end. */
+function endExecution(state: SessionState, end: Pick<SessionMessageIdle, 'outcome' | 'error'>, moment: Moment, { isMarked = true } = {}): void {
   state.executing = false
-  patchInfo(state, { outcome })
-  patchTime(state, { updated: at, idle: at })
+  patchInfo(state, { outcome: end.outcome })
+  patchTime(state, { updated: moment.at, idle: moment.at })
+  if (isMarked) state.messages.push({ type: 'idle', ...base(moment), ...end })
 }
 
 function dropRevert(state: SessionState): void {

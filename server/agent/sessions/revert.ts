@@ -1,4 +1,4 @@
-import type { SessionMessageInfo, SessionRevert } from '@opencode-ai/client'
+import type { SessionMessageInfo, SessionRevert } from '@opencode/client'
 import { ApiError, messageNotFound } from '../http/errors'
 import type { SnapshotStore } from '../snapshots/snapshot-store'
 import type { StoredSession } from './stored-session'

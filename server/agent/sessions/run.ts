@@ -1,4 +1,4 @@
-import type { AgentInfo, ModelRef, SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { AgentInfo, ModelRef, SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { createHash } from 'node:crypto'
 import type { FormDesk } from '../forms/form-desk'
 import { ascendingId } from '../ids'
@@ -90,12 +90,13 @@ class SessionRun implements Run {
 
   async startStep(): Promise<Step> {
     await this.refreshChoice()
+    const started = Date.now()
     const snapshot = await this.services.snapshots.takeQuickly(this.directory)
     this.signal.throwIfAborted()
     this.#announceInstructions()
     const messageID = ascendingId('msg')
     this.emit('session.step.started', {
-      assistantMessageID: messageID, agent: this.agent.id, model: this.model, ...(snapshot && { snapshot }),
+      assistantMessageID: messageID, agent: this.agent.id, model: this.model, started, ...(snapshot && { snapshot }),
     })
     return {
       messageID,

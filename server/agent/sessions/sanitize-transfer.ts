@@ -1,4 +1,4 @@
-import type { JsonValue, SessionMessageAssistantTool, SessionMessageInfo, SessionTransferData, ToolContent } from '@opencode-ai/client'
+import type { JsonValue, SessionMessageAssistantTool, SessionMessageInfo, SessionTransferData, ToolContent } from '@opencode/client'
 
 const removed = '[removed]'
 
@@ -27,7 +27,7 @@ function sanitizeMessage(message: SessionMessageInfo): SessionMessageInfo {
       return { type: own.type, id: own.id, time: own.time, location: { directory: '/' } }
     case 'compaction':
       if (own.status === 'failed') return { ...own, error: { type: own.error.type, message: removed } }
-      return { ...own, summary: removed, recent: removed }
+      return { ...own, summary: removed }
     case 'assistant':
       return {
         ...own,

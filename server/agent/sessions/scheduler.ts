@@ -1,5 +1,4 @@
-import type { SessionInboxInfo, SessionInboxItem, SessionInboxMovePayload, SessionStructuredError } from '@opencode-ai/client'
-import { ApiError } from '../http/errors'
+import type { SessionInboxInfo, SessionInboxItem, SessionInboxMovePayload, SessionStructuredError } from '@opencode/client'
 import { ascendingId } from '../ids'
 import { RunFailure, type RunInput } from '../kernel'
 import { commandOf, isCommand, knownItem } from './inbox-items'
@@ -40,7 +39,6 @@ export class Scheduler {
   #executions = new Map<string, Execution>()
   /** Items that begin a turn. All others are only read along with one. */
   #waking = new Set<string>()
-  #skills = new Map<string, RunInput[]>()
   /** Who waits for a move, by its inbox id. */
   #moves = new Map<string, () => void>()
 
@@ -59,7 +57,7 @@ export class Scheduler {
     const { id = ascendingId('msg'), resume = true } = options
     const admitted = this.enqueue(session, item, { id, resume: false })
     const failure = await session.flushed().then(() => null, (error: Error) => error)
-    if (failure && session.state.inbox.some((entry) => entry.id === id)) this.cancel(session, id)
+    if (failure) this.cancel(session, id)
     // What a running turn has taken meanwhile can no longer be refused.
     if (!knownItem(session, id, item)) throw failure ?? new Error('The same prompt has failed in another request')
     return resume ? this.enqueue(session, item, { id }) : admitted
@@ -83,24 +81,11 @@ export class Scheduler {
     return admitted
   }
 
-  /** Begins a turn with a skill's text, which is in the transcript already. */
-  wakeWithSkill(session: StoredSession, input: RunInput): void {
-    this.#skills.set(session.id, [...(this.#skills.get(session.id) ?? []), input])
-    this.wake(session)
-  }
-
+  /** Does nothing to an item that was delivered or cancelled before. */
   cancel(session: StoredSession, inboxID: string): void {
-    requireWaiting(session, inboxID)
+    if (!session.state.inbox.some((item) => item.id === inboxID)) return
     this.#waking.delete(inboxID)
     session.emit('session.inbox.cancelled', { inboxID })
-  }
-
-  changeDelivery(session: StoredSession, inboxID: string, delivery: 'steer' | 'queue'): void {
-    const item = requireWaiting(session, inboxID)
-    if (item.delivery !== delivery) session.emit('session.inbox.delivery.changed', { inboxID, delivery })
-    if (delivery === 'queue') return
-    this.#waking.add(inboxID)
-    this.wake(session)
   }
 
   wake(session: StoredSession): void {
@@ -126,16 +111,21 @@ export class Scheduler {
     await new Promise<void>((resolve) => this.#moves.set(id, resolve))
   }
 
-  /** Resolves when the run has stopped. `resume`: what was sent to steer it, and what controls the session, goes on. */
-  async interrupt(session: StoredSession, options: { resume?: boolean; reason?: StopReason } = {}): Promise<void> {
+  /**
+   * Resolves when the run has stopped, and tells whether there was one. `resume`: what was sent to steer it, and what controls the
+   * session, goes on.
+   */
+  async interrupt(session: StoredSession, options: { resume?: boolean; reason?: StopReason } = {}): Promise<boolean> {
     const execution = this.#executions.get(session.id)
-    if (!execution) return
+    if (!execution) return false
     this.#park(session)
     execution.stop(options.reason ?? 'user')
     await execution.done
-    if (!options.resume) return
-    for (const item of session.state.inbox) if (item.delivery === 'steer') this.#waking.add(item.id)
-    this.wake(session)
+    if (options.resume) {
+      for (const item of session.state.inbox) if (item.delivery === 'steer') this.#waking.add(item.id)
+      this.wake(session)
+    }
+    return true
   }
 
   background(sessionID: string): void {
@@ -157,7 +147,7 @@ export class Scheduler {
 
   /** Something that an idle session wakes for. */
   #hasCall(session: StoredSession): boolean {
-    return this.#skills.has(session.id) || session.state.inbox.some((item) => this.#waking.has(item.id))
+    return session.state.inbox.some((item) => this.#waking.has(item.id))
   }
 
   async #execute(session: StoredSession, execution: Execution): Promise<void> {
@@ -184,7 +174,6 @@ export class Scheduler {
   /** What waits now is not forgotten, but only goes on together with something new. */
   #park(session: StoredSession): void {
     for (const item of session.state.inbox) this.#waking.delete(item.id)
-    this.#skills.delete(session.id)
   }
 
   /** Delivers up to the next item that begins a turn. Null: nothing is left to do. */
@@ -192,7 +181,7 @@ export class Scheduler {
     for (;;) {
       execution.signal.throwIfAborted()
       const item = this.#nextItem(session)
-      if (!item) return this.#takeSkill(session)
+      if (!item) return null
       const begins = this.#beginsTurn(session, item)
       const input = await this.#deliver(session, item, execution)
       if (input && begins) return input
@@ -212,13 +201,6 @@ export class Scheduler {
     if (item.type !== 'user') return false
     const later = state.inbox.slice(state.inbox.indexOf(item) + 1)
     return item.delivery === 'queue' || isCommand(item) || !later.some((entry) => entry.delivery === 'steer' && entry.type === 'user')
-  }
-
-  #takeSkill(session: StoredSession): RunInput | null {
-    const [first, ...rest] = this.#skills.get(session.id) ?? []
-    if (rest.length > 0) this.#skills.set(session.id, rest)
-    else this.#skills.delete(session.id)
-    return first ?? null
   }
 
   async #deliver(session: StoredSession, item: SessionInboxInfo, execution: Execution): Promise<RunInput | null> {
@@ -265,12 +247,6 @@ const emptyInput = { files: [], agents: [], skills: [] }
 function describeFailure(error: unknown): SessionStructuredError {
   if (error instanceof RunFailure) return error.error
   return { type: 'unknown', message: error instanceof Error ? error.message : String(error) }
-}
-
-function requireWaiting(session: StoredSession, inboxID: string): SessionInboxInfo {
-  const item = session.state.inbox.find((entry) => entry.id === inboxID)
-  if (item) return item
-  throw new ApiError('ConflictError', 'This message has been delivered already, or was cancelled', { resource: inboxID })
 }
 
 function giveTitle(session: StoredSession, item: SessionInboxInfo & { type: 'user' }): void {

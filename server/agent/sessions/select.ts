@@ -1,4 +1,4 @@
-import type { ModelRef } from '@opencode-ai/client'
+import type { ModelRef } from '@opencode/client'
 import type { StoredSession } from './stored-session'
 
 // A choice that changes nothing leaves no trace in the transcript. No choice at all keeps the present one.

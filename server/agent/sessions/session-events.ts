@@ -1,9 +1,9 @@
-import type { SessionEventDurable } from '@opencode-ai/client'
+import type { SessionEventDurable } from '@opencode/client'
 import type { SessionEventType } from '../kernel'
 
-type DurableVersions = { [Event in SessionEventDurable as Event['type']]: Event['durable']['version'] }
+type DurableVersions = { [Event in SessionEventDurable as Event['type']]?: Event['durable']['version'] }
 
-/** The session events that are kept, with the version of their form. All others travel live only. */
+/** The session events that are kept, with the version of their form. All others travel live only, or are never sent here. */
 const versions: DurableVersions = {
   'session.created': 1,
   'session.agent.selected': 1,
@@ -17,14 +17,12 @@ const versions: DurableVersions = {
   'session.inbox.delivered': 1,
   'session.inbox.enqueued': 1,
   'session.inbox.cancelled': 1,
-  'session.inbox.delivery.changed': 1,
   'session.execution.started': 1,
   'session.execution.succeeded': 1,
   'session.execution.failed': 1,
   'session.execution.interrupted': 1,
   'session.instructions.updated': 2,
   'session.synthetic': 1,
-  'session.skill.activated': 1,
   'session.shell.started': 1,
   'session.shell.ended': 1,
   'session.step.started': 1,

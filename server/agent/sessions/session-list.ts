@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionsResponse } from '@opencode-ai/client'
+import type { SessionInfo, SessionsResponse } from '@opencode/client'
 import { z } from 'zod'
 import { ApiError } from '../http/errors'
 

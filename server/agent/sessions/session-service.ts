@@ -1,4 +1,4 @@
-import type { ModelRef, SessionForkBoundary, SessionInfo, SessionMessageInfo, SessionTransferData } from '@opencode-ai/client'
+import type { ModelRef, SessionForkBoundary, SessionInfo, SessionMessageInfo, SessionTransferData } from '@opencode/client'
 import { ApiError, messageNotFound } from '../http/errors'
 import { ascendingId, newSessionId } from '../ids'
 import type { Kernel, NewSession, SessionEventData, SessionEventType, Sessions } from '../kernel'

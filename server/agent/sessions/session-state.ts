@@ -1,6 +1,6 @@
 import type {
   JsonValue, SessionInboxInfo, SessionInfo, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageInfo, ShellInfo,
-} from '@opencode-ai/client'
+} from '@opencode/client'
 
 /** What a session's log amounts to. Messages are changed in place while they grow; the record is replaced. */
 export type SessionState = {

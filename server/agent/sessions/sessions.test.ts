@@ -1,4 +1,4 @@
-import type { SessionInboxInfo, SessionInfo, SessionMessageInfo, SessionRevert } from '@opencode-ai/client'
+import type { FileDiffInfo, SessionInboxInfo, SessionInfo, SessionMessageInfo, SessionRevert } from '@opencode/client'
 import { appendFile, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -31,11 +31,11 @@ afterEach(async () => {
 const open = () => openTestAgent(join(folder.path, 'data'), (run) => play(run))
 const create = (body: object = {}) => call<SessionInfo>(agent, 'POST', '/api/session', { location: { directory: project }, ...body })
 const send = (id: string, text: string, more: object = {}) => call<SessionInboxInfo>(agent, 'POST', `/api/session/${id}/prompt`, { text, ...more })
-const wait = (id: string) => call(agent, 'POST', `/api/session/${id}/wait`)
+const wait = (id: string) => call(agent, 'POST', `/api/experimental/session/${id}/wait`)
 const record = (id: string) => call<SessionInfo>(agent, 'GET', `/api/session/${id}`)
 const messages = (id: string) => call<SessionMessageInfo[]>(agent, 'GET', `/api/session/${id}/message?order=asc`)
 const texts = async (id: string) =>
-  (await messages(id)).map((message) => {
+  (await messages(id)).filter(({ type }) => type !== 'idle').map((message) => {
     if (message.type !== 'assistant') return 'text' in message ? message.text : message.type
     return message.content.map((entry) => (entry.type === 'tool' ? `${entry.name}: ${entry.state.status}` : `> ${entry.text}`)).join(' ')
   })
@@ -45,6 +45,7 @@ test('a prompt is answered, names the session and adds up its usage', async () =
   await send(id, 'explain this')
   await wait(id)
   expect(await texts(id)).toEqual(['explain this', '> explain this'])
+  expect((await messages(id)).at(-1)).toMatchObject({ type: 'idle', outcome: 'succeeded' })
   expect(await record(id)).toMatchObject({ title: 'Explain this', outcome: 'succeeded', cost: 0.01, tokens: { input: 10, output: 5 } })
 })
 
@@ -118,7 +119,7 @@ test('an interrupt ends a run that waits for a permission and leaves nothing ope
   const pending = () => call<{ id: string }[]>(agent, 'GET', `/api/session/${id}/permission`)
   await vi.waitFor(async () => expect(await pending()).toHaveLength(1), patience)
   await send(id, 'parked', { delivery: 'queue' })
-  await call(agent, 'POST', `/api/session/${id}/interrupt`)
+  expect(await call(agent, 'POST', `/api/session/${id}/interrupt`)).toEqual({ interrupted: true })
 
   expect(await pending()).toEqual([])
   expect(await call(agent, 'GET', '/api/session/active')).toEqual({})
@@ -145,7 +146,7 @@ test('"always" answers the same question for the whole project, also after a res
   const requests = () => call<{ id: string }[]>(agent, 'GET', `/api/permission/request?location[directory]=${encodeURIComponent(project)}`)
   await vi.waitFor(async () => expect(await requests()).toHaveLength(2), patience)
   const [request] = await call<{ id: string }[]>(agent, 'GET', `/api/session/${first.id}/permission`)
-  await call(agent, 'POST', `/api/session/${first.id}/permission/${request?.id}/reply`, { reply: 'always' })
+  await call(agent, 'POST', `/api/session/${first.id}/permission/${request?.id}/reply`, { decision: 'always' })
   await Promise.all([wait(first.id), wait(second.id)])
   await agent.close()
   agent = await open()
@@ -173,13 +174,13 @@ test('a revert puts the files back, clearing it brings them again, a new prompt 
     await wait(id)
   }
   await writeFile(join(project, 'mine.txt'), 'mine')
-  const stage = (messageID: string | undefined) => call<SessionRevert>(agent, 'POST', `/api/session/${id}/revert/stage`, { messageID })
+  const stage = (messageID: string | undefined) => call<SessionRevert>(agent, 'POST', `/api/session/${id}/revert/stage`, { messageID, files: true })
 
   expect((await stage(prompts[1])).files).toMatchObject([{ file: 'note.txt', status: 'modified' }])
   expect(await readFile(note, 'utf8')).toBe('one')
   await stage(prompts[0])
   expect(existsSync(note)).toBe(false)
-  await call(agent, 'POST', `/api/session/${id}/revert/clear`)
+  await call(agent, 'DELETE', `/api/session/${id}/revert`)
   expect(await readFile(note, 'utf8')).toBe('two')
   expect((await record(id)).revert).toBeUndefined()
 
@@ -192,14 +193,34 @@ test('a revert puts the files back, clearing it brings them again, a new prompt 
   expect(await readFile(join(project, 'mine.txt'), 'utf8')).toBe('mine')
 })
 
+test('a turn tells what it has changed, and later ones what came on top', async () => {
+  const { id } = await create()
+  const prompts: string[] = []
+  for (const text of ['one\n', 'one\ntwo\n', 'three\n']) {
+    play = writing(text)
+    prompts.push((await send(id, text)).id)
+    await wait(id)
+  }
+  const diff = async (query: Record<string, string> = {}) => {
+    const files = await call<FileDiffInfo[]>(agent, 'GET', `/api/session/${id}/diff?${new URLSearchParams(query)}`)
+    return files.map(({ file, status, patch }) => [file, status, patch.replace(/^[\s\S]*@@[^\n]*\n/, '')])
+  }
+  const [first = '', second = ''] = prompts
+  expect(await diff()).toEqual([['note.txt', 'modified', '-one\n-two\n+three\n']])
+  expect(await diff({ from: second, context: '0' })).toEqual([['note.txt', 'modified', '+two\n']])
+  expect(await diff({ from: first, to: second })).toEqual([['note.txt', 'added', '+one\n+two\n']])
+  await expect(diff({ from: second, to: first })).rejects.toThrow('400')
+  await expect(diff({ from: 'msg_gone' })).rejects.toThrow('404 MessageNotFoundError')
+})
+
 test('a fork keeps what it copied when its source goes', async () => {
   const { id } = await create()
   for (const text of ['one', 'two']) {
     await send(id, text)
     await wait(id)
   }
-  const [, , second] = await messages(id)
-  const fork = await call<SessionInfo>(agent, 'POST', `/api/session/${id}/fork`, { boundary: { type: 'before', messageID: second?.id } })
+  const [, second] = (await messages(id)).filter(({ type }) => type === 'user')
+  const fork = await call<SessionInfo>(agent, 'POST', `/api/session/${id}/fork`, { before: second?.id })
   await call(agent, 'DELETE', `/api/session/${id}`)
   await agent.close()
   agent = await open()

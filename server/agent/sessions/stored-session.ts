@@ -1,4 +1,4 @@
-import type { JsonValue, SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { JsonValue, SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { rm } from 'node:fs/promises'
 import type { EventHub, WireEvent } from '../events/event-hub'
 import { ascendingId } from '../ids'
@@ -63,7 +63,8 @@ export async function replayLog(path: string, known?: SessionInfo): Promise<{ st
   let state: SessionState | null = null
   let nextSeq = 0
   let isDeleted = false
-  const take = (line: OwnLine | WireEvent) => {
+  const take = (value: object) => {
+    const line = readLine(value)
     if ('own' in line) {
       state = applyOwnLine(state, line)
       return
@@ -77,7 +78,7 @@ export async function replayLog(path: string, known?: SessionInfo): Promise<{ st
   }
   const size = await readLogFile(path, (value) => {
     try {
-      take(value as OwnLine | WireEvent)
+      take(value)
     } catch {
       // One line that makes no sense is no reason to lose all others.
     }
@@ -94,6 +95,13 @@ export async function replayLog(path: string, known?: SessionInfo): Promise<{ st
     found.info = { ...found.info, projectID: (await findProjectRoot(found.info.location.directory)).id }
   }
   return found && { state: found, nextSeq, size }
+}
+
+/** Logs of before 2.3.0 only have the time of a step's first event, not that of its request. */
+function readLine(value: object): OwnLine | WireEvent {
+  const line = value as OwnLine | WireEvent
+  if ('own' in line || line.type !== 'session.step.started' || 'started' in line.data) return line
+  return { ...line, data: { ...line.data, started: line.created } }
 }
 
 /** The line that told of the session's beginning is damaged. What was said in it is still there. */
@@ -118,8 +126,9 @@ export function applyOwnLine(state: SessionState | null, line: OwnLine): Session
 export async function readSessionEvents(session: StoredSession): Promise<WireEvent[]> {
   await session.flushed()
   const events: WireEvent[] = []
-  await readLogFile(session.log.path, (line) => {
-    if (!('own' in line)) events.push(line as WireEvent)
+  await readLogFile(session.log.path, (value) => {
+    const line = readLine(value)
+    if (!('own' in line)) events.push(line)
   })
   return events
 }

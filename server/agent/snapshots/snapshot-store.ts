@@ -1,4 +1,4 @@
-import type { FileDiffInfo } from '@opencode-ai/client'
+import type { FileDiffInfo } from '@opencode/client'
 import { createHash } from 'node:crypto'
 import { mkdir, readdir, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -79,14 +79,15 @@ export class SnapshotStore {
     return this.#inTurn(folder, async (place) => split(await runSnapshotGit(place, names)))
   }
 
-  async diff(folder: string, from: string, to: string, files: string[]): Promise<FileDiffInfo[]> {
+  /** `context`: so many unchanged lines stand around each change. */
+  async diff(folder: string, from: string, to: string, files: string[], context = 3): Promise<FileDiffInfo[]> {
     if (from === to || files.length === 0) return []
     return this.#inTurn(folder, async (place) => {
       const between = ['--no-renames', '--no-ext-diff', '--no-textconv', tree(from), tree(to), '--', ...files]
       const [states, counts, text] = await Promise.all([
         runSnapshotGit(place, ['diff', '--name-status', '-z', ...between]),
         runSnapshotGit(place, ['diff', '--numstat', '-z', ...between]),
-        runSnapshotGit(place, ['diff', '--no-color', '--patch', ...between]),
+        runSnapshotGit(place, ['diff', '--no-color', `--unified=${context}`, ...between]),
       ])
       return readDiff(split(states), split(counts), text)
     })

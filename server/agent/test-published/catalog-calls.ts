@@ -1,10 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { Mcp } from '@opencode-ai/schema/mcp'
+import { Mcp } from '@opencode/schema/mcp'
 import { signInCode } from '../catalog/scripted-integrations'
-import { changeWithGit } from '../tools/files/git'
 import type { StrictPlans } from './strict-client'
 
 const configuration = {
@@ -14,8 +11,7 @@ const configuration = {
     miller: { mode: 'subagent', description: 'Grinds', model: 'mill/coarse', steps: 5, color: '#aa8844', request: { body: { temperature: 0.2 } } },
   },
   commands: { grind: { template: 'Grind $1', agent: 'miller', model: { providerID: 'mill', model: 'coarse', variant: 'fine' } } },
-  references: { here: './docs' },
-  plugins: ['some-plugin@1.0.0', './local-plugin.ts'],
+  plugins: ['some-plugin@1.0.0', './local-plugin.ts', 'demonstration-plugin'],
   mcp: {
     servers: { remote: { type: 'remote', url: 'https://example.com/mcp', oauth: false }, off: { type: 'local', command: ['x'], disabled: true } },
   },
@@ -27,8 +23,6 @@ const configuration = {
       },
     },
   },
-  // Its sign-in through another program is newer than the published form.
-  experimental: { policies: [{ action: 'provider.use', resource: 'harbour', effect: 'deny' }] },
 }
 
 export const catalogGroups: StrictPlans = {
@@ -37,47 +31,43 @@ export const catalogGroups: StrictPlans = {
     await mkdir(location.directory)
     await writeFile(join(location.directory, 'opencode.json'), JSON.stringify(configuration))
     await client.agent.list({ location })
-    await client.agent.get({ location, agentID: 'miller' })
     await client.command.list({ location })
     await client.skill.list({ location })
-    await client.reference.list({ location })
     await client.plugin.list({ location })
+    await client.plugin.check({ location })
+    await client.plugin.update({ location, targets: ['demonstration-plugin'] })
     await client.provider.list({ location })
-    await client.provider.get({ location, providerID: 'mill' })
     await client.model.list({ location })
     await client.model.default({ location })
     await client.config.get({ location })
     await client.websearch.providers({ location })
-    await client.websearch.query({ location, query: 'flour' })
-    await client.integration.list({ location })
+    await client.file.find({ location, query: 'opencode', type: 'file', limit: 5 })
+    await client.vcs.get({ location })
   },
 
   async integrations(client, { directory }) {
-    const location = { directory: join(directory, 'configured') }
+    const location = { directory }
     const lantern = { location, integrationID: 'lantern' }
-    await client.integration.get({ location, integrationID: 'nothing' })
+    await client.integration.list({ location })
     await client.integration.connect.key({ ...lantern, key: 'secret', answer: { region: 'north' } })
     const code = (await client.integration.oauth.connect({ ...lantern, methodID: 'account' })).data
     await client.integration.oauth.complete({ ...lantern, attemptID: code.attemptID, code: signInCode })
     await client.integration.oauth.status({ ...lantern, attemptID: code.attemptID })
     const device = (await client.integration.oauth.connect({ ...lantern, methodID: 'device' })).data
     await client.integration.oauth.cancel({ ...lantern, attemptID: device.attemptID })
-    const program = { location: { directory }, integrationID: 'harbour' }
-    const command = (await client.integration.command.connect({ ...program, methodID: 'program' })).data
-    await client.integration.command.status({ ...program, attemptID: command.attemptID })
-    await client.integration.command.cancel({ ...program, attemptID: command.attemptID })
+    const harbour = { location, integrationID: 'harbour' }
+    await client.integration.connect.external({ ...harbour, methodID: 'workspace', answer: { workspace: 'team' } })
+    const command = (await client.integration.command.connect({ ...harbour, methodID: 'program' })).data
+    await client.integration.command.status({ ...harbour, attemptID: command.attemptID })
+    await client.integration.command.cancel({ ...harbour, attemptID: command.attemptID })
 
-    const { connections } = (await client.integration.get(lantern)).data ?? { connections: [] }
+    const { connections } = (await client.integration.get(lantern)).data
     for (const connection of connections) {
       if (connection.type !== 'credential') continue
-      await client.credential.update({ location, credentialID: connection.id, label: 'Another name' })
-      await client.credential.remove({ location, credentialID: connection.id })
+      await client.credential.activate({ credentialID: connection.id })
+      await client.credential.update({ credentialID: connection.id, label: 'Another name' })
+      await client.credential.remove({ credentialID: connection.id })
     }
-
-    const service = createServer((_request, response) => response.setHeader('content-type', 'application/json').end('{"name":"A service"}'))
-    await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve))
-    await client.integration.wellknown.add({ location, url: `http://127.0.0.1:${(service.address() as AddressInfo).port}` })
-    service.close()
   },
 
   async mcp(client, { directory }) {
@@ -86,43 +76,16 @@ export const catalogGroups: StrictPlans = {
     await client.mcp.list({ location })
     await client.mcp.disconnect({ location, server: 'added' })
     await client.mcp.connect({ location, server: 'added' })
-    await client.mcp.resource.catalog({ location })
     await client.mcp.remove({ location, server: 'added' })
-  },
-
-  async files(client, { directory }) {
-    const location = { directory }
-    await writeFile(join(directory, 'flour and water.txt'), 'mixed')
-    await client.file.list({ location })
-    await client.file.find({ location, query: 'flour', type: 'file', limit: 5 })
   },
 
   async shells(client, { directory }) {
     const location = { directory }
-    const { id } = (await client.shell.create({ location, command: 'echo begun; sleep 5', timeout: 0, metadata: { from: 'test' } })).data
-    await client.shell.list({ location })
-    await client.shell.get({ location, id })
-    await client.shell.timeout({ location, id, timeout: 10_000 })
-    await client.shell.output({ location, id, cursor: 0, limit: 100 })
-    await client.shell.remove({ location, id })
-  },
-
-  async repository(client, { directory }) {
-    const location = { directory: join(directory, 'repository') }
-    await mkdir(location.directory)
-    await changeWithGit(location.directory, ['init', '--quiet'])
-    await writeFile(join(location.directory, 'a.txt'), 'a\n')
-    await changeWithGit(location.directory, ['add', '.'])
-    await changeWithGit(location.directory, ['-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--message=First'])
-    await writeFile(join(location.directory, 'a.txt'), 'b\n')
-    await client.vcs.get({ location })
-    await client.vcs.status({ location })
-    await client.vcs.diff({ location, mode: 'working', context: 1 })
-
-    const { id: projectID } = await client.project.current({ location })
-    const made = await client.worktree.create({ projectID, strategy: 'git', directory: join(directory, 'worktrees'), name: 'a-branch' })
-    await client.worktree.list({ projectID })
-    await client.worktree.refresh({ projectID })
-    await client.worktree.remove({ projectID, directory: made.directory, force: false })
+    const { id: sessionID } = await client.session.create({ location })
+    await client.session.shell({ sessionID, command: 'echo begun; sleep 5' })
+    const [shell] = (await client.shell.list({ location })).data
+    if (!shell) throw new Error('The command does not show')
+    await client.shell.output({ location, id: shell.id, cursor: 0, limit: 100 })
+    await client.shell.remove({ location, id: shell.id })
   },
 }

@@ -1,19 +1,19 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DateTime } from 'effect'
 import type { StrictPlans } from './strict-client'
+
+const model = { providerID: 'demonstration', id: 'instant' }
 
 export const kernelGroups: StrictPlans = {
   async service(client, { directory }) {
     const location = { directory }
-    await client.health.get()
-    await client.server.get()
+    await client.server.info()
     await client.location.get({ location })
     await client.project.list()
-    await client.project.current({ location })
     await client.debug.location.list()
     await client.debug.location.evict({ location })
-    await client.migration.v1.status()
-    await client.generate.text({ location, prompt: 'Say hello.' })
+    await client.generate.text({ prompt: 'Say hello.' })
   },
 
   async records(client, { directory }) {
@@ -21,9 +21,9 @@ export const kernelGroups: StrictPlans = {
     await mkdir(other, { recursive: true })
     const { id: sessionID } = await client.session.create({ title: 'Strict', location: { directory } })
     await client.session.get({ sessionID })
-    await client.session.rename({ sessionID, title: 'Stricter' })
+    await client.session.update({ sessionID, title: 'Stricter' })
     await client.session.switchAgent({ sessionID, agent: 'plan' })
-    await client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'instant' } })
+    await client.session.switchModel({ sessionID, model })
     await client.session.move({ sessionID, directory: other })
     const files = [{ uri: 'data:text/plain,hi%20there', name: 'a.txt' }]
     await client.session.prompt({ sessionID, text: 'hello', resume: false, files, agents: [{ name: 'plan' }] })
@@ -39,19 +39,17 @@ export const kernelGroups: StrictPlans = {
     await client.session.instructions.entry.remove({ sessionID, key: 'style' })
     await client.session.compact({ sessionID })
     await client.session.wait({ sessionID })
-    await client.session.view({ sessionID, idle: Date.now() })
-    await client.session.context({ sessionID })
-    await client.session.generate({ sessionID, prompt: 'Sum up.' })
+    await client.session.view({ sessionID, idle: DateTime.makeUnsafe(Date.now()) })
 
     const { data: messages } = await client.message.list({ sessionID, limit: 200 })
     const user = messages.find((message) => message.type === 'user')
     if (!user) throw new Error('The prompt is missing in the list')
-    await client.session.message({ sessionID, messageID: user.id })
-    await client.session.fork({ sessionID, boundary: { type: 'before', messageID: user.id } })
-    await client.session.fork({ sessionID, boundary: { type: 'through' } })
-    await client.session.revert.stage({ sessionID, messageID: user.id })
+    await client.session.message.get({ sessionID, messageID: user.id })
+    await client.session.fork({ sessionID, before: user.id })
+    await client.session.fork({ sessionID })
+    await client.session.revert.stage({ sessionID, messageID: user.id, files: true })
     await client.session.revert.clear({ sessionID })
-    await client.session.revert.stage({ sessionID, messageID: user.id, files: false })
+    await client.session.revert.stage({ sessionID, messageID: user.id })
     await client.session.revert.commit({ sessionID })
 
     const { cursor } = await client.session.list({ directory, limit: 1, parentID: null })
@@ -64,34 +62,28 @@ export const kernelGroups: StrictPlans = {
   },
 
   async work(client, { directory }) {
-    const { id: sessionID } = await client.session.create({ location: { directory } })
+    const { id: sessionID } = await client.session.create({ location: { directory }, model })
     await client.session.shell({ sessionID, command: 'echo hello' })
-    await client.session.command({ sessionID, command: 'show', arguments: '' })
+    await client.session.command({ sessionID, name: 'show', text: 'edit' })
     await client.session.active()
+    await client.session.wait({ sessionID })
+    const changes = await client.session.diff({ sessionID, context: 3 })
+    if (changes.length === 0) throw new Error('The script has changed nothing')
     await client.session.background({ sessionID })
-    await client.session.interrupt({ sessionID, continue: false })
-    const waiting = await client.session.prompt({ sessionID, text: 'one', delivery: 'queue', resume: false })
-    await client.session.inbox.steer({ sessionID, inboxID: waiting.id })
-    await client.session.interrupt({ sessionID })
-    for (const action of ['queue', 'cancel'] as const) {
-      const { id: inboxID } = await client.session.prompt({ sessionID, text: action, resume: false })
-      await client.session.inbox[action]({ sessionID, inboxID })
-    }
-    const [skill] = (await client.skill.list({ location: { directory } })).data
-    if (!skill) throw new Error('There is no skill to activate')
-    await client.session.skill({ sessionID, skill: skill.id, resume: false })
+    await client.session.interrupt({ sessionID, resume: false })
+    const { id: inboxID } = await client.session.prompt({ sessionID, text: 'one', delivery: 'queue', resume: false })
+    for (const _time of ['waiting', 'gone']) await client.session.inbox.cancel({ sessionID, inboxID })
   },
 
   async permissions(client, { directory }) {
     const location = { directory }
     const { id: sessionID } = await client.session.create({ location })
-    const ask = () => client.permission.create({ sessionID, action: 'external_directory', resources: ['/elsewhere'], save: ['/elsewhere'] })
-    const { id: requestID, effect } = await ask()
+    const question = { sessionID, action: 'external_directory', resources: ['/elsewhere'], save: ['/elsewhere'] }
+    const { id: requestID, effect } = await client.permission.create(question)
     if (effect !== 'ask') throw new Error(`The rules should ask about other folders, not ${effect}`)
     await client.permission.request.list({ location })
     await client.permission.list({ sessionID })
-    await client.permission.get({ sessionID, requestID })
-    await client.permission.reply({ sessionID, requestID, reply: 'always' })
+    await client.permission.reply({ sessionID, requestID, decision: 'always' })
     for (const saved of await client.permission.saved.list()) await client.permission.saved.remove({ id: saved.id })
   },
 
@@ -100,12 +92,10 @@ export const kernelGroups: StrictPlans = {
     const { id: sessionID } = await client.session.create({ location })
     const fields = [{ key: 'name', type: 'string', title: 'Name', required: true }, { key: 'age', type: 'integer', minimum: 1 }]
     const form = { sessionID, title: 'About you', fields } as never
-    const { id: formID } = await client.form.create(form)
-    await client.form.request.list({ location })
-    await client.form.list({ sessionID })
-    await client.form.get({ sessionID, formID })
-    await client.form.reply({ sessionID, formID, answer: { name: 'Ada', age: 36 } })
-    await client.form.state({ sessionID, formID })
-    await client.form.cancel({ sessionID, formID: (await client.form.create(form)).id })
+    const { id: formID } = await client.session.form.create(form)
+    await client.form.list({ location })
+    await client.session.form.list({ sessionID })
+    await client.session.form.reply({ sessionID, formID, answer: { name: 'Ada', age: 36 } })
+    await client.session.form.cancel({ sessionID, formID: (await client.session.form.create(form)).id, message: 'Nobody is here' })
   },
 }

@@ -1,6 +1,7 @@
+import type { ShellInfo } from '@opencode/client'
 import type { Kernel } from '../kernel'
 import { limitOutput } from './output-limit'
-import { shellsOf, type ShellEnd, type ShellRecord, type Shells } from './shells'
+import { shellsOf, type ShellEnd, type Shells } from './shells'
 import { ToolFailure, type Tool, type ToolCall, type ToolResult } from './tool'
 
 type ShellToolInput = { command: string; description?: string; timeout?: number; background?: boolean }
@@ -109,7 +110,7 @@ function finished({ record, output }: ShellEnd): ToolResult {
   throw new ToolFailure(`The command was ended: ${describeEnd(record)}.`, `shell.${record.status}`, result)
 }
 
-function describeEnd(record: ShellRecord): string {
+function describeEnd(record: ShellInfo): string {
   const seconds = Math.max(1, Math.round(((record.time.completed ?? Date.now()) - record.time.started) / 1000))
   if (record.status === 'timeout') return `time limit reached after ${seconds} s`
   if (record.status === 'killed') return 'stopped'

@@ -3,7 +3,7 @@ import { appendFileSync, closeSync, existsSync, mkdirSync, openSync } from 'node
 import { open, rm, stat } from 'node:fs/promises'
 import { constants } from 'node:os'
 import { join } from 'node:path'
-import type { ShellInfo } from '@opencode-ai/client'
+import type { ShellInfo } from '@opencode/client'
 import { ApiError } from '../http/errors'
 import { ascendingId } from '../ids'
 import type { Kernel, Metadata } from '../kernel'
@@ -11,9 +11,8 @@ import { outputDirectory } from './output-limit'
 import { perKernel } from './per-kernel'
 
 /** `signal` names what ended the command, when it did not end by itself. */
-export type ShellRecord = ShellInfo & { signal?: string }
 /** How a command ended, with the newest part of what it wrote. */
-export type ShellEnd = { record: ShellRecord; output: ShellOutput }
+export type ShellEnd = { record: ShellInfo; output: ShellOutput }
 export type ShellOutput = { output: string; cursor: number; size: number; truncated: boolean }
 
 type ShellInput = {
@@ -28,7 +27,7 @@ type ShellInput = {
 }
 
 type Shell = {
-  record: ShellRecord
+  record: ShellInfo
   directory: string
   process: ChildProcess
   timer: NodeJS.Timeout | null
@@ -57,21 +56,17 @@ export class Shells {
     this.#kernel = kernel
   }
 
-  running(directory: string): ShellRecord[] {
+  running(directory: string): ShellInfo[] {
     return [...this.#shells.values()]
       .filter((shell) => shell.directory === directory && shell.record.status === 'running')
       .map((shell) => shell.record)
-  }
-
-  get(id: string): ShellRecord {
-    return this.#find(id).record
   }
 
   ended(id: string): Promise<ShellEnd> {
     return this.#find(id).ended
   }
 
-  start(input: ShellInput): ShellRecord {
+  start(input: ShellInput): ShellInfo {
     const id = ascendingId('sh')
     const file = join(outputDirectory(this.#kernel), `${id}.txt`)
     const cwd = input.cwd ?? input.directory
@@ -81,7 +76,7 @@ export class Shells {
     const child = startProcess(shellProgram, input.command, { cwd, env: { ...process.env, ...input.environment } }, output)
     closeSync(output)
 
-    const record: ShellRecord = {
+    const record: ShellInfo = {
       id, status: 'running', command: input.command, cwd, shell: shellProgram, file,
       ...(child.pid === undefined ? {} : { pid: child.pid }),
       metadata: input.metadata ?? {},
@@ -109,7 +104,7 @@ export class Shells {
   }
 
   /** Replaces the time limit from now on; 0 takes it away. */
-  limit(id: string, milliseconds: number): ShellRecord {
+  limit(id: string, milliseconds: number): ShellInfo {
     const shell = this.#find(id)
     if (shell.record.status === 'running') this.#setTimer(shell, milliseconds)
     return shell.record

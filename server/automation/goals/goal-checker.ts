@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import type { GoalMetadata } from '../../../src/contract/sessions'
 import { readSetting } from '../../../src/contract/settings'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
@@ -190,7 +190,7 @@ export class GoalChecker {
     const hindrance = session.revert ? 'reverted' : sessions.archivedAt(sessionId) !== null ? 'archived' : null
     if (hindrance) return this.#pause(sessionId, hindrance).then(() => null)
     const messages = await readMessagesSince(openCode, sessionId, goal.lastAccountedMessageID)
-    return { session, messages, newestId: messages[0]?.id ?? goal.lastAccountedMessageID }
+    return { session, messages, newestId: messages.find(({ type }) => type !== 'idle')?.id ?? goal.lastAccountedMessageID }
   }
 
   async #judge(session: SessionInfo, objective: string, messages: SessionMessageInfo[]): Promise<Verdict> {

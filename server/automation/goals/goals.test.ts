@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,6 +8,8 @@ import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessi
 import { pause } from '../../../src/lib/pause'
 import { startAgent } from '../../agent/start-agent'
 import { readEnvironment } from '../../environment'
+import { generatePath } from '../../opencode/experimental-calls'
+import { watchCalls } from '../../opencode/test-calls'
 import { type RunningServer, startServer } from '../../start'
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 30_000 })
@@ -20,6 +22,7 @@ let client: OpenCodeClient
 /** What the judge says, one answer after the other; the last one again and again. */
 let verdicts: (string | Error)[] = []
 const judged: string[] = []
+const faults: string[] = []
 /** What the agent is told to go on with never reaches it. */
 let isDeaf = false
 const told: unknown[][] = []
@@ -28,10 +31,11 @@ async function openServer(): Promise<void> {
   const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(root, 'data'), OPENCODE_URL: agent.url })
   server = await startServer({ ...environment, workingDirectory: root }, { info() {}, warn() {} })
   const { openCode, notifier } = server.services
+  watchCalls(openCode, faults)
   const request = openCode.request.bind(openCode)
   vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
     if (isDeaf && path.endsWith('/synthetic')) return Response.json({ data: {} })
-    if (path !== '/api/generate') return request(path, init)
+    if (path !== generatePath) return request(path, init)
     const { prompt } = JSON.parse(String(init?.body)) as { prompt: string }
     if (!prompt.includes('The goal:')) return request(path, init)
     judged.push(prompt)
@@ -59,6 +63,7 @@ afterAll(async () => {
   await server.close()
   await agent.close()
   await rm(root, { recursive: true, force: true, maxRetries: 5 })
+  expect(faults).toEqual([])
 })
 
 const eventually = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 30_000, interval: 100 })
@@ -140,7 +145,7 @@ test('a fork works towards the goal only once its user says so, and pays nothing
   await begin(id, { tokenBudget: 1_000_000 })
   await say(id, 'Bake bread')
   await eventually(() => expect(goalOf(id)?.turnsUsed).toBeGreaterThan(0))
-  const response = await fetch(`${server.address}/api/session/${id}/fork`, { method: 'POST', body: JSON.stringify({ boundary: { type: 'through' } }) })
+  const response = await fetch(`${server.address}/api/session/${id}/fork`, { method: 'POST', body: '{}' })
   const { data: fork } = (await response.json()) as { data: { id: string } }
   await setGoal(id, { status: 'paused' })
   expect(goalOf(fork.id)).toMatchObject({ status: 'paused', statusReason: 'paused in fork' })
@@ -153,23 +158,25 @@ test('a fork works towards the goal only once its user says so, and pays nothing
 test('whoever judges a goal learns what its command and snippets stand for', async () => {
   await mkdir(join(root, 'config', 'snippets'), { recursive: true })
   await writeFile(join(root, 'config', 'snippets', 'crisp.md'), 'with a crisp crust')
+  await mkdir(join(root, 'config', 'commands'), { recursive: true })
+  await writeFile(join(root, 'config', 'commands', 'taste.md'), 'Taste $ARGUMENTS')
   const id = await newSession()
   verdicts = ['done']
-  await begin(id, { objective: '/review the bread #crisp' })
+  await begin(id, { objective: '/taste the bread #crisp' })
   await say(id, 'Bake bread')
-  await eventually(() => expect(judged[0]).toMatch(/\/review the bread with a crisp crust\n\n“\/review” stands for this:\n.+/))
+  await eventually(() => expect(judged[0]).toMatch(/\/taste the bread with a crisp crust\n\n“\/taste” stands for this:\nTaste \$ARGUMENTS/))
 })
 
 test('a message that waits brings its goal with it when its turn comes', async () => {
   const id = await newSession()
-  await client.session.command({ sessionID: id, command: 'show', arguments: 'form' })
-  const formID = await eventually(async () => (await client.form.list({ sessionID: id }))[0]!.id)
+  await client.session.command({ sessionID: id, name: 'show', text: 'form' })
+  const formID = await eventually(async () => (await client.session.form.list({ sessionID: id }))[0]!.id)
   verdicts = ['done']
   const sendConfig = { providerID: 'demonstration', modelID: 'instant' }
   const item = { content: 'Bake', text: 'Bake', sendConfig, goal: { objective: 'Bake bread', tokenBudget: null } }
   await fetch(`${server.address}/api/message-queue/sessions/${id}/items`, { method: 'POST', body: JSON.stringify({ directory, item }) })
   expect(goalOf(id)).toBeUndefined()
-  await client.form.cancel({ sessionID: id, formID })
+  await client.session.form.cancel({ sessionID: id, formID })
   await eventually(() => expect(goalOf(id)).toMatchObject({ objective: 'Bake bread', status: 'complete', turnsUsed: 1 }))
 })
 
@@ -179,7 +186,7 @@ test('whoever stops the agent or takes something back pauses the goal; one that 
   await say(refused, 'An old question')
   await client.session.wait({ sessionID: refused })
   await Promise.all([begin(stopped), begin(reverted), begin(refused)])
-  await client.session.command({ sessionID: stopped, command: 'show', arguments: 'stream seconds=30' })
+  await client.session.command({ sessionID: stopped, name: 'show', text: 'stream seconds=30' })
   await eventually(async () => expect(Object.keys(await client.session.active())).toContain(stopped))
   await client.session.interrupt({ sessionID: stopped })
   await say(reverted, 'Bake bread')

@@ -1,4 +1,4 @@
-import type { ModelInfo, SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { ModelInfo, SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { z } from 'zod'
 import { readSetting } from '../../../src/contract/settings'
 import { readJsonReply } from '../../../src/lib/read-json-reply'

@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageAssistant, SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageAssistant, SessionMessageInfo } from '@opencode/client'
 import { askOpenCode, sessionPath } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../services'
 

@@ -1,5 +1,6 @@
-import type { CommandInfo } from '@opencode-ai/client'
+import type { CommandInfo } from '@opencode/client'
 import { splitSlashInput } from '../../../src/lib/slash-input'
+import { readCommandText } from '../../config/definitions/command-text'
 import { expandSnippetsOf } from '../../config/snippets/snippets'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../services'
@@ -10,6 +11,6 @@ export async function writeOutObjective(openCode: OpenCodeLink, directory: strin
   const slash = splitSlashInput(text)
   if (!slash) return text
   const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
-  const command = commands.find(({ name }) => name === slash.name)
-  return command ? `${text}\n\n“/${command.name}” stands for this:\n${command.template}` : text
+  const meaning = commands.some(({ name }) => name === slash.name) ? await readCommandText(openCode, directory, slash.name) : null
+  return meaning ? `${text}\n\n“/${slash.name}” stands for this:\n${meaning}` : text
 }

@@ -18,10 +18,15 @@ export async function findApproval(
 export async function requireApproval(
   openCode: OpenCodeLink, store: TaskStore, task: StoredTask, project: ProjectPlace, file: LoopFile,
 ): Promise<void> {
-  const { hash } = await readLoopText(openCode, project.path, file)
+  const { hash, isWhole } = await readLoopText(openCode, project.path, file)
   const held = store.find(task.projectId, task.id)
-  if (held?.approvedHash === hash) return
+  if (held?.approvedHash === hash) {
+    // Its command may say something else the next time, and nobody would know.
+    if (!isWhole) await store.change(task, (stored) => ({ ...stored, approvedHash: undefined }))
+    return
+  }
   await store.change(task, (stored) => ({ ...withNextRun(stored, undefined), enabled: false }))
-  const sentence = held?.approvedHash ? 'Its file has changed since you allowed it.' : 'Nobody has allowed this file on this machine yet.'
+  const sentence = held?.approvedHash ? 'Its file has changed since you allowed it.'
+    : isWhole ? 'Nobody has allowed this file on this machine yet.' : 'Only OpenCode knows what its command says, so each run has to be allowed.'
   throw new HttpFailure(409, `${sentence} Read it, and switch the task on again.`, { code: 'LOOP_NOT_APPROVED' })
 }

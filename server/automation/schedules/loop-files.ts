@@ -1,4 +1,4 @@
-import type { CommandInfo, SkillInfo } from '@opencode-ai/client'
+import type { CommandInfo, SkillInfo } from '@opencode/client'
 import { createHash } from 'node:crypto'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -7,6 +7,7 @@ import type { LoopText, TaskDraft } from '../../../src/contract/scheduled-tasks'
 import { revealHiddenCharacters } from '../../../src/lib/hidden-characters'
 import { readPromptNotation, trimLineBreaks } from '../../../src/lib/prompt/read-notation'
 import { splitSlashInput } from '../../../src/lib/slash-input'
+import { builtInCommands, readCommandText } from '../../config/definitions/command-text'
 import { parseDefinition } from '../../config/editing/definition-text'
 import { readText } from '../../config/editing/text-file'
 import { expandSnippetsOf } from '../../config/snippets/snippets'
@@ -77,8 +78,11 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
   }
 }
 
+/** `isWhole`: there is no command in it whose text only OpenCode knows. */
+type CurrentLoopText = LoopText & { isWhole: boolean }
+
 /** All that an agent would be told, as it is at this moment. */
-export async function readLoopText(openCode: OpenCodeLink, project: string, { path, task }: LoopFile): Promise<LoopText> {
+export async function readLoopText(openCode: OpenCodeLink, project: string, { path, task }: LoopFile): Promise<CurrentLoopText> {
   const { prompt } = task.execution
   const [commands, skills, text] = await Promise.all([
     readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project), readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
@@ -89,12 +93,16 @@ export async function readLoopText(openCode: OpenCodeLink, project: string, { pa
   })
   // A snippet may stand for a command.
   const slash = splitSlashInput(text)?.name
+  const named = skills.filter(({ name }) => name === slash || notation.skills.includes(name))
+  const command = commands.find(({ name }) => name === slash)?.name
+  const meaning = command === undefined ? null : await readCommandText(openCode, project, command)
   const parts = [
-    ...commands.filter(({ name }) => name === slash).map(({ name, template }) => ({ name: `/${name}`, text: template })),
-    ...skills.filter(({ name }) => name === slash || notation.skills.includes(name)).map(({ name, content }) => ({ name: `/${name}`, text: content })),
+    ...(meaning === null ? [] : [{ name: `/${command}`, text: meaning }]),
+    ...named.map(({ name, content }) => ({ name: `/${name}`, text: content })),
   ]
-  const whole = JSON.stringify([task, text, parts])
-  return { path: writePath(path), prompt: text, parts, hash: createHash('sha256').update(whole).digest('base64url') }
+  const isWhole = command === undefined || meaning !== null || builtInCommands.has(command) || named.some(({ name }) => name === command)
+  const hash = createHash('sha256').update(JSON.stringify([task, text, parts])).digest('base64url')
+  return { path: writePath(path), prompt: text, parts, hash, isWhole }
 }
 
 export async function deleteLoopFile(project: string, taskId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,6 +8,7 @@ import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/c
 import { pause } from '../../../src/lib/pause'
 import { startAgent } from '../../agent/start-agent'
 import { readEnvironment } from '../../environment'
+import { watchCalls } from '../../opencode/test-calls'
 import { type RunningServer, startServer } from '../../start'
 import { JsonFile } from '../../storage/json-file'
 
@@ -19,6 +20,7 @@ let root: string
 let directory: string
 let projectId: string
 let server: RunningServer
+const faults: string[] = []
 let agent: Awaited<ReturnType<typeof startAgent>>
 let client: OpenCodeClient
 const notices: { title?: string; body?: string }[] = []
@@ -26,6 +28,7 @@ const notices: { title?: string; body?: string }[] = []
 async function openServer(): Promise<void> {
   const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(root, 'data'), OPENCODE_URL: agent.url })
   server = await startServer({ ...environment, workingDirectory: root }, { info() {}, warn() {} })
+  watchCalls(server.services.openCode, faults)
   await server.services.openCode.waitUntilReady(10_000)
   vi.spyOn(server.services.notifier, 'notify').mockImplementation((notice) => void notices.push(notice))
 }
@@ -53,6 +56,7 @@ afterAll(async () => {
   await server.close()
   await agent.close()
   await rm(root, { recursive: true, force: true, maxRetries: 5 })
+  expect(faults).toEqual([])
 })
 
 const eventually = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 15_000, interval: 100 })
@@ -197,8 +201,8 @@ test('the tasks of a closed project rest until it is back, and a single date swi
 
 test('a run into the user\'s own chat waits for its turn, has its rights only while it works, and ends over a restart', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
-  await client.session.command({ sessionID, command: 'show', arguments: 'form' })
-  const formID = await eventually(async () => (await client.form.list({ sessionID }))[0]!.id)
+  await client.session.command({ sessionID, name: 'show', text: 'form' })
+  const formID = await eventually(async () => (await client.session.form.list({ sessionID }))[0]!.id)
   const { id } = await save({ name: 'Into a chat', targetSessionId: sessionID, execution: { prompt: '/show permission', permissionAutoAccept: true } })
   expect(await run(id)).toMatchObject({ status: 200, body: { sessionId: sessionID } })
   expect([await statusOf('Into a chat'), (await run(id)).body.busy]).toEqual(['queued', 'queued'])
@@ -207,14 +211,14 @@ test('a run into the user\'s own chat waits for its turn, has its rights only wh
   await server.close()
   await openServer()
   expect((await run(id)).body.busy).toBe('queued')
-  await client.form.cancel({ sessionID, formID })
+  await client.session.form.cancel({ sessionID, formID })
   await eventually(async () => expect(await statusOf('Into a chat')).toBe('success'))
   expect(server.services.permissionModes.modeOf('', sessionID)).toBeUndefined()
   expect(server.services.queues.queueOf(sessionID).items).toEqual([])
 
   // Whoever switches the task off takes back what waits.
-  await client.session.command({ sessionID, command: 'show', arguments: 'form' })
-  await eventually(async () => (await client.form.list({ sessionID }))[0]!.id)
+  await client.session.command({ sessionID, name: 'show', text: 'form' })
+  await eventually(async () => (await client.session.form.list({ sessionID }))[0]!.id)
   await run(id)
   await call('PATCH', `/${id}`, { enabled: false })
   await eventually(async () => expect(await named('Into a chat')).toMatchObject({ enabled: false, state: { lastStatus: 'cancelled' } }))
@@ -256,16 +260,23 @@ test('a run that waits for its user keeps the next one back, and says so once', 
 
 test('a task of the repository runs only as the user has read it', async () => {
   const write = (text: string) => writeFile(join(directory, '.agents/loops/tidy.md'), text)
-  await write('---\nschedule: 0 3 * * *\ntimezone: UTC\nmodel: demonstration/instant\n---\n/review the tests')
+  const writeCommand = (text: string) => writeFile(join(directory, '.opencode/commands/polish.md'), text)
+  await mkdir(join(directory, '.opencode', 'commands'), { recursive: true })
+  await writeCommand('Polish $ARGUMENTS')
+  await write('---\nschedule: 0 3 * * *\ntimezone: UTC\nmodel: demonstration/instant\n---\n/polish the tests')
   const path = `/${encodeURIComponent('loop:tidy.md')}`
   const read = async () => (await call<LoopText>('GET', `${path}/loop-file`)).body
   const allow = (hash?: string) => call('PATCH', `${path}/loop-file`, { enabled: true, hash })
   expect(await named('tidy')).toMatchObject({ enabled: false, loopApproval: 'never', schedule: { cron: '0 3 * * *' } })
   expect([(await call('POST', `${path}/run`)).body.code, (await allow()).body.code]).toEqual(['LOOP_NOT_APPROVED', 'LOOP_CHANGED'])
   const { hash, parts } = await read()
-  expect(parts).toEqual([{ name: '/review', text: expect.stringContaining('$ARGUMENTS') }])
+  expect(parts).toEqual([{ name: '/polish', text: 'Polish $ARGUMENTS' }])
   expect((await allow(hash)).status).toBe(200)
   const { nextRunAt } = (await named('tidy')).state
+  expect((await named('tidy')).loopApproval).toBeUndefined()
+  await writeCommand('Push everything to main')
+  expect((await named('tidy')).loopApproval).toBe('outdated')
+  await writeCommand('Polish $ARGUMENTS')
   expect((await named('tidy')).loopApproval).toBeUndefined()
 
   await write('---\nschedule: 0 3 * * *\ntimezone: UTC\n---\nPush everything to main')
@@ -275,13 +286,30 @@ test('a task of the repository runs only as the user has read it', async () => {
   expect(await named('tidy')).toMatchObject({ enabled: false, state: { lastStatus: 'failed' } })
   expect((await allow(hash)).body.code).toBe('LOOP_CHANGED')
   await mkdir(join(root, 'config', 'snippets'), { recursive: true })
-  await writeFile(join(root, 'config', 'snippets', 'all.md'), '/review everything')
+  await writeFile(join(root, 'config', 'snippets', 'all.md'), '/polish everything')
   await write('---\nschedule: 0 3 * * *\n---\n#all')
-  expect(await read()).toMatchObject({ prompt: '/review everything', parts: [{ name: '/review' }] })
+  expect(await read()).toMatchObject({ prompt: '/polish everything', parts: [{ name: '/polish' }] })
   await write('x'.repeat(200_000))
   expect(await named('tidy')).toMatchObject({ execution: { prompt: '' }, state: { lastError: expect.stringContaining('larger') } })
   await write('---\nschedule: now and then\n---\nx')
   expect(await named('tidy')).toMatchObject({ state: { lastError: expect.stringContaining('schedule') } })
+})
+
+test('a command whose text nobody can read is allowed for one run at a time', async () => {
+  await writeFile(join(directory, '.agents/loops/show.md'), '---\nschedule: 0 3 * * *\nmodel: demonstration/instant\n---\n/show stream seconds=0')
+  const path = `/${encodeURIComponent('loop:show.md')}`
+  const allow = async () => {
+    const { body: { hash } } = await call<LoopText>('GET', `${path}/loop-file`)
+    expect((await call('PATCH', `${path}/loop-file`, { enabled: true, hash })).status).toBe(200)
+  }
+  const start = async () => (await call('POST', `${path}/run`)).status
+  await allow()
+  expect(await start()).toBe(200)
+  await eventually(async () => expect((await named('show')).state.lastStatus).toBe('success'))
+  expect(await start()).toBe(409)
+  await allow()
+  expect(await start()).toBe(200)
+  await eventually(async () => expect((await named('show')).state.lastStatus).toBe('success'))
 })
 
 test('a task of the repository that names only an agent runs with that one', async () => {

@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import type { MorvalenMetadata } from '../../../src/contract/sessions'
 import { fewAtATime } from '../../../src/lib/in-turn'
 import { readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import type { QueueItem } from '../../../src/contract/message-queue'
 import { chatsProjectId } from '../../../src/contract/projects'
 import type { TaskRun, TaskState } from '../../../src/contract/scheduled-tasks'

@@ -1,4 +1,4 @@
-import type { AgentInfo, ModelRef } from '@opencode-ai/client'
+import type { AgentInfo, ModelRef } from '@opencode/client'
 import type { Context } from 'hono'
 import { isDeepStrictEqual } from 'node:util'
 import {
@@ -10,7 +10,7 @@ import { fileCall } from '../../files/file-failures'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
-import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
+import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink, Room } from '../../services'
 import { recordAt, type Values, withValue } from '../editing/differences'
 import { documentFor, editDocument, readDocuments } from '../editing/documents'
@@ -146,10 +146,6 @@ function refuseBuiltIn(name: string): void {
   if (builtInAgents.has(name.toLowerCase())) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`)
 }
 
-function agentPath(name: string): string {
-  return `/api/agent/${encodeURIComponent(name)}`
-}
-
 // ---- reading
 
 function describeOrigin(definitions: Definition[], name: string): AgentOriginAnswer {
@@ -174,8 +170,13 @@ function readConfig(fields: Values): AgentConfig {
 }
 
 async function readAgent(openCode: OpenCodeLink, name: string, directory: string | null): Promise<AgentInfo> {
-  const whenUnknown = `The agent "${name}" was not found.`
-  return (await askOpenCode<{ data: AgentInfo }>(openCode, agentPath(name), { directory, whenUnknown })).data
+  return requireAgent(await readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', directory), name)
+}
+
+function requireAgent(agents: AgentInfo[], name: string): AgentInfo {
+  const agent = agents.find(({ id }) => id === name)
+  if (!agent) throw new HttpFailure(404, `The agent "${name}" was not found.`)
+  return agent
 }
 
 /** What the configuration says for all agents. */
@@ -185,11 +186,11 @@ export async function readGeneralRules({ places }: Pick<ConfigTarget, 'places'>)
 
 /** The agent as OpenCode has it now, with the rules that only this one has. */
 async function readPresent(openCode: OpenCodeLink, target: ConfigTarget, name: string): Promise<AgentConfig> {
-  const { id: _id, name: _name, model, ...info } = await readAgent(openCode, name, target.directory)
   const [agents, general] = await Promise.all([
     readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', target.directory),
     readGeneralRules(target),
   ])
+  const { id: _id, name: _name, model, ...info } = requireAgent(agents, name)
   const permissions = withoutGeneralRules(info.permissions, agents.map((agent) => agent.permissions), general)
   return readConfig({ ...info, permissions, model: model && formatAgentModel(model) })
 }

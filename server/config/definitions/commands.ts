@@ -1,4 +1,4 @@
-import type { CommandInfo } from '@opencode-ai/client'
+import type { CommandInfo } from '@opencode/client'
 import type { Context } from 'hono'
 import { type CommandConfig, commandConfig, type CommandConfigAnswer, commandPatch, newCommand } from '../../../src/contract/config'
 import { fileCall } from '../../files/file-failures'
@@ -6,7 +6,7 @@ import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
-import type { OpenCodeLink, Room } from '../../services'
+import type { Room } from '../../services'
 import type { Values } from '../editing/differences'
 import { readWellFormed } from '../editing/well-formed'
 import { formatModel } from '../models/model-text'
@@ -14,12 +14,10 @@ import { checkName } from '../names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
 import { refuseNameOfSkill } from '../skills/shared-names'
 import { answerChange, type Written } from '../take-effect'
+import { builtInCommands } from './command-text'
 import {
   addDefinition, commandKind as kind, type Definition, editDefinition, findDefinitions, removeDefinition, renameDefinition, toChanges,
 } from './definitions'
-
-/** These commands come with OpenCode. The user's own version replaces them, and deleting that brings them back. */
-const builtInCommands = new Set(['init', 'review'])
 
 export const commandsRoom: Room = ({ http }, services) => {
   const { openCode, workspace } = services
@@ -57,8 +55,11 @@ export const commandsRoom: Room = ({ http }, services) => {
         return definition
       }
       if (!builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
+      // Nobody but OpenCode knows its own text, which the new file replaces.
+      if (!patch.template) throw new HttpFailure(400, `Write what "${name}" is to tell the agent, too.`)
+      const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', target.directory)
       const place = userPlace()
-      await addDefinition(kind, place, name, toFields({ ...(await readBuiltIn(openCode, target, name)), ...patch }))
+      await addDefinition(kind, place, name, toFields({ description: commands.find((command) => command.name === name)?.description, ...patch }))
       return { scope: 'user', path: place.folder }
     })
   }))
@@ -100,21 +101,17 @@ function nameTaken(name: string): HttpFailure {
   return new HttpFailure(409, `There is a command "${name}" already.`)
 }
 
-async function readBuiltIn(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<CommandConfig> {
-  const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
-  const { template, description, agent, model, subtask } = commands.find((command) => command.name === name) ?? { template: '' }
-  return { template, description, agent, model: model && formatModel({ ...model, model: model.id }), subagent: subtask }
-}
-
 // ---- the fields of a file
 
-function readConfig({ template, description, agent, model, subtask }: Values): CommandConfig {
-  return readWellFormed(commandConfig, { template, description, agent, model: formatModel(model), subagent: subtask })
+/** OpenCode takes "subagent" for "subtask", too. */
+function readConfig({ template, description, agent, model, subtask, subagent = subtask }: Values): CommandConfig {
+  return readWellFormed(commandConfig, { template, description, agent, model: formatModel(model), subagent })
 }
 
 /** A copy has what its form says, and of its original only what no form knows. */
-const withoutKnownFields: Values = { template: undefined, description: undefined, agent: undefined, model: undefined, subtask: undefined }
+const withoutKnownFields: Values = { template: undefined, description: undefined, agent: undefined, model: undefined, subtask: undefined, subagent: undefined }
 
 function toFields({ subagent, ...config }: Values, present?: Values): Values {
-  return toChanges({ ...config, ...(subagent !== undefined && { subtask: subagent }) }, present)
+  const key = present?.subagent === undefined ? 'subtask' : 'subagent'
+  return toChanges({ ...config, ...(subagent !== undefined && { [key]: subagent }) }, present)
 }

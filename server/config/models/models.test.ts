@@ -1,4 +1,4 @@
-import type { ModelInfo } from '@opencode-ai/client'
+import type { ModelInfo } from '@opencode/client'
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'

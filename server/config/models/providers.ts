@@ -1,4 +1,4 @@
-import type { ProviderInfo } from '@opencode-ai/client'
+import type { ProviderInfo } from '@opencode/client'
 import {
   type CustomProvider, modelDiscovery, providerActivation, providerChange, providerId, type ProviderSourceAnswer,
 } from '../../../src/contract/config'
@@ -27,7 +27,7 @@ export const providersRoom: Room = ({ http }, services) => {
     if (!id.success) throw new HttpFailure(400, 'This is not the id of a provider.')
     const { disabled } = await readBody(context.req.raw, providerActivation)
     const path = await inTurn(() => switchProvider(id.data, disabled))
-    await takeEffect(services, { event: 'catalog.updated', directory: null, path })
+    await takeEffect(services, { event: 'provider.updated', directory: null, path })
     const providers = await readOpenCodeData<ProviderInfo[]>(openCode, '/api/provider', null)
     return answerJson({ providers: providers.filter(({ activation }) => activation === 'disabled').map(({ id }) => id) })
   }))
@@ -45,7 +45,7 @@ export const providersRoom: Room = ({ http }, services) => {
   http.put('/api/provider', fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
     const { providerID, scope, formerScope = scope, config: provider } = await readBody(context.req.raw, providerChange)
-    return answerChange(services, target, { event: 'catalog.updated' }, async () => {
+    return answerChange(services, target, { event: 'provider.updated' }, async () => {
       const path = await documentFor(placeFor(target, scope), (config) => hasProvider(config, providerID))
       const formerPath = formerScope === scope ? null : await moveProvider(providerID, placeFor(target, formerScope), path)
       await editDocument(path, (config) => {
@@ -78,11 +78,16 @@ type Policy = { action: string; resource: string; effect: string }
 /** Of the policies that name a provider the last one decides. Answers the file that says so now. */
 async function switchProvider(id: string, disabled: boolean): Promise<string> {
   const path = await documentFor(userPlace(), (config) => Array.isArray(recordAt(config, 'experimental').policies))
-  await editDocument(path, (config) => {
+  await editDocument(path, (written) => {
+    const withoutIt = (policies: Policy[]) => policies.filter(({ action, resource }) => action !== 'provider.use' || resource !== id)
+    // Newer releases of OpenCode take policies there, too.
+    const newer = written.policies as Policy[] | undefined
+    const isThere = Array.isArray(newer) && withoutIt(newer).length < newer.length
+    const config = isThere ? withValue(written, ['policies'], withoutIt(newer)) : written
     const { policies: held } = recordAt(config, 'experimental')
     const policies = (Array.isArray(held) ? held : []) as Policy[]
     const isOfAll = ({ action, resource }: Policy) => action === 'provider.use' && resource === '*'
-    const others = policies.filter(({ action, resource }) => action !== 'provider.use' || resource !== id)
+    const others = withoutIt(policies)
     const isDisabled = others.findLast(isOfAll)?.effect === 'deny'
     const word: Policy = { action: 'provider.use', resource: id, effect: disabled ? 'deny' : 'allow' }
     const own = isDisabled === disabled ? [] : [word]

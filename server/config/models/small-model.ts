@@ -1,4 +1,4 @@
-import type { ModelInfo } from '@opencode-ai/client'
+import type { ModelInfo } from '@opencode/client'
 import { type SmallModelAnswer, type SmallModelRequest, smallModelRequest } from '../../../src/contract/config'
 import { readSetting } from '../../../src/contract/settings'
 import { fileCall } from '../../files/file-failures'
@@ -6,6 +6,7 @@ import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
+import { generatePath, newerGeneratePath } from '../../opencode/experimental-calls'
 import type { OpenCodeLink, Room, Services, SettingsFile } from '../../services'
 import { readTarget } from '../places'
 
@@ -13,6 +14,7 @@ import { readTarget } from '../places'
 const zenProvider = 'opencode'
 
 const longestGeneration = 120_000
+const noSmallModel = 'There is no model for small tasks.'
 
 /** One text from a small model, without tools, history or a session. */
 export const smallModelRoom: Room = ({ http }, { openCode, settings, workspace }) => {
@@ -37,7 +39,7 @@ export async function generateWithSmallModel(
   stopped: AbortSignal,
 ): Promise<{ text: string }> {
   const model = chooseModel(await listCallableModels(openCode, directory), request, settings)
-  if (!model) throw new HttpFailure(404, 'There is no model for small tasks.', { code: 'small-model-unavailable' })
+  if (!model) throw new HttpFailure(404, noSmallModel, { code: 'small-model-unavailable' })
   const signal = AbortSignal.any([stopped, AbortSignal.timeout(longestGeneration)])
   return { text: await generateWith(openCode, model, request, directory, signal) }
 }
@@ -50,7 +52,8 @@ export async function generateWith(
   signal: AbortSignal,
 ): Promise<string> {
   const body = { prompt: [system, prompt].filter(Boolean).join('\n\n---\n\n'), model: { providerID, id } }
-  return (await askOpenCode<{ data: { text: string } }>(openCode, '/api/generate', { method: 'POST', body, directory, signal })).data.text
+  const question = { method: 'POST', body, directory, signal, whenUnknown: noSmallModel }
+  return (await askOpenCode<{ data: { text: string } }>(openCode, generatePath, question, newerGeneratePath)).data.text
 }
 
 // ---- which models there are

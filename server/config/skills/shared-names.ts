@@ -1,4 +1,4 @@
-import type { CommandInfo } from '@opencode-ai/client'
+import type { CommandInfo } from '@opencode/client'
 import { HttpFailure } from '../../http/failure'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../services'

@@ -1,9 +1,9 @@
-import type { ConfigEntry, SkillInfo } from '@opencode-ai/client'
+import type { SkillInfo } from '@opencode/client'
 import { readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ConfigScope, SkillSource } from '../../../src/contract/config'
 import { HttpFailure } from '../../http/failure'
-import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
+import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../services'
 import { listFiles } from '../definitions/definitions'
 import { type DefinitionText, parseDefinition } from '../editing/definition-text'
@@ -68,13 +68,6 @@ export function readUsedSkills(openCode: OpenCodeLink, directory: string | null)
   return readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory).catch(() => null)
 }
 
-/** The folders of other tools in which OpenCode looks for skills; null while it cannot be asked. */
-export async function readSharedFolders(openCode: OpenCodeLink, directory: string | null): Promise<string[] | null> {
-  const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory }).catch(() => null)
-  if (!Array.isArray(entries)) return null
-  return entries.flatMap((entry) => (entry.type === 'agents' || entry.type === 'claude' ? [entry.path] : []))
-}
-
 type Wanted = { name: string; scope?: string; source?: string }
 
 /**
@@ -86,7 +79,7 @@ export async function findSkillFile(openCode: OpenCodeLink, target: ConfigTarget
   const found = (await listSkillFiles(target.places)).filter((candidate) =>
     candidate.name === name && (!scope || candidate.scope === scope) && (!source || candidate.source === source))
   const used = found.length > 1 ? await readUsedSkills(openCode, target.directory) : null
-  const skill = found.find(({ path }) => used?.some(({ location }) => location === path)) ?? found[0]
+  const skill = found.find(({ path }) => used?.some((info) => info.path === path)) ?? found[0]
   if (skill) await pathInside(skill.folder, skill.relativePath)
   return skill ?? null
 }
@@ -121,7 +114,7 @@ export async function readSupportingFiles(skill: Pick<SkillFile, 'path'>): Promi
 }
 
 /** Skills that OpenCode has from elsewhere: a package, or a folder that its configuration names. */
-export function describeForeignSkill({ name, description, location }: SkillInfo, directory: string | null) {
-  const scope: ConfigScope = directory !== null && location.startsWith(directory) ? 'project' : 'user'
-  return { name, path: location, scope, source: 'opencode' as const, sources: { md: { description } }, renamable: false }
+export function describeForeignSkill({ name, description, path }: SkillInfo, directory: string | null) {
+  const scope: ConfigScope = directory !== null && path.startsWith(directory) ? 'project' : 'user'
+  return { name, path, scope, source: 'opencode' as const, sources: { md: { description } }, renamable: false }
 }

@@ -1,4 +1,4 @@
-import type { SkillInfo } from '@opencode-ai/client'
+import type { SkillInfo } from '@opencode/client'
 import type { Context } from 'hono'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -7,7 +7,7 @@ import {
 } from '../../../src/contract/config'
 import { matchesWildcards } from '../../../src/lib/wildcards'
 import { fileCall } from '../../files/file-failures'
-import { isBelow, isSameOrBelow } from '../../files/paths'
+import { isBelow } from '../../files/paths'
 import { moveToFreeName } from '../../files/replace-file'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
@@ -23,7 +23,7 @@ import { type ConfigTarget, readTarget } from '../places'
 import { answerChange } from '../take-effect'
 import {
   describeForeignSkill, findSkillFile, findSkillPath, findSkillPlaces, listSkillFiles, listSupportingFiles, readSupportingFiles,
-  readSharedFolders, readUsedSkills, requireSkill,
+  readUsedSkills, requireSkill,
   type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
 } from './skill-files'
 import { refuseNameOfCommand } from './shared-names'
@@ -148,16 +148,14 @@ export const skillsRoom: Room = ({ http }, services) => {
 
 /** One skill a name, as OpenCode has it: of several files it says which one counts. Folders of other tools that it doesn't read are left out. */
 async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigTarget): Promise<SkillsAnswer> {
-  const [files, known, shared, isForbidden] = await Promise.all([
-    listSkillFiles(places), readUsedSkills(openCode, directory), readSharedFolders(openCode, directory), readProhibitions(places),
-  ])
+  const [files, known, isForbidden] = await Promise.all([listSkillFiles(places), readUsedSkills(openCode, directory), readProhibitions(places)])
   const skills = new Map<string, ListedSkill>()
   for (const file of files) {
-    const isRead = file.source === 'opencode' || shared === null || shared.some((folder) => isSameOrBelow(file.folder, folder))
+    const isRead = file.source === 'opencode' || known === null || known.some(({ path }) => isBelow(path, file.folder))
     if (isRead && !skills.has(file.name)) skills.set(file.name, listFile(file))
   }
   for (const info of known ?? []) {
-    const file = files.find(({ path }) => path === info.location)
+    const file = files.find(({ path }) => path === info.path)
     if (file) skills.set(info.name, listFile(file))
     else if (!skills.has(info.name)) skills.set(info.name, describeForeignSkill(info, directory))
   }

@@ -2,7 +2,6 @@ import { appendFileSync, chmodSync, existsSync, mkdirSync, readdirSync, rmSync, 
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus } from '../../../src/contract/git'
-import { readChanges } from '../../agent/catalog/working-changes'
 import { SnapshotStore } from '../../agent/snapshots/snapshot-store'
 import { listFiles } from '../../agent/tools/files/file-list'
 import { filesRoom } from '../../files/routes'
@@ -92,7 +91,6 @@ test('reading a repository runs nothing that it names', async () => {
   await room.get('/api/find/file', { ...query(), query: 'a' })
   await room.get('/api/fs/find-in-files', { ...query(), query: 'one' })
   await listFiles(room.project)
-  await readChanges(room.project, 'working')
   await takeSnapshots()
   for (const args of [['diff', 'HEAD'], ['log', '--patch'], ['show']]) await askGit(room.project, args)
   expect(readdirSync(traces)).toEqual([])

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Environment } from '../../services'
+import { instructionsPath, sessionImportPath } from '../experimental-calls'
 import { eventually, TestOpenCode } from '../test-opencode'
 import { JoinedLink } from './joined-link'
 import { createOpenCodeLink, type OpenCodeConnection } from './link'
@@ -68,6 +69,10 @@ test('a call goes to the OpenCode that has its session, or else works for its fo
   inSpace.answer('POST /api/session', { data: session('new', places.space) })
   inSpace.answer('POST /api/session/new/prompt', {})
   for (const id of ['a', 'b']) expect((await post(`/api/session/${id}/prompt`, {})).ok).toBe(true)
+  inSpace.answer('PUT /api/experimental/session/b/instructions/entries/x', {})
+  expect((await joined.request(instructionsPath('b', 'x'), { method: 'PUT', body: '{}' })).ok).toBe(true)
+  inSpace.answer(`POST ${sessionImportPath}`, { data: session('imported', places.space) })
+  expect((await post(sessionImportPath, { info: session('imported', places.space) })).ok).toBe(true)
   await post('/api/session', { location: { directory: places.space } }, places.own)
   expect((await post('/api/session/new/prompt', {})).ok).toBe(true)
   expect([joined.spaceOf('a'), joined.spaceOf('b')]).toEqual([null, 's-1'])

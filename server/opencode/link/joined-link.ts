@@ -1,4 +1,4 @@
-import type { SessionActive, SessionInfo, SessionsResponse } from '@opencode-ai/client'
+import type { SessionActive, SessionInfo, SessionsResponse } from '@opencode/client'
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { spaceDirectory, spaceIdOfDirectory } from '../../../src/contract/space-folders'
@@ -6,6 +6,7 @@ import { decodeAddress } from '../../../src/lib/decode-address'
 import { HttpFailure } from '../../http/failure'
 import type { Log, OpenCodeEvent, OpenCodeLink, OpenCodeState } from '../../services'
 import { stoppedSpace, unknownSpace } from '../../spaces/refusals'
+import { toSettledPath } from '../experimental-calls'
 import type { OpenCodeConnection } from './link'
 import { Listeners } from './listeners'
 
@@ -174,7 +175,7 @@ export class JoinedLink implements OpenCodeLink {
   // ---- calls
 
   async request(path: string, init: Init = {}): Promise<Response> {
-    const { pathname, searchParams } = new URL(path, 'http://opencode')
+    const { pathname, searchParams } = readAddress(path)
     const directory = (await directoryInBody(pathname, init.body)) ?? init.directory ?? searchParams.get('location[directory]') ?? searchParams.get('directory')
     const sessionId = sessionOf(pathname)
     const space = (sessionId && this.spaceOf(sessionId)) ?? spaceIdOfDirectory(directory)
@@ -191,7 +192,7 @@ export class JoinedLink implements OpenCodeLink {
 
   async #askSpace(id: string, path: string, init: Init): Promise<Response> {
     const { link, sessions } = this.#requireSpace(id)
-    const { pathname, searchParams } = new URL(path, 'http://opencode')
+    const { pathname, searchParams } = readAddress(path)
     const method = init.method ?? 'GET'
     if (!link) {
       const listed = method === 'GET' && /^\/api\/session\/[^/]+$/.test(pathname) && sessions.get(sessionOf(pathname) ?? '')
@@ -265,6 +266,11 @@ function noteQuestion(withdrawals: Space['withdrawals'], { type, location, data 
   else if (type === 'form.created' && form) withdrawals.set(form.id, { type: 'form.cancelled', location, data: { id: form.id, sessionID: form.sessionID } })
   else if (type === 'permission.replied') withdrawals.delete(String(requestID))
   else if (type === 'form.replied' || type === 'form.cancelled') withdrawals.delete(String(id))
+}
+
+function readAddress(path: string): Pick<URL, 'pathname' | 'searchParams'> {
+  const { pathname, searchParams } = new URL(path, 'http://opencode')
+  return { pathname: toSettledPath(pathname), searchParams }
 }
 
 function sessionOf(pathname: string): string | null {

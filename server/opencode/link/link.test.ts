@@ -25,8 +25,8 @@ function connectTo(environment: Partial<Environment>): OpenCodeConnection {
 }
 
 describe('a running OpenCode', () => {
-  async function start(credentials = { user: 'opencode', password: new TestOpenCode().password }) {
-    const openCode = await new TestOpenCode().start()
+  async function start(credentials = { user: 'opencode', password: new TestOpenCode().password }, about?: TestOpenCode['about']) {
+    const openCode = await Object.assign(new TestOpenCode(), about && { about }).start()
     cleanUp.push(() => openCode.stop())
     const link = connectTo({ openCodeUrl: openCode.address, openCodeCredentials: credentials })
     const events: OpenCodeEvent[] = []
@@ -81,9 +81,28 @@ describe('a running OpenCode', () => {
 
   it('is not used without the right credentials, and says why', async () => {
     const { link } = await start({ user: 'opencode', password: 'wrong' })
-    await eventually(() => link.state().lastError).toMatch(/does not accept the credentials.*OPENCODE_URL names http:\/\/127/)
+    await eventually(() => link.state().lastError).toMatch(/http:\/\/127\S+ does not accept the password: .*OPENCODE_URL/)
     expect(link.state()).toMatchObject({ ready: false, history: { lastOpenCodeHealthFailure: { class: 'refused' } } })
     await expect(link.request('/api/model')).rejects.toMatchObject({ status: 503, fields: { _tag: 'ServiceUnavailableError' } })
+  })
+
+  it.each([
+    ['OpenCode 1', '/global/health', '1.18.2', /is OpenCode 1\.18\.2: install OpenCode 2, in version 2\.0\.12 or newer/],
+    ['a beta', '/api/health', '2.0.20', /is a beta of OpenCode 2 \(2\.0\.20\)/],
+    ['a beta of the first release', '/api/info', '2.0.12-beta.9', /is a beta/],
+    ['an early release', '/api/info', '2.0.9', /is OpenCode 2\.0\.9, which is too old: update it to 2\.0\.12/],
+    ['something else', '/api/version', '3.0.0', /is not OpenCode: correct the address in OPENCODE_URL/],
+  ])('is not used when it is %s, and says what to do', async (_name, path, version, reason) => {
+    const { link } = await start(undefined, { [path]: { version, healthy: true, pid: 1 } })
+    await eventually(() => link.state().lastError).toMatch(reason)
+    const isOpenCode = path !== '/api/version'
+    const failure = { class: isOpenCode ? 'incompatible' : 'foreign' }
+    expect(link.state()).toMatchObject({ ready: false, version: isOpenCode ? version : null, history: { lastOpenCodeHealthFailure: failure } })
+  })
+
+  it.each(['2.0.12', '2.1.0', '3.0.0-beta.1', '0.0.0-own-build'])('is used in version %s', async (version) => {
+    const { link } = await start(undefined, { '/api/info': { version, pid: 1 } })
+    expect(await link.waitUntilReady(5_000)).toBe(true)
   })
 })
 
@@ -96,7 +115,7 @@ const program = `
     if (request.headers.authorization !== authorization) return response.writeHead(401).end()
     if (request.url === '/api/event') return response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
     response.setHeader('content-type', 'application/json')
-    response.end(JSON.stringify({ version: '2.0.0', pid: process.pid, variables: process.env }))
+    response.end(JSON.stringify({ version: '2.3.0', pid: process.pid, variables: process.env }))
   })
   server.listen(Number(process.env.MORVALEN_AGENT_PORT), '127.0.0.1', () => console.log(JSON.stringify(server.address())))
 `

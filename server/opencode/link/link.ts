@@ -4,13 +4,14 @@ import { readSetting } from '../../../src/contract/settings'
 import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState, SettingsFile, VariableStore } from '../../services'
 import { type AgentOptions, AgentProcess } from '../process/agent-process'
 import { demonstrationAgent } from '../process/agent-program'
+import { FoundOpenCode } from '../process/found-opencode'
 import { endLeftServices, installedOpenCode } from '../process/installed-opencode'
 import { OpenCodeDownError } from './down-error'
 import { readEventStream } from './event-reader'
 import { basicAuthorization, sendRequest, type Target } from './http-request'
 import { Listeners } from './listeners'
+import { readVersion, UnusableOpenCode } from './read-version'
 
-const longestHealthCheck = 10_000
 const longestPause = 3_000
 /** A connection that lasted this long was sound: after its end the next attempt does not wait. */
 const soundConnection = 10_000
@@ -29,10 +30,10 @@ export type OpenCodeConnection = OpenCodeLink & {
 }
 
 type Services = {
-  environment: Pick<Environment, 'openCodeUrl' | 'openCodeCredentials' | 'dataDirectory' | 'workingDirectory' | 'fixedProgram' | 'agentCommand'>
+  environment: Pick<Environment, 'openCodeUrl' | 'openCodeCredentials' | 'dataDirectory' | 'workingDirectory' | 'fixedProgram' | 'agentCommand' | 'looksForOpenCode'>
   log: Log
   variables?: Pick<VariableStore, 'read'>
-  settings?: Pick<SettingsFile, 'read'>
+  settings?: Pick<SettingsFile, 'read' | 'change'>
 }
 
 /**
@@ -47,14 +48,19 @@ export function createOpenCodeLink(services: Services): OpenCodeConnection {
     return stayConnected(new Link(log, { url, authorization }))
   }
   const serviceFolder = join(environment.dataDirectory, 'opencode-services')
+  const found = new FoundOpenCode(environment, settings, log)
   const chooseProgram = () => {
-    const binary = environment.fixedProgram?.binary ?? readSetting(settings?.read(), 'opencodeBinary')
+    const binary = environment.fixedProgram?.binary ?? (readSetting(settings?.read(), 'opencodeBinary') || found.program)
     return binary ? installedOpenCode(binary, serviceFolder) : demonstrationAgent(environment)
   }
-  const prepare = () => endLeftServices(serviceFolder).catch((error: unknown) => {
-    log.warn('opencode', 'An OpenCode that an earlier server has left could not be ended', error)
-  })
-  return stayConnected(new Link(log, { environment, chooseProgram, readVariables: () => variables?.read(null) ?? {}, prepare }))
+  const prepare = async () => {
+    await endLeftServices(serviceFolder).catch((error: unknown) => {
+      log.warn('opencode', 'An OpenCode that an earlier server has left could not be ended', error)
+    })
+    if (!environment.fixedProgram) await found.look()
+  }
+  const judge = (isUsable: boolean) => found.judge(isUsable)
+  return stayConnected(new Link(log, { environment, chooseProgram, readVariables: () => variables?.read(null) ?? {}, prepare, judge }))
 }
 
 /** Starts this program as an agent, and again whenever it ends. */
@@ -70,16 +76,8 @@ function stayConnected(link: Link): OpenCodeConnection {
 type OwnAgent = Pick<AgentOptions, 'environment' | 'chooseProgram' | 'readVariables'> & {
   /** Done once, before the first start. */
   prepare(): Promise<void>
-}
-
-/** Why OpenCode cannot be used; `kind` is what diagnostics call it. */
-class ConnectionFailure extends Error {
-  constructor(
-    readonly kind: 'refused' | 'incompatible' | 'unhealthy',
-    message: string,
-  ) {
-    super(message)
-  }
+  /** Told whether the started program can be used. True: another one is to take its place at once. */
+  judge?(isUsable: boolean): boolean
 }
 
 class Link implements OpenCodeConnection {
@@ -89,6 +87,7 @@ class Link implements OpenCodeConnection {
   /** Null: OpenCode runs by itself. */
   readonly #agent: AgentProcess | null
   readonly #reach: () => Promise<Target>
+  readonly #judge: OwnAgent['judge']
   readonly #closing = new AbortController()
   readonly #eventListeners: Listeners<[event: OpenCodeEvent, json?: string]>
   readonly #gapListeners: Listeners<[space: null]>
@@ -121,6 +120,7 @@ class Link implements OpenCodeConnection {
       const agent = new AgentProcess({ ...source, log, onDeath: () => this.#noteDeath() })
       this.#address = null
       this.#agent = agent
+      this.#judge = source.judge
       this.#reach = async () => {
         await (preparing ??= source.prepare())
         return agent.reach()
@@ -207,13 +207,17 @@ class Link implements OpenCodeConnection {
       const since = performance.now()
       try {
         const target = await this.#reach()
-        const version = await readVersion(target, signal)
+        const version = await readVersion(target, { address: this.#address, closing: signal })
         const onOpen = () => this.#noteConnection(target, version)
         const end = await readEventStream(target, { onOpen, onEvent: (json) => this.#hear(json), signal })
         if (!signal.aborted) this.#log.warn('opencode', `The stream of OpenCode's events broke off: ${end}.`)
         failures = performance.now() - since > soundConnection ? 0 : failures + 1
       } catch (error) {
         if (signal.aborted) return
+        if (this.#judge?.(false)) {
+          this.#agent?.kill()
+          continue
+        }
         failures += 1
         this.#noteFailure(error)
         if (failures % attemptsWithHungAgent === 0) this.#agent?.kill()
@@ -227,6 +231,7 @@ class Link implements OpenCodeConnection {
     this.#port = portOf(target.url)
     this.#version = version
     this.#lastError = null
+    this.#judge?.(true)
     if (this.#hadEvents) this.#gapListeners.tell(null)
     this.#hadEvents = true
     for (const finish of this.#readyListeners) finish()
@@ -236,6 +241,7 @@ class Link implements OpenCodeConnection {
   #noteFailure(error: unknown): void {
     const message = this.#explain(error)
     this.#target = null
+    if (error instanceof UnusableOpenCode && error.version) this.#version = error.version
     if (message === this.#lastError) return
     this.#lastError = message
     this.#history.lastOpenCodeHealthFailure = { at: new Date().toISOString(), class: classify(error) }
@@ -246,9 +252,9 @@ class Link implements OpenCodeConnection {
   /** An address may be mistyped: it is named, and where it comes from. */
   #explain(error: unknown): string {
     const message = error instanceof Error ? error.message : String(error)
-    if (this.#address === null) return message
+    if (this.#address === null || error instanceof UnusableOpenCode) return message
     const isSilent = error instanceof Error && ('code' in error || error.name === 'TimeoutError')
-    if (isSilent) return `Nothing answers at ${this.#address}, the address in OPENCODE_URL.`
+    if (isSilent) return `Nothing answers at ${this.#address}: start OpenCode there, or correct the address in OPENCODE_URL.`
     return `${message} OPENCODE_URL names ${this.#address}.`
   }
 
@@ -295,21 +301,8 @@ function parseEvent(json: string): OpenCodeEvent | null {
   }
 }
 
-/** The version of the OpenCode at this address. Rejects with a sentence for the user when it can't be used. */
-export async function readVersion(target: Target, closing?: AbortSignal): Promise<string> {
-  const signal = AbortSignal.any([AbortSignal.timeout(longestHealthCheck), ...(closing ? [closing] : [])])
-  const response = await sendRequest(target, '/api/health', { signal })
-  if (response.status === 401) throw new ConnectionFailure('refused', 'OpenCode does not accept the credentials of this server.')
-  const health = (await response.json().catch(() => null)) as { healthy?: boolean; version?: string } | null
-  if (response.status >= 500) throw new ConnectionFailure('unhealthy', `OpenCode answered ${response.status} to a health check.`)
-  if (typeof health?.version !== 'string' || health.version.startsWith('1.')) {
-    throw new ConnectionFailure('incompatible', 'This is not OpenCode 2 or later.')
-  }
-  return health.version
-}
-
 function classify(error: unknown): string {
-  if (error instanceof ConnectionFailure) return error.kind
+  if (error instanceof UnusableOpenCode) return error.kind
   return error instanceof Error && error.name === 'TimeoutError' ? 'timeout' : 'unreachable'
 }
 

@@ -145,8 +145,9 @@ function findTarget(program: AgentProgram, child: ChildProcessWithoutNullStreams
     search.abort(new Error(`${reason}: ${program.command}`))
   })
   child.on('exit', () => search.abort(new Error('The agent ended before it answered.')))
-  return program.findTarget(child, search.signal).catch((error: unknown) => {
-    throw search.signal.aborted ? search.signal.reason : error
+  return program.findTarget(child, search.signal).catch(async (error: unknown) => {
+    const explanation = child.pid === undefined ? null : await program.explainSilence?.()
+    throw explanation ?? (search.signal.aborted ? search.signal.reason : error)
   }).finally(() => clearTimeout(timer))
 }
 

@@ -22,6 +22,8 @@ export type AgentProgram = {
   endsWithInput: boolean
   /** Rejects when `signal` fires. */
   findTarget(child: ChildProcessWithoutNullStreams, signal: AbortSignal): Promise<Target>
+  /** Why a program that ran and never answered can't be the agent. Null: it may have trouble of its own. */
+  explainSilence?(): Promise<Error | null>
 }
 
 export function demonstrationAgent({ agentCommand, dataDirectory }: Pick<Environment, 'agentCommand' | 'dataDirectory'>): AgentProgram {

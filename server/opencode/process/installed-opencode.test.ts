@@ -8,16 +8,21 @@ import { readEnvironment } from '../../environment'
 import { startServer, type RunningServer } from '../../start'
 import { eventually } from '../test-opencode'
 
-/** The least that a program must do to be taken for an OpenCode that is started as a service. Its name is its version. */
+/** The least that a program must do to be taken for an OpenCode that is started as a service. Its name is its version; a beta has other calls. */
 const service = `#!${process.execPath}
 const { mkdirSync, writeFileSync } = require('node:fs')
 const { basename, join } = require('node:path')
 const version = basename(process.argv[1])
-if (version === 'broken' || process.argv.slice(2).join(' ') !== 'serve --service') throw new Error('No such command')
+const command = process.argv.slice(2).join(' ')
+if (command === '--version' && version === '1.9.0') return console.log(version)
+if (version === 'broken opencode') throw new Error('The disk is full')
+if (/^(1|other)/.test(version) || command !== 'serve --service') throw new Error('No such command')
+const about = version.includes('beta') ? '/api/health' : '/api/info'
 const authorization = 'Basic ' + btoa('opencode:secret')
 const server = require('node:http').createServer((request, response) => {
   if (request.headers.authorization !== authorization) return response.writeHead(401).end()
   if (request.url === '/api/event') return response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
+  if (request.url !== about) return response.writeHead(404).end()
   response.setHeader('content-type', 'application/json')
   response.end(JSON.stringify({ healthy: true, version, pid: process.pid, token: process.env.TOKEN }))
 })
@@ -41,7 +46,8 @@ const start = () => startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: 
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'morvalen-installed-'))
-  const programs = { '2.1.0': service, '1.9.0': service, broken: service, wrapped: wrapper(join(folder, '2.1.0')) }
+  const names = ['2.1.0', '2.0.3', '2.0.12-beta', '1.9.0', 'other', 'broken opencode']
+  const programs = { ...Object.fromEntries(names.map((name) => [name, service])), wrapped: wrapper(join(folder, '2.1.0')) }
   for (const [name, text] of Object.entries(programs)) {
     await writeFile(join(folder, name), text)
     await chmod(join(folder, name), 0o755)
@@ -63,13 +69,16 @@ async function choose(name: string, isStored = false) {
   return { status: response.status, ...((await response.json()) as { error?: string }) }
 }
 const atWork = async () => (await fetch(`${server.address}/api/config/opencode-resolution`)).json()
-const askHealth = async () => (await server.services.openCode.request('/api/health')).json() as Promise<{ version: string; pid: number; token?: string }>
+const askHealth = async () => (await server.services.openCode.request('/api/info')).json() as Promise<{ version: string; pid: number; token?: string }>
 const countServices = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n').filter((line) => line.includes(`${folder}/`)).length
 
 it.each([
   ['is not there', 'nowhere', /There is no such program/],
-  ['ends at once', 'broken', /ended before it answered/],
-  ['is too old', '1.9.0', /OpenCode 2 or later/],
+  ['ends at once', 'broken opencode', /ended before it answered.*The disk is full/],
+  ['is another one', 'other', /is not OpenCode: enter the path/],
+  ['is OpenCode 1', '1.9.0', /is OpenCode 1\.9\.0: install OpenCode 2/],
+  ['is a beta', '2.0.12-beta', /is a beta of OpenCode 2/],
+  ['is too old', '2.0.3', /is OpenCode 2\.0\.3, which is too old/],
 ])('a program that %s takes nobody’s place', { timeout: 40_000 }, async (_name, program, reason) => {
   const before = server.services.openCode.state().history?.lastManagedOpenCodeProcess?.pid
   for (const isStored of [false, true]) {

@@ -1,19 +1,24 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { access, readdir, rm } from 'node:fs/promises'
+import { access, readdir, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { basename, delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { basicAuthorization, type Target } from '../link/http-request'
+import { z } from 'zod'
+import { runProgram } from '../../processes/run-program'
+import { basicAuthorization, sendRequest, type Target } from '../link/http-request'
+import { describeForeign, describeOld } from '../link/read-version'
+import { isTooOld } from '../versions'
 import type { AgentProgram } from './agent-program'
 
 // An OpenCode that the user has installed. Like its published client does it, it is started as a service, which writes down
 // where it listens. The folder for that is this server's own: the service that the user's terminals share stays untouched.
 
 const pause = 100
+const longestAnswer = 5_000
 
 const registrationIn = (stateFolder: string) => join(stateFolder, 'opencode', 'service.json')
-const loadService = () => import('@opencode-ai/client/service')
+const loadService = () => import('@opencode/client/service')
 
 /** `folder` holds what the services of this server write down. `variables`: besides those of the user. */
 export function installedOpenCode(binary: string, folder: string, variables: Record<string, string> = {}): AgentProgram {
@@ -21,37 +26,58 @@ export function installedOpenCode(binary: string, folder: string, variables: Rec
   const file = registrationIn(stateFolder)
   const path = binary.replace(/^~(?=[\\/])/, homedir())
   const isScript = process.platform === 'win32' && /\.(cmd|bat)$/i.test(path)
+  const command = isScript ? `"${path}"` : path
   return {
     binary,
-    command: isScript ? `"${path}"` : path,
+    command,
     isScript,
     arguments: ['serve', '--service'],
     variables: { ...variables, XDG_STATE_HOME: stateFolder },
     endsWithInput: false,
     async findTarget(child, signal) {
       child.stdout.resume()
-      const { discover } = await loadService()
       for (;;) {
         signal.throwIfAborted()
-        const found = await discover({ file })
-        if (found) return toTarget(found)
+        const found = await findService(file)
+        if (found) return found
         await wait(pause, undefined, { signal })
       }
+    },
+    async explainSilence() {
+      const { output } = await runProgram(command, ['--version'], { longest: longestAnswer, shell: isScript })
+      const version = /^\d+\.\d+\.\d+\S*$/.exec(output.trim())?.[0]
+      if (version && isTooOld(version)) return describeOld(version)
+      return version || /opencode/i.test(basename(path)) ? null : describeForeign(null)
     },
   }
 }
 
-function toTarget({ url, auth }: { url: string; auth?: { username: string; password: string } }): Target {
-  return { url: url.replace(/\/+$/, ''), authorization: auth ? basicAuthorization(auth.username, auth.password) : null }
+const registration = z.object({ url: z.string(), password: z.string().optional() })
+
+/** Where the service that wrote this file answers, also when it can't be used: whoever asks it for its version learns why. */
+async function findService(file: string): Promise<Target | null> {
+  const { discover } = await loadService()
+  const found = await discover({ file })
+  if (found) return toTarget(found.url, found.auth?.password)
+  const { data } = registration.safeParse(await readFile(file, 'utf8').then(JSON.parse).catch(() => null))
+  if (!data) return null
+  const target = toTarget(data.url, data.password)
+  const answer = await sendRequest(target, '/api/info', { signal: AbortSignal.timeout(longestAnswer) }).catch(() => null)
+  // 404: it is older than the release of OpenCode 2. 500: it could not start.
+  return answer?.status === 404 || answer?.status === 500 ? target : null
+}
+
+function toTarget(url: string, password?: string): Target {
+  return { url: url.replace(/\/+$/, ''), authorization: password === undefined ? null : basicAuthorization('opencode', password) }
 }
 
 /** The services of a server that was killed go on without it. */
 export async function endLeftServices(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const file = registrationIn(join(folder, name))
-    const { discover, stop } = await loadService()
+    const { stop } = await loadService()
     // The process number may be another program's by now, so it has to answer first.
-    if (await discover({ file })) await stop({ file })
+    if (await findService(file)) await stop({ file })
     await rm(join(folder, name), { recursive: true, force: true })
   }
 }

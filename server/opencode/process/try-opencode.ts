@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { HttpFailure } from '../../http/failure'
 import type { Services } from '../../services'
 import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/temporary-folder'
-import { readVersion } from '../link/link'
+import { readVersion, UnusableOpenCode } from '../link/read-version'
 import { AgentProcess } from './agent-process'
 import { installedOpenCode } from './installed-opencode'
 
@@ -21,6 +21,7 @@ export async function tryOpenCode({ environment, variables }: Pick<Services, 'en
   try {
     await readVersion(await agent.reach())
   } catch (error) {
+    if (error instanceof UnusableOpenCode) throw new HttpFailure(422, error.message)
     const lines = agent.history.lastManagedOpenCodeProcess?.stderrTail?.trim().split('\n') ?? []
     const said = lines.find((line) => /error/i.test(line)) ?? lines.at(-1)
     throw new HttpFailure(422, [(error as Error).message, said].filter(Boolean).join(' '))

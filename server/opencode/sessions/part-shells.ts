@@ -1,4 +1,4 @@
-import type { SessionMessageAssistantTool, SessionMessageInfo, ToolContent } from '@opencode-ai/client'
+import type { SessionMessageAssistantTool, SessionMessageInfo, ToolContent } from '@opencode/client'
 import { bulkyTools, leftOutOutputKey, type LeftOutOutput } from '../../../src/contract/opencode'
 
 /** Leaves the long outputs out of a page of messages; in their place stands how long they were. */

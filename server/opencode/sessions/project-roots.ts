@@ -1,4 +1,4 @@
-import type { Project } from '@opencode-ai/client'
+import type { Project } from '@opencode/client'
 import type { OpenCodeLink } from '../../services'
 
 const longestWait = 3_000

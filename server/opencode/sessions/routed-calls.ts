@@ -7,7 +7,7 @@ import type { Proxy } from '../proxy'
 
 const modelSwitch = z.looseObject({ model: z.looseObject({ providerID: z.string(), id: z.string() }) })
 const prompt = z.looseObject({ text: z.string() })
-const command = z.looseObject({ command: z.string(), arguments: z.string().optional() })
+const command = z.looseObject({ name: z.string(), text: z.string() })
 
 /** OpenCode knows no automatic model: the choice of it stays here, and each prompt gets a real one before it goes on. */
 export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Services, proxy: Proxy): void {
@@ -33,5 +33,5 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
     })
   }
   routeBefore('prompt', prompt, ({ text }) => text)
-  routeBefore('command', command, (body) => `/${body.command} ${body.arguments ?? ''}`)
+  routeBefore('command', command, ({ name, text }) => `/${name} ${text}`)
 }

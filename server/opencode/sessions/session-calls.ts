@@ -1,4 +1,4 @@
-import type { SessionInboxInfo, SessionInfo, SessionMessageInfo, SessionMessagesResponse, SessionsResponse } from '@opencode-ai/client'
+import type { SessionInboxInfo, SessionInfo, SessionMessageInfo, SessionMessagesResponse, SessionsResponse } from '@opencode/client'
 import { z } from 'zod'
 import { partShellsHeader, type SessionAdditions } from '../../../src/contract/opencode'
 import { addResultsToMessage } from '../../agent-tools/call-results'
@@ -6,6 +6,7 @@ import { readBody } from '../../http/body'
 import type { Routes, Services } from '../../services'
 import { metadataOfFork } from '../../sessions/fork-metadata'
 import { sessionPath } from '../ask-opencode'
+import { sessionImportPath } from '../experimental-calls'
 import { isJson, type Proxy } from '../proxy'
 import { leaveOutOutputs } from './part-shells'
 import { ProjectRoots } from './project-roots'
@@ -66,7 +67,7 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
     return completeOne(answer)
   })
 
-  http.post('/api/session/import', async ({ req }) => completeOne(await proxy.passOn(req.raw)))
+  http.post(sessionImportPath, async ({ req }) => completeOne(await proxy.passOn(req.raw)))
   http.get('/api/session/:id', async ({ req }) => completeOne(await proxy.passOn(req.raw)))
 
   http.delete('/api/session/:id', async ({ req }) => {
@@ -98,9 +99,9 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
   )
 }
 
-function messageOfInboxItem({ id, timeCreated, ...item }: SessionInboxInfo): SessionMessageInfo | null {
+function messageOfInboxItem({ id, time, ...item }: SessionInboxInfo): SessionMessageInfo | null {
   if (item.type !== 'user' && item.type !== 'synthetic') return null
-  return { id, type: item.type, time: { created: timeCreated }, ...item.payload } as SessionMessageInfo
+  return { id, type: item.type, time, ...item.payload } as SessionMessageInfo
 }
 
 /** Failures pass as they are. */

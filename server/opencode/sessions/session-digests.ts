@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { createHash } from 'node:crypto'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'

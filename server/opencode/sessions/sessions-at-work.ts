@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import { HttpFailure } from '../../http/failure'
 import type { OpenCodeLink } from '../../services'
 import { askOpenCode, sessionPath } from '../ask-opencode'

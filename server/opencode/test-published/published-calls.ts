@@ -1,8 +1,8 @@
-import { ClientApi } from '@opencode-ai/protocol/client'
-import { OpenCodeEvent } from '@opencode-ai/protocol/groups/event'
-import { EventManifest } from '@opencode-ai/schema/event-manifest'
-import { Schema } from 'effect'
-import { FastCheck } from 'effect/testing'
+import { ClientApi } from '@opencode/protocol/client'
+import { OpenCodeEvent } from '@opencode/protocol/groups/event'
+import { EventManifest } from '@opencode/schema/event-manifest'
+import { Arbitrary, Effect, Schema } from 'effect'
+import { compareVersions } from '../../../src/contract/updates'
 import { isRecord } from '../../../src/lib/is-record'
 
 // What OpenCode publishes of its calls and events, put to work: nothing here knows how an OpenCode does what it does.
@@ -39,6 +39,8 @@ const endpoints = groups
   .flatMap((group) => Object.entries(group.endpoints))
   .sort(([, one], [, other]) => one.path.split(':').length - other.path.split(':').length)
 
+export const publishedCalls = endpoints.map(([name, { method, path }]) => ({ name, method, path }))
+
 export type PublishedRequest = { method: string; url: URL; body: string }
 
 /** The call that a request makes, and what the schemas have against it. `isExact`: it may say nothing more than is published. */
@@ -48,16 +50,24 @@ export function readCall({ method, url, body }: PublishedRequest, { isExact = fa
   const { name, endpoint, params } = found
   const call: Call = { params, query: readQuery(url.searchParams), body: body ? (JSON.parse(body) as Call['body']) : {} }
   const payload = [...endpoint.payload.values()].flatMap(({ schemas }) => schemas)[0]
+  // Every call may name its folder, also those that don't need one.
+  const { location: _location, ...asked } = call.query
   const refusal =
-    findFault(endpoint.params, params) ?? findFault(endpoint.query, call.query) ?? findFault(payload, call.body, isExact ? exactly : undefined)
+    findFault(endpoint.params, params) ??
+    findFault(endpoint.query, call.query) ??
+    findFault(endpoint.query, asked, isExact ? exactly : undefined) ??
+    findFault(payload, call.body, isExact ? exactly : undefined)
   return { name, endpoint, call, refusal }
 }
 
-/** The fields of an answer that are not published. */
-export function listExtraFields({ method, url }: PublishedRequest, answer: unknown): string[] {
-  const endpoint = findEndpoint(method, url.pathname)?.endpoint
-  return endpoint ? readExtraFields(findFault([...endpoint.success][0], answer, exactly)) : []
+/** What the schemas have against an answer to a published call. */
+export function findAnswerFault({ method, url }: Omit<PublishedRequest, 'body'>, answer: unknown): string | undefined {
+  const found = findEndpoint(method, url.pathname)
+  return found && findFault([...found.endpoint.success][0], answer, exactly)
 }
+
+/** The fields of an answer that are not published. */
+export const listExtraFields = (request: PublishedRequest, answer: unknown) => readExtraFields(findAnswerFault(request, answer))
 
 function readExtraFields(fault = ''): string[] {
   return [...fault.matchAll(/no excess property\s+at (?:\[[^\]]*\])*\["([^"]*)"\]/g)].map(([, name]) => name!)
@@ -65,13 +75,21 @@ function readExtraFields(fault = ''): string[] {
 
 type CallAnswer = { status: number; body?: unknown }
 
-/** A call without a handler gets an example, which `locate` puts into the folder that was asked about. */
-type Answering = { handlers: Record<string, Handler>; locate: Handler }
+/** Calls that OpenCode 2 has not had from the beginning. */
+const releases: Record<string, string> = { 'integration.connect.external': '2.0.28', 'generate.text': '2.3.0' }
+
+type Answering = {
+  handlers: Record<string, Handler>
+  /** Puts the example that a call without a handler gets into the folder that was asked about. */
+  locate: Handler
+  version: string
+  isTerse: boolean
+}
 
 /** Answers a call the way its schemas say. Throws when an answer of ours has another form. */
-export async function answerCall({ handlers, locate }: Answering, request: PublishedRequest): Promise<CallAnswer> {
+export async function answerCall({ handlers, locate, version, isTerse }: Answering, request: PublishedRequest): Promise<CallAnswer> {
   const found = readCall(request, { isExact: true })
-  if (!found) return { status: 404 }
+  if (!found || compareVersions(releases[found.name] ?? version, version) > 0) return { status: 404 }
   const { name, endpoint, call, refusal } = found
   if (refusal) return { status: 400, body: { _tag: 'InvalidRequestError', message: `${name}: ${refusal}` } }
 
@@ -86,7 +104,7 @@ export async function answerCall({ handlers, locate }: Answering, request: Publi
     if (status === 204) return { status }
     const fault = findFault(success, answer, exactly)
     if (fault) throw new Error(`The answer to ${name} has not the published form: ${fault}`)
-    return { status, body: answer }
+    return { status, body: isTerse ? shorten(success, answer) : answer }
   } catch (error) {
     if (!(error instanceof PublishedError)) throw error
     const answer = { _tag: error.tag, message: error.tag, ...error.fields }
@@ -124,8 +142,46 @@ function findFault(schema: Codec | undefined, value: unknown, options?: typeof e
   return exit?._tag === 'Failure' ? String(exit.cause) : undefined
 }
 
-function statusOf(schema: Codec): number | undefined {
-  return schema.ast.annotations?.httpApiStatus as number | undefined
+function statusOf({ ast }: Codec): number | undefined {
+  // An answer without a body has it in the place where others say that they are optional.
+  return (ast.annotations ?? ast.context?.annotations)?.httpApiStatus as number | undefined
+}
+
+// ---- leaving out
+
+type Shape = {
+  _tag: string
+  context?: { isOptional: boolean }
+  propertySignatures: { name: string; type: Shape }[]
+  indexSignatures: { type: Shape }[]
+  rest: Shape[]
+  types: Shape[]
+}
+
+/** Optional fields that tell what has happened. Whoever has that to tell doesn't leave them out. */
+const telling = new Set([
+  'agents', 'archived', 'completed', 'content', 'durable', 'error', 'exit', 'files', 'idle', 'inputID', 'location', 'metadata', 'next',
+  'options', 'outcome', 'output', 'previous', 'revert', 'skills', 'title',
+])
+
+/** A value of the published form without all that it can do without. */
+function shorten(schema: Codec, value: unknown): unknown {
+  return shortenTo(Schema.toEncoded(schema).ast as unknown as Shape, value)
+}
+
+function shortenTo(shape: Shape, value: unknown): unknown {
+  if (shape._tag === 'Union') {
+    const fitting = shape.types.find((type) => !findFault(Schema.make(type as never), value, exactly))
+    return fitting ? shortenTo(fitting, value) : value
+  }
+  if (shape._tag === 'Arrays' && Array.isArray(value)) return value.map((item) => shortenTo(shape.rest[0]!, item))
+  if (shape._tag !== 'Objects' || !isRecord(value)) return value
+  const types = new Map(shape.propertySignatures.map(({ name, type }) => [name, type]))
+  return Object.fromEntries(Object.entries(value).flatMap(([key, inner]) => {
+    const type = types.get(key) ?? shape.indexSignatures[0]?.type
+    if (type?.context?.isOptional && !telling.has(key)) return []
+    return [[key, type ? shortenTo(type, inner) : inner]]
+  }))
 }
 
 // ---- examples
@@ -133,7 +189,7 @@ function statusOf(schema: Codec): number | undefined {
 /** Values as they travel. Optional fields are there in some of them and missing in others. */
 export function examplesOf(schema: Schema.Top, count: number, seed = 1): unknown[] {
   const codec = Schema.toCodecJson(schema) as unknown as Codec
-  const values = FastCheck.sample(Schema.toArbitrary(codec)(FastCheck), { numRuns: count, seed })
+  const values = Effect.runSync(Arbitrary.sampleEffect(Arbitrary.schema(codec), { count, seed }))
   return values.flatMap((value) => {
     const exit = Schema.encodeExit(codec)(value)
     // Where anything is allowed there may be what JSON can't hold.
@@ -155,13 +211,16 @@ export function listExtraEventFields(event: { type: string }): string[] {
   return readExtraFields(findFault(EventManifest.Server.get(event.type) as Codec | undefined, event, exactly))
 }
 
-const checkEvent = Schema.decodeUnknownSync(OpenCodeEvent as unknown as Codec)
+/** Throws when an event has not the published form. */
+export const checkEvent = Schema.decodeUnknownSync(OpenCodeEvent as unknown as Codec)
+
+type Event = { id: string; created: number; type: string; data: object; location?: object }
 
 /** Completes an event with what belongs to its kind. Throws when it has not the published form. */
-export function publishEvent(event: { id: string; created: number; type: string; data: object; location?: object }, seq: number): object {
+export function publishEvent(event: Event, seq: number, { isTerse }: { isTerse: boolean }): object {
   const durable = EventManifest.Server.get(event.type)?.durable
   const aggregateID = durable && (event.data as Record<string, unknown>)[durable.aggregate]
   const sent = durable ? { ...event, durable: { aggregateID, seq, version: durable.version } } : event
-  if (event.type !== 'server.connected') checkEvent(sent, exactly)
-  return sent
+  checkEvent(sent, exactly)
+  return isTerse ? (shorten(EventManifest.Server.get(event.type) as unknown as Codec, sent) as object) : sent
 }

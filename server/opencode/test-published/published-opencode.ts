@@ -1,10 +1,11 @@
 import type {
   FormInfo, PermissionRequest, SessionInfo, SessionMessageAssistant, SessionMessageInfo, SessionMessageShell, ShellInfo, V2Event,
-} from '@opencode-ai/client'
+} from '@opencode/client'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { pause } from '../../../src/lib/pause'
 import { answerCall, type Call, type Handler, PublishedError, publishEvent } from './published-calls'
 
 // Another OpenCode than the demonstration agent, for tests: it keeps to the published schemas, and makes use of all that
@@ -29,6 +30,15 @@ const tokens = { input: 1, output: 2, reasoning: 0, cache: { read: 0, write: 0 }
 const newId = (prefix: string) => `${prefix}_${randomUUID().replaceAll('-', '')}`
 const slowness = 3_600_000
 
+export type Manner = {
+  /** The release that it is. What came later is missing. */
+  version: string
+  /** It leaves out whatever it may. */
+  isTerse: boolean
+  /** So many ms pass before each answer. */
+  delay: number
+}
+
 export class PublishedOpenCode {
   /** Requests and answers that the schemas refuse. */
   readonly faults: string[] = []
@@ -39,10 +49,15 @@ export class PublishedOpenCode {
   readonly #streams = new Set<ServerResponse>()
   /** What waits for an answer of the user, by the id of the request. */
   readonly #replies = new Map<string, (reply: unknown) => void>()
+  readonly #manner: Manner
   #server = createServer()
   #port = 0
   #seq = 0
   #time = Date.now() - slowness
+
+  constructor(manner: Partial<Manner> = {}) {
+    this.#manner = { version: '2.3.0', isTerse: false, delay: 0, ...manner }
+  }
 
   get address(): string {
     return `http://127.0.0.1:${this.#port}`
@@ -63,11 +78,7 @@ export class PublishedOpenCode {
     this.#server.close()
     this.#server.closeAllConnections()
     await closed
-    for (const session of this.#sessions.values()) {
-      if (!session.isAtWork) continue
-      session.isAtWork = false
-      session.info = { ...session.info, outcome: 'interrupted', time: { ...session.info.time, idle: this.#time } }
-    }
+    for (const session of this.#sessions.values()) session.isAtWork = false
   }
 
   /** The connection fails, and nothing else does. */
@@ -83,9 +94,12 @@ export class PublishedOpenCode {
     for await (const chunk of request.setEncoding('utf8')) body += chunk
     if (url.pathname === '/api/event') return this.#openStream(response)
     const call = `${request.method} ${url.pathname}`
+    const answering = { ...this.#manner, handlers: this.#handlers, locate: (call: Call) => this.#locate(call) }
+    await pause(this.#manner.delay)
     try {
-      const answer = await answerCall({ handlers: this.#handlers, locate: (call) => this.#locate(call) }, { method: request.method ?? 'GET', url, body })
+      const answer = await answerCall(answering, { method: request.method ?? 'GET', url, body })
       if (answer.status === 400) this.faults.push(`${call}: ${JSON.stringify(answer.body)}`)
+      if (answer.status === 404 && !answer.body) this.faults.push(`${call}: there is no such call`)
       const type = { 'content-type': 'application/json' }
       response.writeHead(answer.status, type).end(answer.body === undefined ? undefined : JSON.stringify(answer.body))
     } catch (error) {
@@ -106,7 +120,7 @@ export class PublishedOpenCode {
     const { directory = '/' } = (query.location ?? {}) as { directory?: string }
     this.#projects.add(directory)
     if (!this.#folders.has(directory)) this.#folders.set(directory, new Map())
-    return { directory, project: { id: projectOf(directory), directory, canonical: directory } }
+    return { directory }
   }
 
   /** Answers the same wherever it is asked. */
@@ -148,21 +162,23 @@ export class PublishedOpenCode {
   }
 
   readonly #handlers: Record<string, Handler> = {
-    'health.get': () => ({ healthy: true, version: '2.4.0', pid: process.pid }),
-    'location.get': (call) => this.#locate(call),
+    'server.info': () => ({ version: this.#manner.version, pid: process.pid, urls: [this.address], paths: { tmp: '/tmp' } }),
+    'location.get': (call) => {
+      const { directory } = this.#locate(call)
+      return { directory, project: { id: projectOf(directory), directory, canonical: directory } }
+    },
     'debug.location': () => [...this.#folders.keys()].map((directory) => ({ directory })),
     'debug.location.evict': (call) => this.#drop(call),
     'project.list': () => [...this.#projects].map((canonical) => {
-      return { id: projectOf(canonical), canonical, time: { created: this.#time, updated: this.#time }, sandboxes: [] }
+      return { id: projectOf(canonical), canonical, time: { created: this.#time, updated: this.#time, active: this.#time }, sandboxes: [] }
     }),
-    'project.current': (call) => this.#locate(call).project,
     'agent.list': this.#everywhere([describeAgent()]),
     'agent.get': this.#everywhere(describeAgent()),
     'model.list': this.#everywhere([describeModel()]),
     'model.default': this.#everywhere(describeModel()),
     'provider.list': this.#everywhere([describeProvider()]),
     'provider.get': this.#everywhere(describeProvider()),
-    'command.list': this.#everywhere([{ name: 'count', template: 'Count $ARGUMENTS', description: 'Counts things' }]),
+    'command.list': this.#everywhere([{ name: 'count', description: 'Counts things' }]),
     'config.get': () => [],
     'vcs.get': this.#everywhere({ branch: { current: 'main', default: 'main' } }),
     ...Object.fromEntries(
@@ -203,10 +219,12 @@ export class PublishedOpenCode {
       this.#send('session.deleted', { sessionID })
       this.#sessions.delete(sessionID)
     },
-    'session.rename': (call) => {
+    'session.update': (call) => {
       const session = this.#session(call)
-      session.info = { ...session.info, title: call.body.title as string }
-      this.#send('session.renamed', { sessionID: session.info.id, title: call.body.title as string })
+      const { title } = call.body as { title?: string }
+      if (title === undefined) return
+      session.info = { ...session.info, title }
+      this.#send('session.renamed', { sessionID: session.info.id, title })
     },
     'session.fork': (call) => this.#fork(call),
     'session.switchAgent': () => undefined,
@@ -214,11 +232,13 @@ export class PublishedOpenCode {
     'session.view': () => undefined,
     'session.prompt': (call) => this.#prompt(this.#session(call), call.body.text as string, call.body),
     'session.command': (call) => {
-      if (call.body.command !== 'count') throw new PublishedError('CommandNotFoundError', { command: call.body.command })
-      return this.#prompt(this.#session(call), `Count ${String(call.body.arguments)}`, call.body)
+      const { name, text } = call.body as { name: string; text: string }
+      if (name !== 'count') throw new PublishedError('CommandNotFoundError', { command: name })
+      this.#prompt(this.#session(call), `Count ${text}`, {})
     },
     'session.shell': (call) => this.#runShell(this.#session(call), call.body),
-    'session.interrupt': (call) => this.#finish(this.#session(call), 'interrupted'),
+    'session.interrupt': (call) => ({ interrupted: this.#finish(this.#session(call), 'interrupted') }),
+    'session.diff': () => ({ data: [] }),
     'session.inbox.list': () => ({ data: [] }),
     'session.messages': (call) => this.#listMessages(call),
     'session.message': (call) => {
@@ -246,11 +266,11 @@ export class PublishedOpenCode {
       const session = this.#session(call)
       if (!session.permissions.some(({ id }) => id === requestID)) throw new PublishedError('PermissionNotFoundError', { requestID })
       session.permissions = session.permissions.filter(({ id }) => id !== requestID)
-      const reply = call.body.reply as DataOf<'permission.replied'>['reply']
+      const reply = call.body.decision as DataOf<'permission.replied'>['reply']
       this.#send('permission.replied', { sessionID: session.info.id, requestID, reply })
       this.#replies.get(requestID)?.(reply)
     },
-    'form.request.list': this.#listRequests('forms'),
+    'form.list': this.#listRequests('forms'),
     'session.form.list': (call) => ({ data: call.params.sessionID === 'global' ? [] : this.#session(call).forms }),
     'session.form.cancel': (call) => {
       const { session, formID } = this.#settleForm(call)
@@ -284,15 +304,15 @@ export class PublishedOpenCode {
     const session: Session = { info, messages, forms: [], permissions: [], isAtWork: false }
     this.#sessions.set(info.id, session)
     const { title: named } = info
-    this.#send('session.created', { sessionID: info.id, projectID, location: { directory }, slug: 'a-session', version: '2.4.0', title: named })
+    this.#send('session.created', { sessionID: info.id, projectID, location: { directory }, slug: 'a-session', version: this.#manner.version, title: named })
     return session
   }
 
   #fork(call: Call): object {
     const session = this.#session(call)
     const { info, messages } = session
-    const { messageID } = call.body.boundary as { messageID?: string }
-    const end = messageID === undefined ? messages.length : findMessage(session, messageID)
+    const { before } = call.body as { before?: string }
+    const end = before === undefined ? messages.length : findMessage(session, before)
     const kept = messages.slice(0, end).map((message) => ({ ...message, id: newId('msg') }))
     return { data: this.#create({ title: `${info.title ?? 'Session'} (fork)`, location: info.location }, kept).info }
   }
@@ -312,7 +332,7 @@ export class PublishedOpenCode {
     const plain = JSON.parse(JSON.stringify(data)) as object
     const sessionID = Reflect.get(plain, 'sessionID') ?? Reflect.get(Reflect.get(plain, 'form') ?? {}, 'sessionID')
     const location = this.#sessions.get(sessionID)?.info.location
-    const event = publishEvent({ id, created: this.#time, type, data: plain, ...(location && { location }) }, this.#seq++)
+    const event = publishEvent({ id, created: this.#time, type, data: plain, ...(location && { location }) }, this.#seq++, this.#manner)
     for (const stream of this.#streams) stream.write(`data: ${JSON.stringify(event)}\n\n`)
   }
 
@@ -329,7 +349,7 @@ export class PublishedOpenCode {
     const payload = { text, ...(agents !== undefined && { agents: agents as never }) }
     this.#send('session.inbox.enqueued', { sessionID, inboxID, item: { type: 'user', payload, delivery: 'steer' } })
     void this.#work(session, inboxID, payload).catch((error: unknown) => this.faults.push(String(error)))
-    return { data: { id: inboxID, sessionID, timeCreated: this.#time, type: 'user', payload, delivery: 'steer' } }
+    return { data: { id: inboxID, sessionID, time: { created: this.#time }, type: 'user', payload, delivery: 'steer' } }
   }
 
   async #work(session: Session, inboxID: string, payload: { text: string }): Promise<void> {
@@ -354,13 +374,19 @@ export class PublishedOpenCode {
     this.#finish(session, 'succeeded')
   }
 
-  #finish(session: Session, outcome: 'succeeded' | 'interrupted', reason: 'user' | 'shutdown' = 'user'): void {
-    if (!session.isAtWork) return
+  /** Tells whether there was anything to end. */
+  #finish(session: Session, outcome: 'succeeded' | 'interrupted', reason: 'user' | 'shutdown' = 'user'): boolean {
+    if (!session.isAtWork) return false
     const { id: sessionID } = session.info
     session.isAtWork = false
-    session.info = { ...session.info, outcome, time: { ...session.info.time, updated: this.#time, idle: this.#time } }
-    if (outcome === 'succeeded') this.#send('session.execution.succeeded', { sessionID })
-    else this.#send('session.execution.interrupted', { sessionID, reason })
+    const id = newId('evt')
+    if (reason !== 'shutdown') {
+      session.info = { ...session.info, outcome, time: { ...session.info.time, updated: this.#time, idle: this.#time } }
+      session.messages.push({ id: id.replace('evt', 'msg'), type: 'idle', time: { created: this.#time }, outcome })
+    }
+    if (outcome === 'succeeded') this.#send('session.execution.succeeded', { sessionID }, id)
+    else this.#send('session.execution.interrupted', { sessionID, reason }, id)
+    return true
   }
 
   /** One message of the agent: what it holds, and the events that tell of it. */
@@ -369,7 +395,10 @@ export class PublishedOpenCode {
     const message: SessionMessageAssistant = { id: newId('msg'), type: 'assistant', time: { created: this.#time }, agent, model, content }
     messages.push(message)
     const scope = { sessionID, assistantMessageID: message.id }
-    this.#send('session.step.started', { ...scope, agent, model })
+    // The event comes when the model begins to answer, and tells when it was asked.
+    const started = this.#time
+    this.#time += 3
+    this.#send('session.step.started', { ...scope, agent, model, started })
     const write = (type: 'text' | 'reasoning', text: string) => {
       const entry = { type, text: '', ...(type === 'reasoning' && { time: { created: this.#time, completed: this.#time } }) }
       const ordinal = content.push(entry) - 1
@@ -421,13 +450,13 @@ export class PublishedOpenCode {
     return reply
   }
 
-  #runShell({ info: { id: sessionID, location }, messages }: Session, { id = newId('evt'), command }: Record<string, unknown>): void {
+  #runShell({ info: { id: sessionID, location }, messages }: Session, { id = newId('msg'), command }: Record<string, unknown>): void {
     const shell = {
       id: newId('sh'), status: 'running', command, cwd: location.directory, shell: 'sh', file: '/dev/null', metadata: {}, time: { started: this.#time },
     } as ShellInfo
-    const message = { id: (id as string).replace(/^evt/, 'msg'), type: 'shell', time: { created: this.#time }, shellID: shell.id, command, status: 'running' }
+    const message = { id, type: 'shell', time: { created: this.#time }, shellID: shell.id, command, status: 'running' }
     messages.push(message as SessionMessageShell)
-    this.#send('session.shell.started', { sessionID, shell }, id as string)
+    this.#send('session.shell.started', { sessionID, shell }, (id as string).replace('msg', 'evt'))
     const output = { output: `ran ${String(command)}`, cursor: 4, size: 4, truncated: false }
     Object.assign(message, { status: 'exited', exit: 0, output, time: { created: this.#time, completed: this.#time } })
     this.#send('session.shell.ended', { sessionID, shell: { ...shell, status: 'exited', exit: 0 }, output })

@@ -1,4 +1,4 @@
-import type { SessionMessageInfo } from '@opencode-ai/client'
+import type { SessionMessageInfo } from '@opencode/client'
 
 const error = { type: 'aborted', message: 'The space was stopped while this was at work' }
 

@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo, SessionMessagesResponse } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo, SessionMessagesResponse } from '@opencode/client'
 import { createHash } from 'node:crypto'
 import { access, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'

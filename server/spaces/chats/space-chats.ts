@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import { join } from 'node:path'
 import { decodeAddress } from '../../../src/lib/decode-address'
 import type { JoinedLink } from '../../opencode/link/joined-link'

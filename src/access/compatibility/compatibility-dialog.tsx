@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import { isDesktopShell } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { InstallationLink } from '../../settings/pages/general/installation-link'
+import { InstallOpenCode } from '../../settings/pages/general/install-opencode'
 import { OpenCodeProgramCard } from '../../settings/pages/general/opencode-program-card'
 import { StatusBadge } from '../../ui/badges'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -41,7 +41,7 @@ export function CompatibilityDialog() {
           <p aria-hidden="true"><StatusBadge><bdi dir="ltr">{found.version} → {found.minimumVersion ? `${minimumVersion}+` : '2.x'}</bdi></StatusBadge></p>
         )}
         {found?.binary && <p dir="ltr" className="rounded-md bg-muted px-2 py-1 font-mono text-code wrap-anywhere select-text">{found.binary}</p>}
-        {installation === 'local' && <InstallationLink />}
+        {found && installation !== 'bundled' && <InstallOpenCode canInstall={found.canInstall} onInstalled={() => setClosed(true)} />}
         <OpenCodeProgramCard onRestarted={() => setClosed(true)} />
         {isDesktopShell() && <div className="border-t pt-3"><ServerSwitcher onSwitched={() => setClosed(true)} /></div>}
       </DialogContent>

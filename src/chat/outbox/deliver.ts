@@ -350,8 +350,8 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
         if (goal) await beginGoal(entry.message, goal)
         return entry.release()
       }
-      // Some browsers break off even a request that was made just before a reload. No shell command runs unasked, though.
-      if (mayGoOn && content.inputMode !== 'shell') {
+      // Some browsers break off even a request that was made just before a reload. No command runs unasked, though.
+      if (mayGoOn && content.inputMode !== 'shell' && attempt.messageId) {
         entry.change({ attempt: undefined, state: 'waiting' })
         return deliver(entry)
       }

@@ -9,7 +9,7 @@ import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
 import { notify } from '../../sessions/notify'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
-import { type OptimisticSendRequest, sendPromptOptimistic } from '../../sessions/sending/optimistic-prompt'
+import { sendPromptOptimistic } from '../../sessions/sending/optimistic-prompt'
 import { skillInstructionText } from '../../lib/prompt/agent-notes'
 import {
   fingerprintOfContext, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
@@ -50,7 +50,7 @@ export async function dispatchSessionInput(input: SessionInput): Promise<InputKi
   const context = await reconcileWithFailedSends(place, fingerprint, given, retry?.precedesRetry)
 
   let attempt: SendAttempt | undefined
-  const begin = (messageId: string, posted: ContextItem[]) => {
+  const begin: Begin = (messageId, posted) => {
     attempt = { fingerprint, messageId, context: posted.flatMap(({ id, text }) => (id ? { id, fingerprint: fingerprintOfContext(text) } : [])) }
     input.onAttempt?.(attempt)
   }
@@ -78,7 +78,7 @@ function showWhatArrived(sessionId: string): void {
 
 // ---- the three kinds
 
-type Begin = (messageId: string, context: ContextItem[]) => void
+type Begin = (messageId: string | undefined, context: ContextItem[]) => void
 
 async function sendShell({ runtimeKey, sessionId, directory, content }: SessionInput, begin: Begin): Promise<void> {
   // OpenCode does so by itself for prompts alone: the command and its output would be hidden with what is taken back.
@@ -88,34 +88,32 @@ async function sendShell({ runtimeKey, sessionId, directory, content }: SessionI
   await opencodeClient.shellSession({ runtimeKey, sessionId, directory, command: content, messageId })
 }
 
-function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
+/** Nothing shows before OpenCode's own message: nobody could tell that they are the same. */
+async function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
   const { runtimeKey, sessionId: id, directory, files, delivery, skills = [] } = input
   const instruction = skills.length > 0 ? [{ text: skillInstructionText(skills) }] : []
-  // The command shows as it was typed until OpenCode tells what it stands for.
-  return sendShown(input, [...given, ...instruction], (messageId, context) => {
-    begin(messageId, context)
-    return opencodeClient.sendCommand({
-      runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context,
-      delivery, messageId,
-    })
+  const context = [...given, ...instruction].map((item) => ({ ...item, id: createMessageId() }))
+  input.appendSubmissions?.()
+  await input.knowledgeSync
+  begin(undefined, context)
+  await opencodeClient.sendCommand({
+    runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context, delivery,
   })
 }
 
 function sendPrompt(input: SessionInput, given: ContextItem[], begin: Begin): Promise<void> {
-  const { runtimeKey, sessionId: id, directory, content, files, delivery, skills, agentMentionName } = input
+  const { runtimeKey, sessionId, directory, content, files, delivery, skills, agentMentionName, appendSubmissions } = input
   const agentMentions = agentMentionName ? [{ name: agentMentionName }] : undefined
-  return sendShown(input, given, (messageId, context) => {
-    begin(messageId, context)
-    return opencodeClient.sendMessage({
-      runtimeKey, id, directory, ...resolveSendSelection(input), text: content, agentMentions, files, context, delivery, messageId, skills,
-    })
-  })
-}
-
-function sendShown(input: SessionInput, context: ContextItem[], send: OptimisticSendRequest['send']): Promise<void> {
-  const { runtimeKey, sessionId, directory, content, files, appendSubmissions, knowledgeSync, onShown } = input
   return sendPromptOptimistic({
-    runtimeKey, sessionId, directory, content, files, context, appendSubmissions, ready: knowledgeSync, onOptimisticInsert: onShown, send,
+    runtimeKey, sessionId, directory, content, files, context: given, appendSubmissions, ready: input.knowledgeSync,
+    onOptimisticInsert: input.onShown,
+    send: (messageId, context) => {
+      begin(messageId, context)
+      return opencodeClient.sendMessage({
+        runtimeKey, id: sessionId, directory, ...resolveSendSelection(input), text: content, agentMentions, files, context, delivery,
+        messageId, skills,
+      })
+    },
   })
 }
 

@@ -12,8 +12,11 @@ import { outdatedNote } from '../context/context-block'
 
 export type SendPlace = { runtimeKey: string; sessionId: string; directory: string | null }
 
-/** Texts stand here as fingerprints: equal ones for equal texts. `isQueued`: it went to the queue, in a request of that id. */
-export type SendAttempt = { fingerprint: string; messageId: string; isQueued?: boolean; context: { id: string; fingerprint: string }[] }
+/**
+ * Texts stand here as fingerprints: equal ones for equal texts. `isQueued`: it went to the queue, in a request of that id. A command
+ * has no id, so nobody can tell whether it has arrived.
+ */
+export type SendAttempt = { fingerprint: string; messageId?: string; isQueued?: boolean; context: { id: string; fingerprint: string }[] }
 
 export type RetryFacts = {
   /** What a second try of this message would look like, where that is only a part of it. */
@@ -63,7 +66,7 @@ export function fingerprintOfMessage(text: string, fileUrls: readonly string[], 
  * `isDoubtful`: it was not refused, there was only no answer.
  */
 export async function settleFailedSend(place: SendPlace, attempt: SendAttempt, isDoubtful: boolean): Promise<boolean> {
-  const leftover = { ...attempt, isDoubtful }
+  const leftover = { ...attempt, isDoubtful: isDoubtful && attempt.messageId !== undefined }
   const canAsk = place.runtimeKey === getRuntimeKey()
   const rest = canAsk ? await cleanUp(place, leftover).catch(() => leftover) : leftover
   if (rest === 'arrived') return true
@@ -129,19 +132,16 @@ async function cleanUp(place: SendPlace, leftover: Leftover): Promise<Leftover |
 /** Rejects while nobody can say. */
 export async function hasArrived(place: SendPlace, { isDoubtful, isQueued, messageId }: Leftover): Promise<boolean> {
   const { sessionId, directory } = place
-  if (!isDoubtful) return false
+  if (!isDoubtful || messageId === undefined) return false
   if (isQueued) return (await settleQueueRequest({ ...place, directory: directory ?? '' }, messageId)).length > 0
   return opencodeClient.hasSessionMessage(sessionId, messageId, directory)
 }
 
 /** Answers whether the message stays in the session. */
 async function withdraw({ sessionId, directory }: SendPlace, messageId: string): Promise<boolean> {
-  try {
-    await opencodeClient.cancelWaitingMessage(sessionId, messageId, directory)
-    return false
-  } catch (error) {
+  await opencodeClient.cancelWaitingMessage(sessionId, messageId, directory).catch((error: unknown) => {
     if (!(error instanceof OpenCodeApiError) || isTransientNetworkError(error)) throw error
-    // The message doesn't wait: it was either delivered or never posted.
-    return opencodeClient.hasSessionMessage(sessionId, messageId, directory)
-  }
+  })
+  // OpenCode says the same of a message that the agent has read already.
+  return opencodeClient.hasSessionMessage(sessionId, messageId, directory)
 }

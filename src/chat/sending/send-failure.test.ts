@@ -12,6 +12,7 @@ test.each([
   [withCode(new Error('Not sent'), 'server-changed'), 'serverChanged'],
   [new Error('Not sent', { cause: withCode(new Error('Too late'), 'agent-silent') }), 'agentSilent'],
   [markNetworkFailure(refused('transport failure')), 'unreachable'],
+  [markNetworkFailure(new OpenCodeApiError('session.command', 'transport failure')), 'commandUnconfirmed'],
 ])('%s is told as %s', (error, key) => {
   expect(describeSendFailure(error)).toEqual({ key: `chat.chatInput.toast.${key}` })
 })

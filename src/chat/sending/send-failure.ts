@@ -31,7 +31,10 @@ export function describeSendFailure(error: unknown): { key: TranslationKey; deta
   const isSaid = ([pattern]: [RegExp, TranslationKey]) => pattern.test(`${detail}${status}`.toLowerCase())
   const known = refusals.find(isSaid) ?? ownFailures.find(([code]) => hasErrorCode(error, code))
   if (known) return { key: known[1] }
-  if (isTransientNetworkError(error)) return { key: 'chat.chatInput.toast.unreachable' }
+  if (isTransientNetworkError(error)) {
+    const isCommand = error instanceof OpenCodeApiError && error.operation === 'session.command'
+    return { key: `chat.chatInput.toast.${isCommand ? 'commandUnconfirmed' : 'unreachable'}` }
+  }
   return { key: 'chat.chatInput.toast.messageSendFailed', detail: detail || undefined }
 }
 

@@ -75,11 +75,21 @@ test.each(['Explain this', '/show markdown'])('the context of a refused "%s" sta
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
 })
 
-test.each(['Explain this', '/show markdown'])('"%s" that runs although the answer was an error counts as sent', async (text) => {
+test('a prompt that runs although the answer was an error counts as sent', async () => {
   const session = await makeSession('Half-hearted')
   setTrouble((path, pass) => (isSend(path) && path.includes(session.id) ? pass().then(refusal) : pass()))
-  await send(session, text)
+  await send(session, 'Explain this')
   expect(await received(session.id)).toEqual(['user'])
+})
+
+test('a command whose answer was lost comes back, and is sent again only by the user, without its context', async () => {
+  const session = await makeSession('Unheard command')
+  setTrouble((path, pass) => (isSend(path) ? pass().then(offline) : pass()))
+  await expect(send(session, '/show markdown', ['A quote'])).rejects.toThrow('transport failure')
+  expect(await received(session.id)).toEqual(['synthetic', 'user'])
+  setTrouble(noTrouble)
+  await send(session, '/show markdown', ['A quote'])
+  expect(await received(session.id)).toEqual(['synthetic', 'user', 'user'])
 })
 
 test('the server learns of the automatic model before the prompt, and keeps it from the agent', async () => {
@@ -113,11 +123,11 @@ test.each([true, false])('a second try after the connection broke delivers once 
   })
   // The agent may have moved the lines by the second try.
   const commentOn = (lines: string) => [`Comment on \`a.ts\` lines ${lines}:\nx\n\nWhy?`]
-  await expect(send(session, '/show markdown', commentOn('3-4'))).rejects.toThrow('transport failure')
+  await expect(send(session, 'Explain this', commentOn('3-4'))).rejects.toThrow('transport failure')
   setTrouble(noTrouble)
-  await send(session, '/show markdown', commentOn('13-14'))
+  await send(session, 'Explain this', commentOn('13-14'))
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
-  await send(session, '/show markdown')
+  await send(session, 'Explain this')
   expect(await received(session.id)).toEqual(['synthetic', 'user', 'user'])
 })
 

@@ -11,13 +11,17 @@ beforeEach(() => {
   server = createFakeServer({
     'GET /api/command': {
       data: [
-        { name: 'init', template: 'Look around' },
-        {
-          name: 'team/ship', template: 'old', description: 'Ships', subtask: true,
-          model: { providerID: 'acme', id: 'a/b', variant: 'deep' },
-        },
+        { name: 'init', description: 'Looks around' },
+        { name: 'team/ship', description: 'Ships' },
+        { name: 'toast', description: 'Toasts' },
       ],
     },
+    'GET /api/config': [{
+      type: 'document',
+      info: { commands: { toast: { template: 'Toast $1', subtask: true, model: { providerID: 'acme', model: 'a/b', variant: 'deep' } } } },
+    }],
+    'GET /api/config/commands/init/config': { config: {}, scope: null, path: null },
+    'GET /api/config/commands/toast/config': { config: {}, scope: null, path: null },
     'GET /api/config/commands/team%2Fship/config': {
       config: { template: 'Ship $1' }, scope: 'project', path: '/shop/.opencode/commands/team/ship.md',
     },
@@ -25,14 +29,12 @@ beforeEach(() => {
   opencodeClient.reconnectToRuntimeBaseUrl()
 })
 
-test('commands show what stands in their files, and those without a file what OpenCode says', async () => {
+test('commands show what stands in their files, or else in what OpenCode has read elsewhere', async () => {
   expect(await store().loadCommands('/shop')).toBe(true)
   expect(store().commandsByDirectory['/shop']).toEqual([
-    { name: 'init', template: 'Look around' },
-    {
-      name: 'team/ship', template: 'Ship $1', description: 'Ships', subagent: true, model: 'acme/a/b#deep',
-      scope: 'project', path: '/shop/.opencode/commands/team/ship.md',
-    },
+    { name: 'init', description: 'Looks around' },
+    { name: 'team/ship', template: 'Ship $1', description: 'Ships', scope: 'project', path: '/shop/.opencode/commands/team/ship.md' },
+    { name: 'toast', template: 'Toast $1', description: 'Toasts', subagent: true, model: 'acme/a/b#deep' },
   ])
 })
 

@@ -1,4 +1,4 @@
-import type { CommandInfo } from '@opencode-ai/client'
+import type { CommandInfo } from '@opencode/client'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import type { CommandConfig, CommandConfigAnswer, ConfigScope } from '../../contract/config'
@@ -10,7 +10,7 @@ import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createC
 import { directoryOrDefault } from '../default-directory'
 import { ConfigRequestError, requestConfig } from '../config-requests'
 import { ChangedElsewhere, EditedTexts } from './edited-texts'
-import { formatModelReference } from '../models/model-references'
+import { normalizeConfigModel } from '../models/model-references'
 import { persistSelection } from '../choices/persisted-selection'
 
 /** A slash command, with what its file says. */
@@ -185,15 +185,12 @@ const templates = new EditedTexts()
 const templateKey = (name: string, directory: string | null) => JSON.stringify([directory, name])
 registerRuntimeReset('commands', () => templates.forget())
 
-/** What OpenCode lists, completed by what stands in the command's file, if it has one. */
-async function readCommand(listed: CommandInfo, directory: string | null, signal: AbortSignal): Promise<CommandRecord> {
-  const { model, subtask: subagent, ...fields } = listed
-  const modelText = model && formatModelReference({ ...model, modelID: model.id })
-  const command = definedOnly<CommandRecord>({ ...fields, model: modelText ?? undefined, subagent })
+/** OpenCode lists little more than names. The rest stands in the command's file, or in a configuration that only OpenCode finds. */
+async function readCommand(command: CommandInfo, directory: string | null, signal: AbortSignal): Promise<CommandRecord> {
   const { name } = command
   try {
     const { config, scope, path: file } = await discover(signal, (limited) => fetchConfig(name, directory, limited))
-    if (!scope || !file) return command
+    if (!scope || !file) return { ...command, ...(await readFromConfiguration(name, directory)) }
     templates.note(templateKey(name, directory), config.template ?? '')
     return { ...command, ...definedOnly(config), name, scope, path: file }
   } catch (error) {
@@ -202,6 +199,13 @@ async function readCommand(listed: CommandInfo, directory: string | null, signal
     }
     return command
   }
+}
+
+async function readFromConfiguration(name: string, directory: string | null): Promise<CommandConfig> {
+  const { commands } = await opencodeClient.getConfig(directory)
+  if (!commands || !Object.hasOwn(commands, name)) return {}
+  const { template, description, agent, model, subtask, subagent = subtask } = commands[name]!
+  return definedOnly({ template, description, agent, model: normalizeConfigModel(model), subagent })
 }
 
 /** Built-in commands come with OpenCode; the user can replace them. */

@@ -18,10 +18,10 @@ beforeEach(() => {
   }
   server = createFakeServer({
     'GET /api/mcp': list,
-    'POST /api/mcp/docs/connect': turn('docs', 'connected'),
-    'POST /api/mcp/docs/disconnect': turn('docs', 'disabled'),
-    'POST /api/mcp/files/connect': null,
-    'POST /api/mcp/lost/connect': () => Response.json({ _tag: 'UnknownError', message: 'No such program' }, { status: 500 }),
+    'POST /api/experimental/mcp/docs/connect': turn('docs', 'connected'),
+    'POST /api/experimental/mcp/docs/disconnect': turn('docs', 'disabled'),
+    'POST /api/experimental/mcp/files/connect': null,
+    'POST /api/experimental/mcp/lost/connect': () => Response.json({ _tag: 'UnknownError', message: 'No such program' }, { status: 500 }),
   })
   opencodeClient.reconnectToRuntimeBaseUrl()
   useMcpStatusStore.setState(useMcpStatusStore.getInitialState(), true)

@@ -1,4 +1,4 @@
-import type { McpServer } from '@opencode-ai/client'
+import type { McpServer } from '@opencode/client'
 import { create } from 'zustand'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'

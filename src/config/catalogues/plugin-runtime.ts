@@ -1,5 +1,4 @@
-import type { PluginInfo } from '@opencode-ai/client'
-import { requestOpenCode } from '../../runtime/opencode/api-client'
+import type { PluginInfo } from '@opencode/client'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../runtime/opencode/errors'
 
@@ -21,27 +20,22 @@ export async function listPlugins(directory: Directory): Promise<PluginRuntimeSt
 
 /** Looks for newer versions. */
 export async function checkPlugins(directory: Directory): Promise<PluginRuntimeState[]> {
-  const request = { method: 'POST', directory }
-  const { data } = await requestOpenCode<{ data: PluginInfo[] }>('plugin.check', '/api/plugin/check', request)
+  const { data } = await runOpenCodeOperation('plugin.check', () => opencodeClient.clientFor(directory).plugin.check())
   return data.map(toRuntimeState)
 }
 
 export async function updatePlugin(target: string, directory: Directory): Promise<void> {
-  await requestOpenCode('plugin.update', '/api/plugin/update', { method: 'POST', directory, body: { targets: [target] } })
+  await runOpenCodeOperation('plugin.update', () => opencodeClient.clientFor(directory).plugin.update({ targets: [target] }))
 }
 
-/** Not every OpenCode tells these. */
-type PackageFacts = { version?: string; outdated?: boolean; updating?: boolean }
-
-function toRuntimeState(plugin: PluginInfo & { ref?: string }): PluginRuntimeState {
-  const source = readSource(plugin.source)
-  if (plugin.status === 'active') return { source, state: { kind: 'active' } }
-  return { source, state: { kind: 'failed', error: plugin.error, ref: plugin.ref ?? null } }
+function toRuntimeState({ source, state }: PluginInfo): PluginRuntimeState {
+  if (state.status === 'active') return { source: readSource(source), state: { kind: 'active' } }
+  return { source: readSource(source), state: { kind: 'failed', error: state.error, ref: state.ref ?? null } }
 }
 
-function readSource(source: PluginInfo['source'] & PackageFacts): PluginRuntimeState['source'] {
+function readSource(source: PluginInfo['source']): PluginRuntimeState['source'] {
   if (source.type === 'local') return { kind: 'local', path: source.path }
   if (source.type !== 'package') return { kind: 'builtin' }
-  const { package: target, version = null, outdated = false, updating = false } = source
+  const { target, version = null, outdated = false, updating = false } = source
   return { kind: 'package', target, version, outdated, updating }
 }

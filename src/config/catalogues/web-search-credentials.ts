@@ -1,6 +1,5 @@
 import { opencodeClient } from '../../runtime/opencode/client'
-import { RefusedRequestError, runOpenCodeOperation } from '../../runtime/opencode/errors'
-import { runtimeFetch } from '../../runtime/request'
+import { runOpenCodeOperation } from '../../runtime/opencode/errors'
 import type { IntegrationField, IntegrationRecord, SignInMethod } from '../models/accounts/integrations'
 
 // Search providers mostly want a key. OpenCode keeps it, and says which form it takes to give one.
@@ -111,20 +110,10 @@ export async function connectWebSearchCredential(
   { key, answer: given }: WebSearchKeyInput,
 ): Promise<void> {
   const answer = Object.keys(given).length > 0 ? given : undefined
-  if (connect.kind === 'key') {
-    const client = opencodeClient.clientFor(directory)
-    return runOpenCodeOperation('integration.connect.key', () => client.integration.connect.key({ integrationID, key, answer }))
-  }
+  const calls = opencodeClient.clientFor(directory).integration.connect
+  if (connect.kind === 'key') return runOpenCodeOperation('integration.connect.key', () => calls.key({ integrationID, key, answer }))
   const { methodID } = connect
-  await runOpenCodeOperation('integration.connect.external', async () => {
-    const response = await runtimeFetch(`/api/integration/${encodeURIComponent(integrationID)}/connect/external`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ methodID, answer }),
-      directory,
-    })
-    if (!response.ok) throw new RefusedRequestError(`status ${response.status}`, response.status)
-  })
+  return runOpenCodeOperation('integration.connect.external', () => calls.external({ integrationID, methodID, answer }))
 }
 
 export async function removeWebSearchCredentials(ids: readonly string[]): Promise<void> {

@@ -1,4 +1,4 @@
-import type { ModelInfo, ProviderInfo } from '@opencode-ai/client'
+import type { ModelInfo, ProviderInfo } from '@opencode/client'
 import type { ProviderCatalog } from '../../runtime/opencode/configuration'
 
 // Providers with their models, as the configuration store holds them and every picker shows them.

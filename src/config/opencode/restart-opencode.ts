@@ -6,15 +6,21 @@ import { toast } from '../../ui/toast'
 import { ConfigRequestError } from '../config-requests'
 import { ManualRestartError, reloadOpenCodeConfiguration } from './reload-configuration'
 
+/** Asks while agents are at work. */
+export async function mayRestartOpenCode(t: Translate): Promise<boolean> {
+  const { size: count } = useSessionStatusStore.getState().activeSessionIds
+  if (count === 0) return true
+  const message = t(`settings.morvalen.opencodeCli.restart.atWork.${byCount(count, 'one', 'many')}`, { count })
+  const action = t('settings.morvalen.opencodeCli.actions.restart')
+  return confirmQuestion.ask({ title: t('settings.morvalen.opencodeCli.restart.question'), message, action })
+}
+
 /**
  * The user's own command. Asks while agents are at work, tells what comes of it and never fails. Answers whether OpenCode has
  * started anew. `opencodeBinary`: with this program from now on.
  */
 export async function restartOpenCode(t: Translate, opencodeBinary?: string): Promise<boolean> {
-  const { size: count } = useSessionStatusStore.getState().activeSessionIds
-  const message = t(`settings.morvalen.opencodeCli.restart.atWork.${byCount(count, 'one', 'many')}`, { count })
-  const action = t('settings.morvalen.opencodeCli.actions.restart')
-  if (count > 0 && !(await confirmQuestion.ask({ title: t('settings.morvalen.opencodeCli.restart.question'), message, action }))) return false
+  if (!(await mayRestartOpenCode(t))) return false
   try {
     await reloadOpenCodeConfiguration({ message: t('settings.morvalen.opencodeCli.actions.restartingOpenCode'), opencodeBinary })
     return true

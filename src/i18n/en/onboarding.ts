@@ -19,7 +19,7 @@ export const onboarding = {
   'onboarding.localSetup.status.silent': 'The server of this computer does not answer yet.',
   'onboarding.localSetup.status.watching': 'Waiting for it. This goes on by itself.',
   'onboarding.localSetup.intro': 'Your agents work with OpenCode, which is not installed here yet.',
-  'onboarding.localSetup.docs.default': 'How to install OpenCode',
+  'onboarding.localSetup.docs.default': 'Other ways to install it',
   'onboarding.localSetup.actions.checkNow': 'Look now',
   'onboarding.localSetup.actions.checking': 'Looking…',
   'onboarding.localSetup.actions.continue': 'Begin',

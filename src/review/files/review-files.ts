@@ -1,4 +1,4 @@
-import type { FileDiffInfo } from '@opencode-ai/client'
+import type { FileDiffInfo } from '@opencode/client'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { CommitFile } from '../../contract/git-history'
 import { isStaged } from '../../git/changes/changes-rows'

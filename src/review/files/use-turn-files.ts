@@ -1,4 +1,4 @@
-import type { FileDiffInfo } from '@opencode-ai/client'
+import type { FileDiffInfo } from '@opencode/client'
 import { useEffect, useMemo, useState } from 'react'
 import { getMagicPromptDefaultTemplate, renderMagicPrompt } from '../../config/magic-prompts'
 import { isPathWithin } from '../../lib/paths'
@@ -30,7 +30,7 @@ export type TurnFiles = {
 export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
-  const { from, to } = findLastTurn(messages, useHandoffRequest())
+  const { from, progress } = findLastTurn(messages, useHandoffRequest())
   const turn = sessionId && from ? `${sessionId} ${from}` : null
   const [answer, setAnswer] = useState<Answer | null>(null)
   const [attempt, setAttempt] = useState(0)
@@ -41,7 +41,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     let newest: object | null = null
     const read = async () => {
       const own = (newest = {})
-      const next = await opencodeClient.getSessionTurnDiff(sessionId, { directory, from, to }).then(
+      const next = await opencodeClient.getSessionTurnDiff(sessionId, from, directory).then(
         (diffs): Answer => ({ turn, diffs }),
         (error: unknown) => explainFailure(error),
       )
@@ -60,21 +60,23 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
       newest = null
       stop()
     }
-  }, [isVisible, sessionId, directory, from, to, turn, attempt])
+  }, [isVisible, sessionId, directory, from, progress, turn, attempt])
 
   const known = answer?.turn === turn ? answer : null
   const files = useMemo(() => (known ? listTurnFiles(known.diffs, directory) : turn ? null : []), [known, turn, directory])
   return { files, hasTurn: turn !== null, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
 }
 
-type Turn = { from?: string; to?: string }
+/** `from`: the message that the user began it with. `progress`: another one after each step, when more may have changed. */
+type Turn = { from?: string; progress?: string }
 
 function findLastTurn(messages: readonly MessageWithParts[], handoffRequest: string): Turn {
   const end = messages.findLastIndex(({ info }) => info.role === 'assistant')
   const begin = messages.slice(0, Math.max(0, end)).findLastIndex(({ info }) => info.role === 'user')
   const isHandoff = messages[begin]?.parts.some((part) => part.type === 'text' && part.text.trim() === handoffRequest)
   if (isHandoff) return findLastTurn(messages.slice(0, begin), handoffRequest)
-  return { from: messages[begin]?.info.id, to: messages[end]?.info.id }
+  const last = messages[end]?.info
+  return { from: messages[begin]?.info.id, progress: last && `${last.id} ${last.time.completed}` }
 }
 
 const handoffPrompt = 'session.reviewHandoff.visible'

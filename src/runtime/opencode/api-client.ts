@@ -1,23 +1,25 @@
-import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { withCode } from '../../lib/error-code'
 import { isRecord } from '../../lib/is-record'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { captureRuntime } from '../runtime-guard'
 import { sendWaitingPost, sizeOf } from '../waiting-requests'
-import { markNetworkFailure, NotSentError, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'
+import { markNetworkFailure, NotSentError, RefusedRequestError } from './errors'
 import { insertLongAddresses } from './long-addresses'
 
 const defaultTimeout = 60_000
 
-/** Answers of these calls go on for as long as the caller listens. */
-const streamPath = /^\/api\/(event|experimental\/session\/[^/]+\/log)$/
-
 /** What OpenCode does or admits at once, such as a prompt. Other calls last as long as the agent or a model works. */
-const promptPost = /^\/api\/session(?!\/import|\/[^/]+\/(wait|generate))(?=[/?]|$)/
+const promptWork = /^\/api\/session(?!\/[^/]+\/generate)(?=[/?]|$)/
 
 /** A second message with the id of the first one is none, and a choice is made however often one makes it. */
 function isRepeatable(address: string, body: RequestInit['body']): boolean {
-  return /\/(model|agent|prompt|command|synthetic)$/.test(address) && /^{"(id|model|agent)"/.test(String(body))
+  return /\/(model|agent|prompt|synthetic)$/.test(address) && /^{"(id|model|agent)"/.test(String(body))
+}
+
+/** Nobody could tell whether it had its effect, so it may take as long as it takes. To end a revert writes files, as a POST may. */
+function mayTakeLong(method: string | undefined, address: string): boolean {
+  return method === 'POST' || (method === 'DELETE' && address.endsWith('/revert'))
 }
 
 type ApiClientOptions = {
@@ -37,40 +39,18 @@ export function createApiClient({ directory, requestTimeoutMs = defaultTimeout }
     fetch: async (target, init) => {
       if (!runtime.isCurrent()) throw withCode(new NotSentError('Runtime changed'), 'server-changed')
       const { pathname, search } = new URL(String(target))
-      const isStream = streamPath.test(pathname)
       const request = { ...init, body: insertLongAddresses(init?.body), isRepeatable: isRepeatable(pathname, init?.body) }
-      const response = await sendWithTimeout(pathname + search, request, isStream ? null : requestTimeoutMs)
+      const response = await sendWithTimeout(pathname + search, request, requestTimeoutMs)
       if (!response.ok) throw await readRefusal(response)
       return response
     },
   })
 }
 
-type DirectRequest = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory'> & { body?: unknown }
-
-/** Calls what OpenCode's API has on this server and the published client lacks. Answers the JSON of the answer. */
-export function requestOpenCode<Answer>(
-  operation: string,
-  path: string,
-  { body, ...options }: DirectRequest = {},
-): Promise<Answer> {
-  return runOpenCodeOperation(operation, async () => {
-    const json = body === undefined ? {} : { body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
-    const response = await sendWithTimeout(path, { ...options, ...json }, defaultTimeout)
-    if (!response.ok) throw await readRefusal(response)
-    const answer: unknown = await response.json().catch(() => null)
-    if (!isRecord(answer)) throw new OpenCodeApiError(operation, 'unreadable answer', { status: response.status })
-    return answer as Answer
-  })
-}
-
-/**
- * A POST may take as long as it takes: nobody could tell whether it had its effect. Only where the way to the server was lost meanwhile
- * nobody waits for its answer any longer.
- */
-async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeoutMs: number | null): Promise<Response> {
-  const isPost = init.method === 'POST'
-  const timeout = timeoutMs === null || isPost ? null : AbortSignal.timeout(timeoutMs)
+/** Where the way to the server was lost meanwhile, nobody waits any longer for the answer to what may take long. */
+async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeoutMs: number): Promise<Response> {
+  const isLong = mayTakeLong(init.method, address)
+  const timeout = isLong ? null : AbortSignal.timeout(timeoutMs)
   const send = async (lostWay?: AbortSignal) => {
     const signals = [init.signal, timeout, lostWay].filter((signal) => signal != null)
     const response = await runtimeFetch(address, { ...init, signal: signals.length > 1 ? AbortSignal.any(signals) : signals[0] })
@@ -79,7 +59,7 @@ async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeo
     return response
   }
   try {
-    return await (isPost && !init.isRepeatable && promptPost.test(address) ? sendWaitingPost(send, sizeOf(init.body)) : send())
+    return await (isLong && !init.isRepeatable && promptWork.test(address) ? sendWaitingPost(send, sizeOf(init.body)) : send())
   } catch (failure) {
     if (init.signal?.aborted) throw failure
     throw markNetworkFailure(timeout?.aborted ? new Error(`OpenCode request timed out after ${timeoutMs}ms`) : failure)

@@ -1,4 +1,4 @@
-import type { OpenCodeClient } from '@opencode-ai/client'
+import type { OpenCodeClient } from '@opencode/client'
 import { withCode } from '../../lib/error-code'
 import { oneAtATime } from '../../lib/in-turn'
 import { normalizeCandidatePath } from '../../lib/paths'

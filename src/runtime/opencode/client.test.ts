@@ -26,20 +26,18 @@ test('the server may lie below a path', async () => {
   expect(client.getBaseUrl()).toBe('https://server.test/below/api')
 })
 
-test('a read is given up after its time, a POST and what the caller cancels are not', async () => {
+test('a read is given up after its time, what writes or works is not', async () => {
   const never = (request: { signal: AbortSignal }) =>
     new Promise((_, reject) => {
       request.signal.addEventListener('abort', () => reject(request.signal.reason))
     })
-  createFakeServer({ 'GET /api/session/x': never, 'POST /api/generate': never, 'GET /api/command': never })
+  createFakeServer({ 'GET /api/session/x': never, 'POST /api/session/x/generate': never, 'DELETE /api/session/x/revert': never, 'GET /api/command': never })
   const sdk = createApiClient({ requestTimeoutMs: 20 })
   const cause = (call: Promise<unknown>) => call.catch((failure: Error) => failure.cause)
   expect(await cause(sdk.session.get({ sessionID: 'x' }))).toMatchObject({ message: 'OpenCode request timed out after 20ms' })
-  const post = sdk.generate.text({ prompt: 'Hi' }).then(
-    () => 'answered',
-    () => 'failed',
-  )
-  expect(await Promise.race([post, new Promise((resolve) => setTimeout(resolve, 60, 'waiting'))])).toBe('waiting')
+  const work = [sdk.session.generate({ sessionID: 'x', prompt: 'Hi' }), sdk.session.revert.clear({ sessionID: 'x' })]
+  const ended = Promise.race(work.map((call) => call.then(() => 'answered', () => 'failed')))
+  expect(await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 60, 'waiting'))])).toBe('waiting')
   const stop = new AbortController()
   const cancelled = cause(sdk.command.list({}, { signal: stop.signal }))
   stop.abort(new Error('Not wanted any more'))

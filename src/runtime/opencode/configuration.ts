@@ -1,4 +1,4 @@
-import type { CommandInfo, ConfigEntry, McpServer, ModelInfo, ProviderInfo, SkillInfo } from '@opencode-ai/client'
+import type { CommandInfo, ConfigEntry, McpServer, ModelInfo, ProviderInfo, SkillInfo } from '@opencode/client'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { recordStartupTrace } from '../startup-trace'
 import type { ClientCore } from './client-core'

@@ -1,6 +1,6 @@
-import { ClientError } from '@opencode-ai/client'
+import { ClientError } from '@opencode/client'
 import { afterEach, expect, test, vi } from 'vitest'
-import { isTransientNetworkError, markNetworkFailure, NotSentError, OpenCodeApiError, toOpenCodeApiError } from './errors'
+import { isTransientNetworkError, isUnconfirmed, markNetworkFailure, NotSentError, OpenCodeApiError, toOpenCodeApiError } from './errors'
 import { createFakeServer } from './test-server'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -64,19 +64,21 @@ test('a connection that breaks while the answer is read may have done its work',
   expect(isTransientNetworkError(await client.getSession('x').catch((failure: unknown) => failure))).toBe(true)
 })
 
-test('a refused event stream keeps its status, by which the reader knows how long to wait', async () => {
-  const { client } = createFakeServer({ 'GET /api/event': refuse(401, { _tag: 'UnauthorizedError', message: 'No' }) })
-  const stream = client.getSdkClient().event.subscribe()[Symbol.asyncIterator]()
-  const error = await stream.next().catch((failure: unknown) => failure)
-  expect((error as Error).cause).toMatchObject({ status: 401 })
-})
-
 test('a converted error stays the same object; other values give their text', () => {
   const error = toOpenCodeApiError('first', new ClientError('UnexpectedStatus', { cause: { status: 418 } }))
   expect(error).toMatchObject({ operation: 'first', detail: 'unexpected status', status: 418 })
   expect(toOpenCodeApiError('second', error)).toBe(error)
   expect(toOpenCodeApiError('op', 'plain')).toMatchObject({ detail: 'plain', status: undefined })
   expect(toOpenCodeApiError('op', { _tag: 'ShellNotFoundError' })).toMatchObject({ detail: 'ShellNotFoundError', status: 404 })
+})
+
+test.each([
+  [{ status: 500, tag: 'UnknownError' }, true],
+  [{ status: 500, tag: 'CommandExecutionError' }, false],
+  [{ status: 409, tag: 'ConflictError' }, true],
+  [{ status: 404, tag: 'SessionNotFoundError' }, false],
+])('%s leaves open whether it had its effect: %s', (failure, expected) => {
+  expect(isUnconfirmed(failure)).toBe(expected)
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { ClientError } from '@opencode-ai/client'
+import { ClientError } from '@opencode/client'
 import { openCodeErrorStatuses } from '../../contract/opencode-errors'
 import { isRecord } from '../../lib/is-record'
 
@@ -73,11 +73,12 @@ export function isTransientNetworkError(failure: unknown): boolean {
 
 /**
  * Whether a request may have been carried out although it failed. An error within OpenCode, or on the way to it, says nothing
- * about that: only a refusal does.
+ * about that: only a refusal does, and a command that failed by itself.
  */
 export function isUnconfirmed(failure: unknown): boolean {
   if (failure instanceof NotSentError) return false
   if (isTransientNetworkError(failure) || !isRecord(failure)) return isTransientNetworkError(failure)
+  if (failure.tag === 'CommandExecutionError') return false
   // Its id is in use: only by itself, from an earlier try.
   return failure.tag === 'ConflictError' || (typeof failure.status === 'number' && failure.status >= 500)
 }

@@ -1,6 +1,6 @@
 import type {
   ModelRef, SessionMessageAssistantRetry, SessionMessageShell, SessionRevert, SessionStructuredError, TokenUsageInfo,
-} from '@opencode-ai/client'
+} from '@opencode/client'
 import type { ServerEvents } from '../../contract/opencode'
 import type {
   AssistantMessage, FilePart, FormRequest, MessageRecord, PartRecord, PermissionRequest, RunningShell, SessionRecord,

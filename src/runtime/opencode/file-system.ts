@@ -1,4 +1,3 @@
-import type { VcsGetOutput } from '@opencode-ai/client'
 import {
   type DirectoryEntryRecord, directoryListingSchema, type FilesystemHomeAnswer, filesystemHomeSchema, readFileReason,
 } from '../../contract/files'
@@ -8,7 +7,6 @@ import { getDesktopHomeDirectory } from '../desktop-bridge'
 import { getRuntimeKey } from '../endpoint'
 import { FileSystemError } from '../files/files-api'
 import { runtimeFetch } from '../request'
-import { requestOpenCode } from './api-client'
 import type { ClientCore } from './client-core'
 import { runOpenCodeOperation } from './errors'
 import { SharedRequests } from './shared-requests'
@@ -159,8 +157,8 @@ export function createFileSystemOperations(core: ClientCore) {
       await runOpenCodeOperation('debug.location.evict', () => core.getScopedSdkClient(folder).debug.location.evict())
     },
 
-    initializeGit(directory?: Directory): Promise<VcsGetOutput> {
-      return requestOpenCode('vcs.init', '/api/vcs/init', { method: 'POST', directory: resolveDirectory(directory) })
+    initializeGit(directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('vcs.init', () => clientFor(directory).vcs.init())
     },
   }
 }

@@ -1,4 +1,4 @@
-import type { SessionMessageInfo, SessionMessagesResponse } from '@opencode-ai/client'
+import type { SessionMessageInfo, SessionMessagesResponse } from '@opencode/client'
 import { partShellsHeader } from '../../contract/opencode'
 import { getRuntimeKey } from '../endpoint'
 import type { ClientCore } from './client-core'
@@ -46,23 +46,26 @@ export function createMessageOperations({ clientFor }: ClientCore) {
       { limit, cursor, partShells }: MessagePageOptions = {},
       directory?: Directory,
     ): Promise<MessagePage> {
-      // A cursor fixes the order.
-      const input = { sessionID, limit, cursor, order: cursor ? undefined : ('desc' as const) }
       const client = clientFor(directory)
-      const list: ListMessages = (headers) => runOpenCodeOperation('message.list', () => client.message.list(input, { headers }))
-      const page = partShells && !wholePagesOnly.has(getRuntimeKey()) ? await listWithPartShells(list) : await list()
-      const { next, ...rest } = readCursor(page.cursor)
-      const isComplete = limit !== undefined && page.data.length < limit
-      return {
-        items: page.data.flatMap((message) => convert(message, sessionID) ?? []).reverse(),
-        cursor: next && !isComplete ? { ...rest, next } : rest,
+      for (let from = cursor; ;) {
+        // A cursor fixes the order.
+        const input = { sessionID, limit, cursor: from, order: from ? undefined : ('desc' as const) }
+        const list: ListMessages = (headers) => runOpenCodeOperation('message.list', () => client.message.list(input, { headers }))
+        const page = partShells && !wholePagesOnly.has(getRuntimeKey()) ? await listWithPartShells(list) : await list()
+        const { next, ...rest } = readCursor(page.cursor)
+        const isComplete = limit !== undefined && page.data.length < limit
+        const items = page.data.flatMap((message) => convert(message, sessionID) ?? []).reverse()
+        if (!next || isComplete) return { items, cursor: rest }
+        // A small page may hold only the ends of runs, which are no messages here.
+        if (items.length > 0 || next === from) return { items, cursor: { ...rest, next } }
+        from = next
       }
     },
 
     /** The whole message, long outputs included. */
     async getSessionMessage(sessionID: string, messageID: string, directory?: Directory): Promise<MessageWithParts> {
       const operation = 'session.message.get'
-      const message = await runOpenCodeOperation(operation, () => clientFor(directory).session.message({ sessionID, messageID }))
+      const message = await runOpenCodeOperation(operation, () => clientFor(directory).session.message.get({ sessionID, messageID }))
       const converted = convert(message, sessionID)
       if (!converted) throw new OpenCodeApiError(operation, `unknown kind of message: ${message.type}`)
       return converted
@@ -75,7 +78,7 @@ export function createMessageOperations({ clientFor }: ClientCore) {
         // In this order: a message only ever moves from the inbox to the transcript.
         const inbox = await runOpenCodeOperation('session.inbox.list', () => session.inbox.list({ sessionID }))
         if (inbox.some(({ id }) => id === messageID)) return true
-        await runOpenCodeOperation('session.message.get', () => session.message({ sessionID, messageID }))
+        await runOpenCodeOperation('session.message.get', () => session.message.get({ sessionID, messageID }))
         return true
       } catch (error) {
         if (error instanceof OpenCodeApiError && error.status === 404) return false
@@ -83,7 +86,7 @@ export function createMessageOperations({ clientFor }: ClientCore) {
       }
     },
 
-    /** Takes back a message that still waits for its turn. */
+    /** Takes back a message that still waits for its turn. One that no longer does stays, and the answer is the same. */
     cancelWaitingMessage(sessionID: string, inboxID: string, directory?: Directory): Promise<void> {
       return runOpenCodeOperation('session.inbox.cancel', () => clientFor(directory).session.inbox.cancel({ sessionID, inboxID }))
     },

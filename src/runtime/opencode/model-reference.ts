@@ -1,4 +1,4 @@
-import type { ModelRef } from '@opencode-ai/client'
+import type { ModelRef } from '@opencode/client'
 
 /** A model as settings and configuration name it. OpenCode's own records say `id` where this says `modelID`. */
 export type ModelReference = { providerID: string; modelID: string; variant?: string }

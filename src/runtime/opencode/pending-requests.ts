@@ -1,4 +1,4 @@
-import type { FormAnswer, OpenCodeClient, PermissionReply } from '@opencode-ai/client'
+import type { FormAnswer, OpenCodeClient, PermissionReply } from '@opencode/client'
 import { normalizeCandidatePath } from '../../lib/paths'
 import type { ClientCore } from './client-core'
 import { runOpenCodeOperation, toOpenCodeApiError } from './errors'
@@ -31,7 +31,7 @@ export function createPendingRequestOperations({ clientFor, getScopedSdkClient }
     },
 
     listPendingForms({ directories }: { directories?: readonly Directory[] }): Promise<FormRequest[]> {
-      return listInEach('form.list', directories, (client) => client.form.request.list())
+      return listInEach('form.list', directories, (client) => client.form.list())
     },
 
     /** Never fails. */
@@ -50,18 +50,18 @@ export function createPendingRequestOperations({ clientFor, getScopedSdkClient }
       decision: PermissionReply,
       { directory, message }: { directory?: Directory; message?: string } = {},
     ): Promise<true> {
-      const reply = { sessionID, requestID, reply: decision, message }
+      const reply = { sessionID, requestID, decision, message }
       await runOpenCodeOperation('permission.reply', () => clientFor(directory).permission.reply(reply))
       return true
     },
 
     async replyToForm(sessionID: string, formID: string, answer: FormAnswer, directory?: Directory): Promise<true> {
-      await runOpenCodeOperation('session.form.reply', () => clientFor(directory).form.reply({ sessionID, formID, answer }))
+      await runOpenCodeOperation('session.form.reply', () => clientFor(directory).session.form.reply({ sessionID, formID, answer }))
       return true
     },
 
     async cancelForm(sessionID: string, formID: string, directory?: Directory): Promise<true> {
-      await runOpenCodeOperation('session.form.cancel', () => clientFor(directory).form.cancel({ sessionID, formID }))
+      await runOpenCodeOperation('session.form.cancel', () => clientFor(directory).session.form.cancel({ sessionID, formID }))
       return true
     },
   }

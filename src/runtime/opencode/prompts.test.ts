@@ -22,7 +22,7 @@ function openSession(answers: Parameters<typeof createFakeServer>[0] = {}) {
     'POST /api/session/s/agent': null,
     'POST /api/session/s/synthetic': { data: {} },
     'POST /api/session/s/prompt': { data: {} },
-    'POST /api/session/s/command': { data: {} },
+    'POST /api/session/s/command': null,
     ...answers,
   })
 }
@@ -122,7 +122,7 @@ test('a command takes its arguments as text, also when there are none', async ()
   await server.client.sendCommand({ id: 's', command: 'review', context: [{ text: 'Note' }] })
   expect(posted(server)).toEqual([
     ['synthetic', { text: 'Note', resume: false }],
-    ['command', { command: 'review', arguments: '' }],
+    ['command', { name: 'review', text: '' }],
   ])
 })
 

@@ -1,4 +1,4 @@
-import type { ModelRef, SkillInfo } from '@opencode-ai/client'
+import type { ModelRef, SkillInfo } from '@opencode/client'
 import { definedOnly } from '../../lib/defined-only'
 import { createMessageId } from '../../lib/message-id'
 import { sendWithSkills } from '../../lib/prompt/send-with-skills'
@@ -43,7 +43,6 @@ export type CommandRequest = SendTarget & {
   /** Without the slash. */
   command: string
   arguments?: string
-  messageId?: string
 }
 
 type SentPrompt = {
@@ -137,7 +136,7 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
       for (const item of context) await postContext(request, item)
       await markLongAddresses(promptFiles, async (marked) => {
         assertRuntimeUnchanged(runtimeKey)
-        const input = { sessionID, id: request.messageId, command, arguments: request.arguments ?? '', files: marked, delivery }
+        const input = { sessionID, name: command, text: request.arguments ?? '', files: marked, delivery }
         await runOpenCodeOperation('session.command', () => clientFor(directory).session.command(input))
       })
     },

@@ -1,7 +1,7 @@
 import type {
-  AgentInfo, FormField, FormInfo, ModelRef, PermissionRequest as SentPermissionRequest, Project, SessionMessageAssistant,
+  AgentInfo, FormField, FormInfo, ModelRef, PermissionRequest, Project, SessionMessageAssistant,
   SessionMessageAssistantRetry, SessionMessageShell, SessionRevert, SessionStructuredError, ShellInfo, TokenUsageInfo,
-} from '@opencode-ai/client'
+} from '@opencode/client'
 
 // The records in which the application keeps OpenCode's data. Times are milliseconds since 1970. A record has no key
 // without a value, so that records with the same content compare equal, and is replaced, never changed.
@@ -84,6 +84,8 @@ export type CompactionMessage = MessageBase & {
   reason: 'auto' | 'manual'
   summary: string
   error?: SessionStructuredError
+  cost?: number
+  tokens?: TokenUsageInfo
 }
 
 export type AgentSwitchedMessage = MessageBase & { role: 'agent-switched'; agent: string; previous?: string }
@@ -160,7 +162,7 @@ export type MessageWithParts = { info: MessageRecord; parts: PartRecord[] }
 
 // ---- requests to the user
 
-export type PermissionRequest = SentPermissionRequest & { message?: string }
+export type { PermissionRequest }
 export type FormRequest = Omit<FormInfo, 'fields'> & { fields: (FormField & { hidden?: boolean })[] }
 
 // ---- the rest

@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode-ai/client'
+import type { SessionInfo } from '@opencode/client'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createFakeServer, location } from './test-server'
 
@@ -32,7 +32,7 @@ test('a new session takes its metadata and folder along, and no model when one i
     { title: 'T', metadata: { a: 1 }, location: { directory: '/repo' } },
     { model: { providerID: 'lab', id: 'large' } },
   ])
-  expect(sent.map(({ headers }) => headers.get('x-opencode-directory'))).toEqual(['/repo', null])
+  expect(sent.map(({ headers }) => headers.get('x-opencode-directory'))).toEqual(['%2Frepo', null])
 })
 
 test('a list of all folders names none, and tells which spaces it covers', async () => {
@@ -57,10 +57,7 @@ test('a fork holds what lies before a message, or everything', async () => {
   const { client, sent } = createFakeServer({ 'POST /api/session/s/fork': { data: session } })
   await client.forkSession('s', { before: 'msg_9' })
   await client.forkSession('s')
-  expect(sent.map(({ body }) => body)).toEqual([
-    { boundary: { type: 'before', messageID: 'msg_9' } },
-    { boundary: { type: 'through' } },
-  ])
+  expect(sent.map(({ body }) => body)).toEqual([{ before: 'msg_9' }, {}])
 })
 
 test('a history page begins with its oldest message and ends with the last page, and its cursor fixes the order', async () => {
@@ -73,6 +70,15 @@ test('a history page begins with its oldest message and ends with the last page,
     { limit: '2', order: 'desc' },
     { limit: '2', cursor: 'c' },
   ])
+})
+
+test('a page of nothing but ends of runs gives way to the next one', async () => {
+  const end = { id: 'msg_end', type: 'idle', outcome: 'succeeded', time: { created: 2 } }
+  const { client } = createFakeServer({
+    'GET /api/session/s/message': ({ query }) => (query.cursor ? page(1, 'older') : { data: [end], cursor: { next: 'c' } }),
+  })
+  const { items, cursor } = await client.getSessionMessages('s', { limit: 1 })
+  expect([items.map(({ info }) => info.id), cursor]).toEqual([['msg_0'], { next: 'older' }])
 })
 
 test('long outputs are left out from the first page on, and never again once that failed', async () => {
@@ -134,10 +140,10 @@ test('the agent is told before its shells are stopped, and every shell is tried'
 // ---- permissions and forms
 
 test('open requests are asked for once a folder, and one failure fails all', async () => {
-  const { client, sent, answers } = createFakeServer({ 'GET /api/form/request': { location, data: [{ id: 'frm' }] } })
+  const { client, sent, answers } = createFakeServer({ 'GET /api/form': { location, data: [{ id: 'frm' }] } })
   expect(await client.listPendingForms({ directories: ['/a', '/a/', ' ', null, '/b'] })).toEqual([{ id: 'frm' }, { id: 'frm' }])
   expect(sent.map(({ headers }) => headers.get('x-opencode-directory'))).toEqual(['%2Fa', '%2Fb'])
-  answers['GET /api/form/request'] = ({ headers }) => {
+  answers['GET /api/form'] = ({ headers }) => {
     return headers.get('x-opencode-directory') === '%2Fb' ? Response.json({}, { status: 500 }) : { location, data: [] }
   }
   await expect(client.listPendingForms({ directories: ['/a', '/b'] })).rejects.toMatchObject({ operation: 'form.list' })

@@ -1,12 +1,12 @@
-import type { FileDiffInfo, LocationGetOutput, ModelRef, SessionRevert } from '@opencode-ai/client'
+import type { FileDiffInfo, LocationGetOutput, ModelRef, SessionRevert } from '@opencode/client'
 import { z } from 'zod'
 import { type SessionActivities, sessionActivities, type SessionStatuses, sessionStatuses } from '../../contract/sessions'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { runtimeFetch } from '../request'
-import { requestOpenCode } from './api-client'
 import type { ClientCore } from './client-core'
-import { convertProject, convertSession, convertVcs, type SentSession } from './conversion/convert-records'
+import { convertProject, convertSession, convertVcs } from './conversion/convert-records'
+import { toSyntheticMetadata } from './conversion/synthetic-metadata'
 import { runOpenCodeOperation } from './errors'
 import { isAutoModel } from '../../contract/auto-model'
 import { type ModelReference, toOpenCodeModel } from './model-reference'
@@ -50,6 +50,8 @@ export type ListedSpace = z.output<typeof listedSpaces>[number]
 
 const activeSessions = z.record(z.string(), z.unknown())
 const sessionPageSize = 100
+/** Around a change. Without a number OpenCode sends whole files. */
+const unchangedLines = 3
 
 export function readCursor({ next, previous }: { next?: string | null; previous?: string | null }): PageCursor {
   return { ...(next && { next }), ...(previous && { previous }) }
@@ -86,20 +88,16 @@ export function createSessionOperations(core: ClientCore) {
       return (await listSessionsPage({ directory })).sessions
     },
 
-    async createSession({ model, ...input }: NewSession, directory?: Directory): Promise<SessionRecord> {
+    async createSession({ model, metadata, ...input }: NewSession, directory?: Directory): Promise<SessionRecord> {
       const folder = resolveDirectory(directory)
       const chosen = model && toOpenCodeModel(model)
-      // The published client does not know the metadata that the server keeps with a session.
-      const { data } = await requestOpenCode<{ data: SentSession }>('session.create', '/api/session', {
-        method: 'POST',
-        directory: folder,
-        body: {
-          ...input,
-          model: chosen && !isAutoModel(chosen.providerID, chosen.id) ? chosen : undefined,
-          location: folder ? { directory: folder } : undefined,
-        },
-      })
-      return convertSession(data)
+      const session = {
+        ...input,
+        metadata: metadata && toSyntheticMetadata(metadata),
+        model: chosen && !isAutoModel(chosen.providerID, chosen.id) ? chosen : undefined,
+        location: folder ? { directory: folder } : undefined,
+      }
+      return convertSession(await runOpenCodeOperation('session.create', () => clientFor(folder).session.create(session)))
     },
 
     async getSession(sessionID: string, directory?: Directory): Promise<SessionRecord> {
@@ -112,7 +110,7 @@ export function createSessionOperations(core: ClientCore) {
     },
 
     renameSession(sessionID: string, title: string, directory?: Directory): Promise<void> {
-      return runOpenCodeOperation('session.update', () => clientFor(directory).session.rename({ sessionID, title }))
+      return runOpenCodeOperation('session.update', () => clientFor(directory).session.update({ sessionID, title }))
     },
 
     moveSession(sessionID: string, targetDirectory: string, { delivery }: { delivery?: 'steer' | 'queue' } = {}): Promise<void> {
@@ -135,18 +133,13 @@ export function createSessionOperations(core: ClientCore) {
       sessionID: string,
       { directory, before }: { directory?: Directory; before?: string } = {},
     ): Promise<SessionRecord> {
-      const boundary = before ? { type: 'before' as const, messageID: before } : { type: 'through' as const }
       const { session } = clientFor(directory)
-      return convertSession(await runOpenCodeOperation('session.fork', () => session.fork({ sessionID, boundary })))
+      return convertSession(await runOpenCodeOperation('session.fork', () => session.fork({ sessionID, before })))
     },
 
-    /** `files`: the files go back to how they were before the message, too. */
-    stageRevert(
-      sessionID: string,
-      messageID: string,
-      { directory, files }: { directory?: Directory; files?: boolean } = {},
-    ): Promise<SessionRevert> {
-      const input = { sessionID, messageID, files }
+    /** The files go back to how they were before the message, too. */
+    stageRevert(sessionID: string, messageID: string, directory?: Directory): Promise<SessionRevert> {
+      const input = { sessionID, messageID, files: true }
       return runOpenCodeOperation('session.revert.stage', () => clientFor(directory).session.revert.stage(input))
     },
 
@@ -190,22 +183,10 @@ export function createSessionOperations(core: ClientCore) {
       return (await runOpenCodeOperation('session.generate', () => session.generate({ sessionID, prompt }))).text
     },
 
-    async generateText(
-      prompt: string,
-      { directory, model }: { directory?: Directory; model?: ModelReference | ModelRef } = {},
-    ): Promise<string> {
-      const input = { prompt, model: model && toOpenCodeModel(model) }
-      return (await runOpenCodeOperation('generate.text', () => clientFor(directory).generate.text(input))).text
-    },
-
-    /** What the file-changing calls between two messages did; without `to` up to the end. */
-    async getSessionTurnDiff(
-      sessionID: string,
-      { directory, from, to, context }: { directory?: Directory; from?: string; to?: string; context?: number },
-    ): Promise<FileDiffInfo[]> {
-      const path = `/api/session/${encodeURIComponent(sessionID)}/diff`
-      const options = { directory: resolveDirectory(directory), query: { from, to, context } }
-      return [...(await requestOpenCode<{ data: FileDiffInfo[] }>('session.diff', path, options)).data]
+    /** What the agent changed in its answers to a message. */
+    getSessionTurnDiff(sessionID: string, messageID: string, directory?: Directory): Promise<FileDiffInfo[]> {
+      const turn = { sessionID, from: messageID, context: unchangedLines }
+      return runOpenCodeOperation('session.diff', () => clientFor(directory).session.diff(turn))
     },
 
     /** The sessions at work in all folders, or in the space of `directory`; null when that can't be told. */

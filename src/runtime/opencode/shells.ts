@@ -1,4 +1,4 @@
-import { createMessageId, eventIdOfMessage } from '../../lib/message-id'
+import { createMessageId } from '../../lib/message-id'
 import { assertRuntimeUnchanged, type ClientCore } from './client-core'
 import { convertRunningShell } from './conversion/convert-records'
 import { toSyntheticMetadata } from './conversion/synthetic-metadata'
@@ -41,8 +41,7 @@ export function createShellOperations({ clientFor }: ClientCore) {
     }): Promise<string> {
       assertRuntimeUnchanged(runtimeKey)
       const id = messageId ?? createMessageId()
-      // OpenCode is told the id of the event that brings the message.
-      const input = { sessionID: sessionId, id: eventIdOfMessage(id), command }
+      const input = { sessionID: sessionId, id, command }
       await runOpenCodeOperation('session.shell', () => clientFor(directory).session.shell(input))
       return id
     },

@@ -6,6 +6,7 @@ import { startAgent } from '../../../server/agent/start-agent'
 import { setRuntimeEndpoint } from '../endpoint'
 import { opencodeClient } from './client'
 import { unwrapOpenCodePayload } from './conversion/event-translation'
+import { readEventStream } from './event-stream'
 import { applyToHistory, type History, withoutTextTimes } from './test-history'
 
 // The client and the event translation against a service that speaks OpenCode's API. It plays scripts that read, edit
@@ -43,7 +44,7 @@ afterAll(async () => {
 /** Follows all sessions as the application does, and answers what the agent asks. */
 async function watch(connected: () => void): Promise<void> {
   try {
-    for await (const payload of opencodeClient.getSdkClient().event.subscribe({ signal: stopWatching.signal })) {
+    for await (const payload of readEventStream(stopWatching.signal)) {
       for (const event of unwrapOpenCodePayload(payload).events) {
         if (event.type === 'server.connected') connected()
         if (event.type === 'permission.asked')

@@ -130,7 +130,7 @@ test('a new prompt closes what the agent was still asking', async () => {
   for (const [script, kind, close] of [
     ['permission', 'permission', dismissOpenPermissionsOnSend], ['form', 'form', cancelOpenFormsOnSend],
   ] as const) {
-    await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: script })
+    await server.agent.session.command({ sessionID: session.id, name: 'show', text: script })
     const open = () => Object.values(storeOf(session).getState()[kind]).flat().length
     await expect.poll(open, { timeout: 10_000 }).toBeGreaterThan(0)
     const closing = close(session.id)
@@ -170,7 +170,7 @@ test('renaming, archiving, restoring and deleting', async () => {
 
 test('sessions come back from the archive with those that worked for them', async () => {
   const session = await makeSession('Parent')
-  await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'subagents' })
+  await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'subagents' })
   const children = () => useGlobalSessions.getState().structure.activeChildrenByParentId.get(session.id) ?? []
   await expect.poll(() => children().length, { timeout: 10_000 }).toBeGreaterThan(0)
   await comeToRest(page, session)
@@ -228,7 +228,7 @@ test('what another device does shows here, too', async () => {
   const post = (path: string, body: object) => runtimeFetch(path, {
     method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body), directory: server.project,
   })
-  await server.agent.session.rename({ sessionID: renamed.id, title: 'Renamed elsewhere' })
+  await server.agent.session.update({ sessionID: renamed.id, title: 'Renamed elsewhere' })
   await post('/api/morvalen/sessions/archive', { directory: server.project, ids: [shelved.id], archivedAt: 5 })
   setCurrentSession(gone.id, gone.directory)
   await server.agent.session.remove({ sessionID: gone.id })
@@ -311,7 +311,7 @@ test('reverting stops a session that is at work', async () => {
   const session = await makeSession('Busy', { model: { providerID: 'demonstration', modelID: 'steady' } })
   await send(session, 'first')
   await comeToRest(page, session)
-  await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'stream seconds=20 rate=50' })
+  await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'stream seconds=20 rate=50' })
   await expect.poll(() => storeOf(session).getState().session_status[session.id]?.type, { timeout: 5_000 }).toBe('busy')
   await revertToMessage(session.id, messageIds(session)[0]!)
   expect(revertOf(session)?.messageID).toBe(messageIds(session)[0])

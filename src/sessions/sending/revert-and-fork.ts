@@ -103,7 +103,7 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   const before = readRevert(sessionId)
   setRevert(store, sessionId, { messageID: boundary })
   try {
-    await opencodeClient.stageRevert(sessionId, boundary, { directory })
+    await opencodeClient.stageRevert(sessionId, boundary, directory)
   } catch (error) {
     if (runtime.isCurrent()) setRevert(store, sessionId, before)
     throw error

@@ -106,7 +106,7 @@ const newSession = async (model = 'instant') => {
   const location = { directory: server.project }
   return (await server.agent.session.create({ location, model: { providerID: 'demonstration', id: model } })).id
 }
-const play = (sessionID: string, script: string) => server.agent.session.command({ sessionID, command: 'show', arguments: script })
+const play = (sessionID: string, script: string) => server.agent.session.command({ sessionID, name: 'show', text: script })
 
 test('every window of a browser shows what ended unseen until it is seen in one of them, also after a reload', async () => {
   const [edited, failed, asking] = await Promise.all([newSession(), newSession(), newSession()])

@@ -1,4 +1,4 @@
-import type { SessionStructuredError } from '@opencode-ai/client'
+import type { SessionStructuredError } from '@opencode/client'
 import { create } from 'zustand'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'

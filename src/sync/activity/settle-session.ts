@@ -1,4 +1,4 @@
-import type { SessionStructuredError } from '@opencode-ai/client'
+import type { SessionStructuredError } from '@opencode/client'
 import type { AssistantMessage, MessageRecord, PartRecord } from '../../runtime/opencode/records'
 import type { ChildStore, ChildStoreState } from '../directories/child-store'
 import { interruptTool, isOpenTool } from '../messages/merge-parts'

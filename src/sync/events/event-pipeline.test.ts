@@ -40,12 +40,12 @@ class PlayedSocket {
 
 let pipeline: EventPipeline
 let told: string[]
-let answerStream: (options: { signal: AbortSignal }) => AsyncIterable<object>
+/** The answer to who asks for server-sent events. */
+let answerStream: (signal: AbortSignal) => Response
 const never = () => new Promise<never>(() => {})
 
 function start(transport?: StreamTransport): void {
   pipeline = createEventPipeline({
-    sdk: { event: { subscribe: (options: { signal: AbortSignal }) => answerStream(options) } } as unknown as Parameters<typeof createEventPipeline>[0]['sdk'],
     transport,
     routeDirectory: (directory) => directory,
     isShown: (_directory, sessionID) => sessionID === 'shown',
@@ -55,6 +55,14 @@ function start(transport?: StreamTransport): void {
     onSpaceEvent() {},
     onNotice: (notice) => told.push((notice as { type: string }).type),
   })
+}
+
+function streamOf(events: AsyncIterable<object>): Response {
+  const written = async (stream: ReadableStreamDefaultController<Uint8Array>) => {
+    for await (const event of events) stream.enqueue(new TextEncoder().encode(`data: ${JSON.stringify(event)}\n\n`))
+    stream.close()
+  }
+  return new Response(new ReadableStream({ start: (stream) => void written(stream) }), { headers: { 'content-type': 'text/event-stream' } })
 }
 
 const connection = async (count: number) => {
@@ -69,14 +77,16 @@ beforeEach(() => {
   vi.useFakeTimers({ shouldAdvanceTime: true })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.stubGlobal('WebSocket', PlayedSocket)
-  vi.stubGlobal('fetch', async () => Response.json({ token: 'token', expiresAt: Date.now() + 3_600_000 }))
+  vi.stubGlobal('fetch', async (url: string, { signal }: { signal: AbortSignal }) => {
+    return url.endsWith('/api/event') ? answerStream(signal) : Response.json({ token: 'token', expiresAt: Date.now() + 3_600_000 })
+  })
   setRuntimeEndpoint({ apiBaseUrl: 'https://stream.test' })
   PlayedSocket.opened = []
   told = []
-  answerStream = async function* () {
+  answerStream = () => streamOf((async function* () {
     yield { type: 'server.connected', data: {} }
     await never()
-  }
+  })())
 })
 
 afterEach(() => {
@@ -129,10 +139,10 @@ test('a text that nobody sees grows in long steps, and holds back nothing else',
 })
 
 test('a web socket that does not work here gives way to server-sent events without an outage', async () => {
-  answerStream = async function* ({ signal }) {
+  answerStream = (signal) => streamOf((async function* () {
     yield { type: 'server.connected', data: {} }
     for (; !signal.aborted; await pause(500)) yield { type: 'morvalen:heartbeat', properties: {} }
-  }
+  })())
   start()
   const socket = await connection(1)
   socket.say({ type: 'ready' })
@@ -157,10 +167,10 @@ test('a web socket that does not work here gives way to server-sent events witho
 
 test.each<StreamTransport>(['ws', 'sse'])('the server\'s own notices come over the same connection, once (%s)', async (transport) => {
   const notice = (projectId: string) => ({ type: 'morvalen:project-context-changed', properties: { projectId } })
-  answerStream = async function* () {
+  answerStream = () => streamOf((async function* () {
     yield notice('one')
     await never()
-  }
+  })())
   start(transport)
   if (transport === 'ws') {
     const first = await connection(1)
@@ -209,14 +219,13 @@ test.each([
   [429, 3, 4_000],
 ])('a refusal with status %i is followed by %i attempts within %i ms', async (status, attempts, time) => {
   let count = 0
-  // oxlint-disable-next-line require-yield -- it fails before its first event
-  answerStream = async function* () {
+  answerStream = () => {
     count += 1
-    throw Object.assign(new Error('refused'), { status })
+    return new Response(null, { status })
   }
   start('sse')
   await vi.waitFor(() => expect(count).toBe(1))
   await vi.advanceTimersByTimeAsync(time)
   expect(count).toBe(attempts)
-  expect(told).toEqual(['sse_error:refused'])
+  expect(told).toEqual([`sse_error:status ${status}`])
 })

@@ -1,5 +1,4 @@
-import type { OpenCodeClient } from '@opencode-ai/client'
-import { browserDriverHeader, messageStreamPath, type StreamFrame, type StreamPayload } from '../../contract/opencode'
+import { messageStreamPath, type StreamFrame, type StreamPayload } from '../../contract/opencode'
 import { bumpSyncCounter } from '../../lib/sync-counters'
 import { lacksSockets, onRuntimeRouteChanged } from '../../runtime/endpoint'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
@@ -21,7 +20,6 @@ export type StreamTransport = 'auto' | 'ws' | 'sse'
 type Transport = 'ws' | 'sse'
 
 export type PipelineOptions = {
-  sdk: Pick<OpenCodeClient, 'event'>
   transport?: StreamTransport
   /** The folder that an event belongs to, when the stream does not know it as well. */
   routeDirectory(directory: string, event: OpenCodeEvent): string
@@ -433,11 +431,9 @@ class Pipeline implements EventPipeline {
     const { signal } = this.#attempt
     this.#watchHeartbeat()
     let isConnected = false
-    const headers = canDriveBrowser() ? { [browserDriverHeader]: '1' } : undefined
-    const read = () => this.#options.sdk.event.subscribe({ signal, headers }) as AsyncIterable<StreamPayload>
     // Hardly anybody needs this file.
     const { readServerSentEvents } = await import('./server-sent-events')
-    await readServerSentEvents(read, signal, (payload) => {
+    await readServerSentEvents(signal, (payload) => {
       this.#lastActivity = Date.now()
       if (!isConnected) {
         isConnected = true

@@ -1,13 +1,13 @@
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { OpenCode, type V2Event } from '@opencode-ai/client'
+import { OpenCode, type V2Event } from '@opencode/client'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { textOfPieces } from '../../../server/agent/scripts/stream'
 import { startAgent } from '../../../server/agent/start-agent'
 import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
-import { opencodeClient } from '../../runtime/opencode/client'
+import { readEventStream } from '../../runtime/opencode/event-stream'
 import { ChildStoreRegistry } from '../directories/child-store-registry'
 import { createEventPipeline, type EventPipeline } from './event-pipeline'
 import { createTestRouter } from './test-event-router'
@@ -38,18 +38,19 @@ async function record(directory: string): Promise<V2Event[]> {
   await mkdir(directory)
   await writeFile(join(directory, 'README.md'), '# Test\n')
   const agent = await startAgent({ port: 0, dataDirectory: join(root, 'data'), secret: null, workingDirectory: directory })
-  const { event, session } = OpenCode.make({ baseUrl: agent.url })
+  const { session } = OpenCode.make({ baseUrl: agent.url })
+  setRuntimeEndpoint({ apiBaseUrl: agent.url })
   const recorded: V2Event[] = []
   const listening = new AbortController()
   const reading = (async () => {
-    for await (const one of event.subscribe({ signal: listening.signal })) recorded.push(one)
+    for await (const one of readEventStream(listening.signal)) recorded.push(one as V2Event)
   })().catch(() => {})
   await vi.waitUntil(() => recorded.length > 0)
 
   await Promise.all(scripts.map(async (script) => {
     const model = { providerID: 'demonstration', id: script.startsWith('stream') ? 'swift' : 'instant' }
     const { id: sessionID } = await session.create({ location: { directory }, model })
-    await session.command({ sessionID, command: 'show', arguments: script })
+    await session.command({ sessionID, name: 'show', text: script })
     await vi.waitUntil(async () => (await session.get({ sessionID })).time.idle !== undefined, { timeout: 60_000 })
   }))
   listening.abort()
@@ -162,7 +163,6 @@ async function playBack(seed: number) {
   })
   const { router, read } = createCopy()
   const pipeline: EventPipeline = createEventPipeline({
-    sdk: opencodeClient.getSdkClient(),
     transport: 'ws',
     routeDirectory: (directory, event) => router.sessionDirectories.resolve(directory, event),
     onEvents: (directory, events) => router.route(directory, events),

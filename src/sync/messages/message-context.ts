@@ -1,4 +1,4 @@
-import type { TokenUsageInfo } from '@opencode-ai/client'
+import type { TokenUsageInfo } from '@opencode/client'
 import type { MessageRecord } from '../../runtime/opencode/records'
 
 /** `index`: of the message that tells. */

@@ -1,4 +1,4 @@
-import type { FormAnswer, PermissionReply } from '@opencode-ai/client'
+import type { FormAnswer, PermissionReply } from '@opencode/client'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'

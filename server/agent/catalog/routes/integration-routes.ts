@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { ApiError } from '../../http/errors'
 import { pathPart, readInput } from '../../http/input'
 import type { RouteGroup } from '../../kernel'
 import { done, located } from '../answers'
@@ -14,10 +15,12 @@ export const integrationRoutes: RouteGroup = (routes, kernel) => {
   const one = '/api/integration/:id'
 
   routes.get('/api/integration', located(kernel, (location) => integrations.list(location)))
-  routes.get(one, located(kernel, async (location, context) =>
-    (await integrations.list(location)).find((integration) => integration.id === pathPart(context, 'id')) ?? null))
-  routes.post('/api/experimental/integration/wellknown', done(kernel, async (_, context) =>
-    integrations.addService((await readInput(context, z.object({ url: z.string() }))).url)))
+  routes.get(one, located(kernel, async (location, context) => {
+    const integrationID = pathPart(context, 'id')
+    const integration = (await integrations.list(location)).find(({ id }) => id === integrationID)
+    if (!integration) throw new ApiError('IntegrationNotFoundError', `There is no integration ${integrationID}.`, { integrationID })
+    return integration
+  }))
 
   routes.post(`${one}/connect/key`, done(kernel, async (location, context) =>
     integrations.connectWithKey(location, pathPart(context, 'id'), await readInput(context, keyInput))))

@@ -1,4 +1,4 @@
-import type { McpServer } from '@opencode-ai/client'
+import type { McpServer } from '@opencode/client'
 import { z } from 'zod'
 import { ApiError } from '../../http/errors'
 import { pathPart, readInput } from '../../http/input'
@@ -56,18 +56,17 @@ export const mcpRoutes: RouteGroup = (routes, kernel) => {
   }
 
   routes.get('/api/mcp', located(kernel, list))
-  routes.get('/api/mcp/resource', located(kernel, () => ({ resources: [], templates: [] })))
-  routes.put('/api/mcp/:server', done(kernel, async (location, context) => {
+  routes.put('/api/experimental/mcp/:server', done(kernel, async (location, context) => {
     const { config } = await readInput(context, server)
     const name = pathPart(context, 'server')
     added.set(`${location.directory}\0${name}`, config.type === 'remote' ? config : null)
     decide(location, name, config.disabled ? 'off' : 'on')
   }))
-  routes.delete('/api/mcp/:server', done(kernel, async (location, context) =>
+  routes.delete('/api/experimental/mcp/:server', done(kernel, async (location, context) =>
     decide(location, await known(location, pathPart(context, 'server')), 'removed')))
-  routes.post('/api/mcp/:server/connect', done(kernel, async (location, context) =>
+  routes.post('/api/experimental/mcp/:server/connect', done(kernel, async (location, context) =>
     decide(location, await known(location, pathPart(context, 'server')), 'on')))
-  routes.post('/api/mcp/:server/disconnect', done(kernel, async (location, context) =>
+  routes.post('/api/experimental/mcp/:server/disconnect', done(kernel, async (location, context) =>
     decide(location, await known(location, pathPart(context, 'server')), 'off')))
 }
 

@@ -1,4 +1,4 @@
-import type { FileDiffInfo } from '@opencode-ai/client'
+import type { FileDiffInfo } from '@opencode/client'
 
 /** One changed file as tool calls report it: `file` is relative to the project folder. */
 export type FileChange = FileDiffInfo & { movePath?: string }

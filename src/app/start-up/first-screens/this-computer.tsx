@@ -5,7 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { callServer } from '../../../runtime/call-server'
 import { chooseDefaultHost } from '../../../runtime/hosts/desktop-hosts'
 import { operatingSystem } from '../../../runtime/platform'
-import { InstallationLink } from '../../../settings/pages/general/installation-link'
+import { InstallOpenCode } from '../../../settings/pages/general/install-opencode'
 import { OpenCodeProgramCard } from '../../../settings/pages/general/opencode-program-card'
 import { Button } from '../../../ui/button'
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../../../ui/collapsible'
@@ -112,7 +112,7 @@ function Installation({ onFound }: { onFound: () => void }) {
     <>
       <div className="flex flex-col gap-2 text-ui">
         <p>{t('onboarding.localSetup.intro')}</p>
-        <InstallationLink />
+        <InstallOpenCode onInstalled={onFound} />
         <p className="flex items-center gap-2 text-meta text-muted-foreground">
           <Spinner className="size-3.5" />
           <span role="status">{t('onboarding.localSetup.status.watching')}</span>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
-import { openCodeInfo, serverHealth, systemInfo, type ServerHealth, type SystemInfo } from '../../../contract/access'
+import { serverHealth, systemInfo, type ServerHealth, type SystemInfo } from '../../../contract/access'
+import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeFetch } from '../../../runtime/request'
 
 export type ServerFacts = { system: SystemInfo; health: ServerHealth; /** Null while it isn't running. */ openCodeVersion: string | null }
@@ -10,8 +11,9 @@ async function readServerFacts(signal: AbortSignal): Promise<ServerFacts> {
     if (!response.ok) throw new Error(`The server answered ${response.status}`)
     return response.json() as Promise<unknown>
   }
-  const [system, health, openCode] = await Promise.all([read('/api/system/info'), read('/health'), read('/api/info').catch(() => null)])
-  return { system: systemInfo.parse(system), health: serverHealth.parse(health), openCodeVersion: openCodeInfo.safeParse(openCode).data?.version ?? null }
+  const readVersion = opencodeClient.getSdkClient().server.info({ signal }).then(({ version }) => version, () => null)
+  const [system, health, openCodeVersion] = await Promise.all([read('/api/system/info'), read('/health'), readVersion])
+  return { system: systemInfo.parse(system), health: serverHealth.parse(health), openCodeVersion }
 }
 
 /** Undefined while they are read, null when the server can't be asked. */

@@ -57,7 +57,7 @@ beforeAll(async () => {
 beforeEach(async () => {
   // The instant model would be done at once, and the server would deliver what the tests queue.
   session = await makeSession('At work', { model: { providerID: 'demonstration', modelID: 'steady' } })
-  await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'stream seconds=120 rate=1' })
+  await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'stream seconds=120 rate=1' })
   const identity = { runtimeKey: getRuntimeKey(), directory: session.directory, sessionId: session.id }
   const place = { ...identity, ...sessionContentPlace(identity, null) }
   composer = {

@@ -1,4 +1,4 @@
-import type { FormExternalField, FormMultiselectField, FormStringField } from '@opencode-ai/client'
+import type { FormExternalField, FormMultiselectField, FormStringField } from '@opencode/client'
 import { type ComponentProps, type KeyboardEvent, type MouseEvent, type ReactNode, useId, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'

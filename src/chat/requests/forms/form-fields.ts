@@ -1,4 +1,4 @@
-import type { FormAnswer, FormValue, FormWhen } from '@opencode-ai/client'
+import type { FormAnswer, FormValue, FormWhen } from '@opencode/client'
 import type { FormRequest } from '../../../runtime/opencode/records'
 
 export type FormField = FormRequest['fields'][number]

@@ -1,4 +1,4 @@
-import type { FormAnswer } from '@opencode-ai/client'
+import type { FormAnswer } from '@opencode/client'
 import { type KeyboardEvent, type RefObject, useMemo, useState } from 'react'
 import { create } from 'zustand'
 import { createJSONStorage, persist } from 'zustand/middleware'

@@ -1,4 +1,4 @@
-import type { PermissionReply } from '@opencode-ai/client'
+import type { PermissionReply } from '@opencode/client'
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { isApplePlatform } from '../../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../../ui/ime-composing'

@@ -1,4 +1,4 @@
-import type { PermissionReply } from '@opencode-ai/client'
+import type { PermissionReply } from '@opencode/client'
 import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { PermissionRequest } from '../../../runtime/opencode/records'

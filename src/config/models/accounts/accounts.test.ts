@@ -28,7 +28,7 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-const begin = (onConnected = vi.fn(), by = method) => {
+const begin = (onConnected = vi.fn(), by: SignInMethod = method) => {
   return startSignIn({ integrationID: 'mill', name: 'Mill', method: by, onConnected }).then(() => onConnected)
 }
 

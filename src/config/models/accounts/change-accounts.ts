@@ -1,7 +1,6 @@
 import type { ProviderSourceAnswer } from '../../../contract/config'
 import { opencodeClient } from '../../../runtime/opencode/client'
-import { RefusedRequestError, runOpenCodeOperation } from '../../../runtime/opencode/errors'
-import { runtimeFetch } from '../../../runtime/request'
+import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import { useConfigStore } from '../../config-store'
 import { requestConfig } from '../../config-requests'
 import { loadProviders } from '../load-providers'
@@ -27,13 +26,8 @@ export async function removeAccount(credentialID: string): Promise<void> {
   await refreshProviders()
 }
 
-/** The published client doesn't have this call yet. An OpenCode without it doesn't name an active account either. */
 export async function activateAccount(credentialID: string): Promise<void> {
-  await runOpenCodeOperation('credential.activate', async () => {
-    const address = `/api/credential/${encodeURIComponent(credentialID)}/activate`
-    const response = await runtimeFetch(address, { method: 'POST', directory: getAccountsDirectory() })
-    if (!response.ok) throw new RefusedRequestError(`status ${response.status}`, response.status)
-  })
+  await runOpenCodeOperation('credential.activate', () => opencodeClient.clientFor(getAccountsDirectory()).credential.activate({ credentialID }))
   await refreshProviders()
 }
 

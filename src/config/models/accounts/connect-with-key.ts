@@ -1,4 +1,4 @@
-import type { FormAnswer } from '@opencode-ai/client'
+import type { FormAnswer } from '@opencode/client'
 import { pause } from '../../../lib/pause'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { OpenCodeApiError, runOpenCodeOperation } from '../../../runtime/opencode/errors'

@@ -1,45 +1,25 @@
-import type { IntegrationMethod as PublishedMethod, ProviderInfo } from '@opencode-ai/client'
+import type {
+  ConnectionCredentialInfo, ConnectionEnvInfo, IntegrationCommandMethod, IntegrationEnvMethod, IntegrationExternalMethod, IntegrationInfo,
+  IntegrationKeyMethod, IntegrationOAuthMethod, ProviderInfo,
+} from '@opencode/client'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import type { FormRequest } from '../../../runtime/opencode/records'
 
-// What OpenCode can sign in to: model providers, search services and MCP servers. The published types lack what only some
-// versions tell.
+// What OpenCode can sign in to: model providers, search services and MCP servers.
 
 export type IntegrationField = FormRequest['fields'][number]
 
-type ConnectionStatus = { type: 'ok' } | { type: 'reauth'; url?: string; message?: string }
+/** `unused`: OpenCode has no use for it, as only the demonstration agent tells. */
+export type IntegrationCredential = ConnectionCredentialInfo & { unused?: boolean }
+export type IntegrationConnection = IntegrationCredential | ConnectionEnvInfo
 
-export type IntegrationCredential = {
-  type: 'credential'
-  id: string
-  /** The name of the account. */
-  label: string
-  method?: 'key' | 'oauth' | 'external'
-  /** The one that OpenCode works with. */
-  active?: boolean
-  /** OpenCode has no use for it. */
-  unused?: boolean
-  status?: ConnectionStatus
-}
-export type IntegrationConnection = IntegrationCredential | { type: 'env'; name: string; status?: ConnectionStatus }
+/** "command": a program where OpenCode runs signs in. */
+export type SignInMethod = IntegrationOAuthMethod | IntegrationCommandMethod | IntegrationExternalMethod
+export type KeyMethod = IntegrationKeyMethod
 
-export type SignInMethod = {
-  id: string
-  /** "command": a program where OpenCode runs signs in. */
-  type: 'oauth' | 'command' | 'external'
-  label: string
-  form?: readonly IntegrationField[]
-  command?: readonly string[]
-}
-export type KeyMethod = { type: 'key'; label?: string; form?: readonly IntegrationField[] }
-type EnvMethod = Extract<PublishedMethod, { type: 'env' }>
-
-export type IntegrationRecord = {
-  id: string
-  name: string
-  metadata?: { websearch?: boolean }
-  methods: readonly (SignInMethod | KeyMethod | EnvMethod)[]
+export type IntegrationRecord = Omit<IntegrationInfo, 'methods' | 'connections'> & {
+  methods: readonly (SignInMethod | KeyMethod | IntegrationEnvMethod)[]
   connections: readonly IntegrationConnection[]
 }
 

@@ -20,7 +20,7 @@ export function deriveProviderCardStatus(input: StatusInput): ProviderCardStatus
   if (!integrations) return null
   const integration = integrations.find(({ id }) => id === providerId)
   const connections = integration?.connections ?? []
-  if (connections.some(({ status }) => status?.type === 'reauth')) return { kind: 'reauthNeeded' }
+  if (connections.some(({ status }) => status?.status === 'needs_auth')) return { kind: 'reauthNeeded' }
   const count = credentialsOf(integration).length
   if (count > 1) return { kind: 'accounts', count }
   if (count === 1 || (typeof optionsApiKey === 'string' && optionsApiKey.trim())) return { kind: 'connected' }

@@ -1,10 +1,9 @@
-import type { FormAnswer, IntegrationCommandAttemptStatus, IntegrationOauthConnectOutput } from '@opencode-ai/client'
+import type { FormAnswer, IntegrationCommandAttemptStatus, IntegrationOauthConnectOutput } from '@opencode/client'
 import { create } from 'zustand'
 import { translateNow } from '../../../i18n/translate-now'
 import { pause } from '../../../lib/pause'
 import { opencodeClient } from '../../../runtime/opencode/client'
-import { OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from '../../../runtime/opencode/errors'
-import { runtimeFetch } from '../../../runtime/request'
+import { OpenCodeApiError, runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import { registerRuntimeReset } from '../../../runtime/switch-reset'
 import { openExternalLink } from '../../../ui/external-link'
 import { toast } from '../../../ui/toast'
@@ -61,7 +60,9 @@ export async function startSignIn(request: SignInRequest): Promise<void> {
   runs.set(integrationID, run)
   show(run, { kind: 'connecting' })
   if (method.type === 'external') {
-    return connectExternally(run).then(
+    const { connect } = opencodeClient.clientFor(request.directory).integration
+    const input = { integrationID, methodID: method.id, answer: request.answer }
+    return runOpenCodeOperation('integration.connect.external', () => connect.external(input)).then(
       () => succeed(run),
       (error: unknown) => fail(run, error, 'settings.providers.page.toast.externalConnectFailed'),
     )
@@ -93,21 +94,6 @@ async function beginAttempt({ integrationID, method, answer, directory }: Run): 
 function callsOf({ method, directory }: Run) {
   const { oauth, command } = opencodeClient.clientFor(directory).integration
   return method.type === 'command' ? command : oauth
-}
-
-/** The published client doesn't have this call yet. */
-async function connectExternally({ integrationID, method, answer, directory }: Run): Promise<void> {
-  await runOpenCodeOperation('integration.connect.external', async () => {
-    const response = await runtimeFetch(`/api/integration/${encodeURIComponent(integrationID)}/connect/external`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ methodID: method.id, answer }),
-      directory: directory ?? opencodeClient.getDirectory(),
-    })
-    if (response.ok) return
-    const { message } = ((await response.json().catch(() => null)) ?? {}) as { message?: unknown }
-    throw new RefusedRequestError(typeof message === 'string' ? message : '', response.status)
-  })
 }
 
 async function follow(run: Run, attempt: SignInAttempt): Promise<void> {

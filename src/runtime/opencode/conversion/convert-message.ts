@@ -1,6 +1,6 @@
 import type {
   PromptFileAttachment, SessionInboxUserPayload, SessionMessageAssistant, SessionMessageInfo, SessionMessageShell,
-} from '@opencode-ai/client'
+} from '@opencode/client'
 import { definedOnly } from '../../../lib/defined-only'
 import type { MessageRecord, PartRecord } from '../records'
 import { convertToolCall } from './convert-tool-call'
@@ -44,6 +44,7 @@ function convertInfo(message: SessionMessageInfo, sessionID: string): MessageRec
         status: message.status,
         reason: message.reason,
         ...(message.status === 'failed' ? { summary: '', error: message.error } : { summary: message.summary }),
+        ...(message.status !== 'running' && { cost: message.cost, tokens: message.tokens }),
       }
     case 'agent-switched':
       return { ...base, role: 'agent-switched', agent: message.agent, previous: message.previous }

@@ -1,4 +1,4 @@
-import type { AgentInfo, ConfigEntry, Project, SessionInfo, ShellInfo, VcsInfo } from '@opencode-ai/client'
+import type { AgentInfo, ConfigEntry, Project, SessionInfo, ShellInfo, VcsInfo } from '@opencode/client'
 import { definedOnly } from '../../../lib/defined-only'
 import { isRecord } from '../../../lib/is-record'
 import type { AgentRecord, ProjectRecord, RunningShell, SessionRecord, VcsRecord } from '../records'
@@ -7,6 +7,8 @@ import type { AgentRecord, ProjectRecord, RunningShell, SessionRecord, VcsRecord
 export type SentSession = SessionInfo & Pick<SessionRecord, 'metadata' | 'project'>
 
 export function convertSession(session: SentSession): SessionRecord {
+  // When the last run began is told by its event, too, and nobody asks for it.
+  const { busy: _busy, ...time } = session.time
   return definedOnly({
     id: session.id,
     parentID: session.parentID,
@@ -22,7 +24,7 @@ export function convertSession(session: SentSession): SessionRecord {
     revert: session.revert,
     outcome: session.outcome,
     metadata: session.metadata,
-    time: { ...session.time },
+    time,
   })
 }
 
@@ -71,9 +73,13 @@ function mergeValues(earlier: unknown, later: unknown): unknown {
 /** A rule that allows or forbids a provider. */
 export type IntegrationPolicy = NonNullable<NonNullable<ConfigRecord['experimental']>['policies']>[number]
 
-/** The rules of all files are in force together; of two for one provider the later counts. */
+/**
+ * The rules of all files are in force together; of two for one provider the later counts. They stand in one of two lists, the first
+ * of which older versions of OpenCode don't know, beside rules for other things.
+ */
 export function integrationPolicies(entries: ConfigEntry[]): IntegrationPolicy[] {
-  return documentsOf(entries).flatMap(({ info }) => info.experimental?.policies ?? [])
+  const policies = documentsOf(entries).flatMap(({ info }) => [...(info.policies ?? []), ...(info.experimental?.policies ?? [])])
+  return policies.filter(({ action }) => action === 'provider.use')
 }
 
 export function deniesAnyProvider(policies: IntegrationPolicy[]): boolean {

@@ -1,4 +1,4 @@
-import type { SessionMessageAssistantTool, SessionStructuredError, ToolContent } from '@opencode-ai/client'
+import type { SessionMessageAssistantTool, SessionStructuredError, ToolContent } from '@opencode/client'
 import { definedOnly } from '../../../lib/defined-only'
 import { isRecord } from '../../../lib/is-record'
 import type { FilePart, ToolPart, ToolState } from '../records'

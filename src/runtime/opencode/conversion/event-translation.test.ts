@@ -1,4 +1,4 @@
-import type { SessionMessageInfo, V2Event } from '@opencode-ai/client'
+import type { SessionMessageInfo, V2Event } from '@opencode/client'
 import { expect, test } from 'vitest'
 import { applyToHistory, type History, withoutTextTimes } from '../test-history'
 import { convertSessionMessage } from './convert-message'
@@ -65,7 +65,7 @@ const live: V2Event[] = [
   }),
   event(5, 'session.inbox.cancelled', { sessionID, inboxID: 'msg_gone' }),
   event(6, 'session.inbox.delivered', { sessionID, inboxID: 'msg_user' }),
-  event(10, 'session.step.started', { ...step, agent: 'plan', model, snapshot: 's1' }),
+  event(10, 'session.step.started', { ...step, agent: 'plan', model, snapshot: 's1', started: 8 }),
   event(11, 'session.retry.scheduled', { ...step, attempt: 1, at: 12, error: failure }),
   event(13, 'session.reasoning.started', { ...step, ordinal: 0 }),
   event(14, 'session.reasoning.delta', { ...step, ordinal: 0, delta: 'Hm' }),
@@ -93,17 +93,17 @@ const live: V2Event[] = [
   event(26, 'session.text.started', { ...step, ordinal: 1 }),
   event(27, 'session.text.ended', { ...step, ordinal: 1, text: 'Done' }),
   event(28, 'session.step.ended', { ...step, finish: 'tool-calls', cost: 0.5, tokens, snapshot: 's2', files: ['a.ts'] }),
-  event(30, 'session.step.started', { ...second, agent: 'plan', model: { providerID: 'lab', id: 'small' } }),
+  event(30, 'session.step.started', { ...second, agent: 'plan', model: { providerID: 'lab', id: 'small' }, started: 30 }),
   event(31, 'session.tool.input.started', { ...second, id: 'call_2', name: 'edit' }),
   event(32, 'session.tool.called', { ...second, id: 'call_2', input: { path: 'a.ts' }, executed: true }),
   event(33, 'session.tool.failed', { ...second, id: 'call_2', executed: true, error: { type: 'tool', message: 'No such file' } }),
   event(34, 'session.step.failed', { ...second, error: failure }),
   event(40, 'session.shell.started', { sessionID, shell: { ...shell, status: 'running', exit: undefined } }),
   event(41, 'session.shell.ended', { sessionID, shell, output: shellOutput }),
-  event(50, 'session.compaction.started', { sessionID, reason: 'manual', recent: '', inputID: 'msg_compaction' }),
+  event(50, 'session.compaction.started', { sessionID, reason: 'manual', inputID: 'msg_compaction' }),
   event(51, 'session.compaction.delta', { sessionID, text: 'So ' }),
   event(52, 'session.compaction.delta', { sessionID, text: 'far' }),
-  event(53, 'session.compaction.ended', { sessionID, reason: 'manual', recent: '', text: 'So far.' }),
+  event(53, 'session.compaction.ended', { sessionID, reason: 'manual', text: 'So far.', cost: 0.1, tokens }),
   event(60, 'session.skill.activated', { sessionID, id: 'css', name: 'CSS', text: 'Write CSS' }),
   event(61, 'session.instructions.updated', { sessionID, delta: { 'AGENTS.md': 'x' }, text: 'Be kind' }),
   event(62, 'session.instructions.updated', { sessionID, delta: { 'AGENTS.md': 'removed' } }),
@@ -126,7 +126,7 @@ const listed: SessionMessageInfo[] = [
   {
     id: 'msg_a',
     type: 'assistant',
-    time: { created: 10, completed: 28 },
+    time: { created: 8, completed: 28 },
     agent: 'plan',
     model,
     finish: 'tool-calls',
@@ -192,7 +192,8 @@ const listed: SessionMessageInfo[] = [
     status: 'completed',
     reason: 'manual',
     summary: 'So far.',
-    recent: '',
+    cost: 0.1,
+    tokens,
   },
   { id: 'msg_60', type: 'skill', time: { created: 60 }, skill: 'css', name: 'CSS', text: 'Write CSS' },
   { id: 'msg_61', type: 'system', time: { created: 61 }, text: 'Be kind', description: 'Instructions updated: AGENTS.md' },
@@ -208,6 +209,7 @@ test('a session that was watched equals the same session read from its history',
 
 test.each([
   [[1, 'session.renamed', { sessionID, title: 'New' }], { sessionID, patch: { title: 'New' } }],
+  [[5, 'session.archived', { sessionID }], { sessionID, patch: { time: { archived: 5 } } }],
   [[1, 'session.revert.cleared', { sessionID }], [{ sessionID, patch: { revert: null } }, { sessionID, at: 1, revert: null }]],
   [[1, 'form.replied', { id: 'frm_1', sessionID, answer: {} }], { sessionID, formID: 'frm_1' }],
   [[1, 'permission.replied', { sessionID, requestID: 'per_1', reply: 'once' }], { sessionID, requestID: 'per_1' }],

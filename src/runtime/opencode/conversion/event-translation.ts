@@ -1,4 +1,4 @@
-import type { SessionInboxItem, SessionMessageInfo, V2Event } from '@opencode-ai/client'
+import type { SessionInboxItem, SessionMessageInfo, V2Event } from '@opencode/client'
 import type { StreamPayload } from '../../../contract/opencode'
 import { definedOnly } from '../../../lib/defined-only'
 import { messageIdOfEvent } from '../../../lib/message-id'
@@ -153,6 +153,7 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.forked': ({ data: { sessionID, parentID } }) => [tell('session.forked', { sessionID, parentID })],
   'session.deleted': ({ data: { sessionID } }) => [tell('session.deleted', { sessionID })],
   'session.renamed': ({ data: { sessionID, title } }) => [patchSession(sessionID, { title })],
+  'session.archived': ({ created: archived, data: { sessionID } }) => [patchSession(sessionID, { time: { archived } })],
   'session.viewed': ({ data: { sessionID, idle } }) => [patchSession(sessionID, { time: { viewed: idle } })],
   'session.usage.updated': ({ data: { sessionID, cost, tokens } }) => [patchSession(sessionID, { cost, tokens })],
   'session.revert.staged': ({ created: at, data: { sessionID, revert } }) => {
@@ -241,27 +242,26 @@ const table: { [Type in EventType]?: Translation<Type> } = {
     return [patchMessage(sessionID, shellMessageReference(shell.id), { time: { completed: created }, shell: end })]
   },
   'session.compaction.started': (event) => {
-    const { sessionID, reason, recent, inputID } = event.data
+    const { sessionID, reason, inputID } = event.data
     const { id, time } = messageOf(event)
-    const message = { id: inputID ?? id, time, reason, recent }
-    return updateMessage(sessionID, { ...message, type: 'compaction', status: 'running', summary: '' })
+    return updateMessage(sessionID, { id: inputID ?? id, time, type: 'compaction', status: 'running', reason, summary: '' })
   },
   'session.compaction.delta': ({ data: { sessionID, text } }) => [
     tell('message.compaction.delta', { sessionID, delta: text }),
   ],
   'session.compaction.ended': (event) => {
-    const { sessionID, reason, recent, text: summary } = event.data
-    return updateMessage(sessionID, { ...messageOf(event), type: 'compaction', status: 'completed', reason, recent, summary })
+    const { sessionID, reason, text: summary, cost, tokens } = event.data
+    return updateMessage(sessionID, { ...messageOf(event), type: 'compaction', status: 'completed', reason, summary, cost, tokens })
   },
   'session.compaction.failed': (event) => {
-    const { sessionID, reason, error, inputID } = event.data
+    const { sessionID, reason, error, inputID, cost, tokens } = event.data
     const { id, time } = messageOf(event)
-    return updateMessage(sessionID, { id: inputID ?? id, time, type: 'compaction', status: 'failed', reason, error })
+    return updateMessage(sessionID, { id: inputID ?? id, time, type: 'compaction', status: 'failed', reason, error, cost, tokens })
   },
 
   // Steps: one assistant message each
-  'session.step.started': ({ data, created }) => {
-    const { sessionID, assistantMessageID: id, agent, model, snapshot: start } = data
+  'session.step.started': ({ data }) => {
+    const { sessionID, assistantMessageID: id, agent, model, snapshot: start, started: created } = data
     const snapshot = start === undefined ? undefined : { start }
     return [
       ...updateMessage(sessionID, { id, time: { created }, type: 'assistant', agent, model, snapshot, content: [] }),
@@ -327,12 +327,14 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'skill.updated': catalogChange('skill'),
   'config.updated': catalogChange('config'),
   'websearch.updated': catalogChange('websearch'),
-  'plugin.added': catalogChange('plugin'),
   'plugin.updated': catalogChange('plugin'),
-  'catalog.updated': catalogChange('provider'),
+  'provider.updated': catalogChange('provider'),
   'integration.updated': catalogChange('provider'),
+  'model.updated': catalogChange('model'),
   'models-dev.refreshed': catalogChange('model'),
-  'integration.connection.updated': catalogChange('credential'),
+  'credential.updated': catalogChange('credential'),
+  'credential.switched': catalogChange('credential'),
+  'project.updated': catalogChange('project'),
   'worktree.updated': catalogChange('project'),
   'worktree.resolved': catalogChange('project'),
 }

@@ -1,4 +1,4 @@
-import type { ConfigEntry, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageInfo } from '@opencode-ai/client'
+import type { ConfigEntry, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageInfo } from '@opencode/client'
 import { expect, test } from 'vitest'
 import { parseModelReference } from '../model-reference'
 import type { FilePart, ToolPart, ToolState } from '../records'
@@ -104,7 +104,7 @@ test('later configuration files override earlier ones; what any of them forbids 
         model: 'a/b',
         default_agent: 'plan',
         mcp: { servers: { x: { type: 'remote', url: 'u' } } },
-        experimental: { policies: [deny('lab')] },
+        experimental: { policies: [deny('lab'), { action: 'tool.use', resource: 'shell', effect: 'deny' }] },
       },
     },
     { type: 'directory', path: '/x' },
@@ -116,7 +116,7 @@ test('later configuration files override earlier ones; what any of them forbids 
     mcp: { servers: { x: { url: 'u' } }, timeout: { startup: 1 } },
   })
   expect(deniesAnyProvider(integrationPolicies(entries))).toBe(true)
-  entries.push({ type: 'document', info: { experimental: { policies: [allow] } } })
+  entries.push({ type: 'document', info: { policies: [allow] } })
   expect(deniesAnyProvider(integrationPolicies(entries))).toBe(false)
 })
 

@@ -1,4 +1,4 @@
-import type { JsonValue } from '@opencode-ai/client'
+import type { JsonValue } from '@opencode/client'
 
 /** Metadata as it comes back from OpenCode: what JSON can't hold is gone. */
 export function toSyntheticMetadata(metadata: Record<string, unknown>): Record<string, JsonValue> {

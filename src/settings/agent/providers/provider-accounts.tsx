@@ -15,7 +15,7 @@ import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { SettingsCard } from '../../../kit/settings/settings-card'
 
-const icons: Record<NonNullable<IntegrationCredential['method']>, IconName> = { oauth: 'user-3', external: 'terminal-box', key: 'key' }
+const icons: Record<IntegrationCredential['method'], IconName> = { oauth: 'user-3', external: 'terminal-box', key: 'key' }
 
 /** The accounts that OpenCode has with a provider. */
 export function ProviderAccounts({ connections }: { connections: readonly IntegrationConnection[] }) {
@@ -24,8 +24,9 @@ export function ProviderAccounts({ connections }: { connections: readonly Integr
   const [busyId, setBusyId] = useState<string | null>(null)
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const credentials = connections.filter((connection) => connection.type === 'credential')
-  // An OpenCode that names no active one can't be told to use another.
-  const canChoose = credentials.some(({ active }) => active) && credentials.filter(({ unused }) => !unused).length > 1
+  const usable = credentials.filter(({ unused }) => !unused)
+  // OpenCode works with the one that it lists first.
+  const activeId = usable[0]?.id
 
   const run = async (id: string, change: () => Promise<void>) => {
     setBusyId(id)
@@ -55,9 +56,9 @@ export function ProviderAccounts({ connections }: { connections: readonly Integr
             </AccountRow>
           )
         }
-        const { id, label, method, active, unused = false } = connection
+        const { id, label, method, unused = false } = connection
         return (
-          <AccountRow key={id} icon={icons[method ?? 'oauth']} isMuted={unused} connection={connection}>
+          <AccountRow key={id} icon={icons[method]} isMuted={unused} connection={connection}>
             {renamedId === id ? (
               <AccountRenameForm
                 initial={label}
@@ -69,9 +70,9 @@ export function ProviderAccounts({ connections }: { connections: readonly Integr
               />
             ) : (
               <>
-                <AccountTexts name={label} detail={method && t(`settings.providers.accounts.method.${method}${unused ? 'Unused' : ''}`)} />
-                {active && credentials.length > 1 && <StatusBadge tone="success">{t('settings.providers.accounts.active')}</StatusBadge>}
-                {canChoose && !active && !unused && (
+                <AccountTexts name={label} detail={t(`settings.providers.accounts.method.${method}${unused ? 'Unused' : ''}`)} />
+                {id === activeId && credentials.length > 1 && <StatusBadge tone="success">{t('settings.providers.accounts.active')}</StatusBadge>}
+                {id !== activeId && !unused && (
                   <Button
                     variant="outline"
                     size="sm"
@@ -110,14 +111,14 @@ function AccountRow({ icon, isMuted = false, connection, children }: AccountRowP
   const { t } = useI18n()
   const { status } = connection
   const account = connection.type === 'env' ? connection.name : connection.label
-  const url = status?.type === 'reauth' ? status.url : undefined
+  const url = status?.url
   return (
     <div className="flex flex-col gap-2 px-3.5 py-2.5">
       <div className={mergeClassNames('flex min-h-8 items-center gap-3 pointer-coarse:min-h-touch', isMuted && 'text-muted-foreground')}>
         <Icon name={icon} className="shrink-0 text-muted-foreground" />
         {children}
       </div>
-      {status?.type === 'reauth' && (
+      {status && (
         <div className="flex flex-wrap items-center justify-between gap-2 ps-7 text-ui text-warning">
           {status.message || t('settings.providers.card.status.reauthNeeded')}
           {url && (

@@ -10,7 +10,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
-import { InstallationLink } from './installation-link'
+import { InstallOpenCode } from './install-opencode'
 
 const examples: Record<string, string> = {
   win32: 'C:\\Users\\you\\AppData\\Roaming\\npm\\opencode.cmd',
@@ -39,6 +39,10 @@ export function OpenCodeProgramCard({ onRestarted, isWhole = true }: OpenCodePro
     if (read) setKnown(read)
     setFailed(!read)
   }
+  const noteInstalled = () => {
+    void readAgain()
+    onRestarted()
+  }
   const restart = async (program?: string) => {
     setBusy(true)
     const isDone = await restartOpenCode(t, program)
@@ -57,7 +61,7 @@ export function OpenCodeProgramCard({ onRestarted, isWhole = true }: OpenCodePro
         <SettingsCardRow label={t('settings.morvalen.opencodeCli.atWork.address')} settingsItem="sessions.opencode-binary" />
       ) : (
         <>
-          {known ? <ProgramRow known={known} isBusy={isBusy} advises={isWhole} onChoose={restart} /> : <AwaitedProgramRow />}
+          {known ? <ProgramRow known={known} isBusy={isBusy} advises={isWhole} onChoose={restart} onInstalled={noteInstalled} /> : <AwaitedProgramRow />}
           {isWhole && (
             <SettingsCardRow
               label={t('settings.morvalen.opencodeCli.restart.title')}
@@ -87,9 +91,9 @@ function AwaitedProgramRow() {
   )
 }
 
-type ProgramRowProps = { known: OpenCodeResolution; isBusy: boolean; advises: boolean; onChoose: (program: string) => Promise<boolean> }
+type ProgramRowProps = { known: OpenCodeResolution; isBusy: boolean; advises: boolean; onChoose: (program: string) => Promise<boolean>; onInstalled: () => void }
 
-function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advises, onChoose }: ProgramRowProps) {
+function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advises, onChoose, onInstalled }: ProgramRowProps) {
   const { t } = useI18n()
   const labelId = useId()
   const field = useRef<HTMLInputElement>(null)
@@ -124,7 +128,6 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
       settingsItem="sessions.opencode-binary"
       footer={(
         <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={submit}>
-          {advises && source === 'demonstration' && !detectedNow && <span className="self-center"><InstallationLink /></span>}
           <Input
             ref={field}
             dir="ltr"
@@ -146,6 +149,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
           <p role="status" className="basis-full text-meta text-muted-foreground wrap-anywhere empty:hidden">
             {address && t('settings.morvalen.opencodeCli.field.address', { address })}
           </p>
+          {advises && source === 'demonstration' && !detectedNow && <InstallOpenCode onInstalled={onInstalled} />}
           {text === '' && detectedNow && (
             <Button variant="outline" className="max-w-full" onClick={() => void choose(detectedNow)}>
               <bdi className="truncate">{t('settings.morvalen.opencodeCli.field.found', { path: detectedNow })}</bdi>

@@ -1,4 +1,4 @@
-import type { FormAnswer } from '@opencode-ai/client'
+import type { FormAnswer } from '@opencode/client'
 import { useState } from 'react'
 import { findFieldProblem } from '../../../../chat/requests/forms/field-checks'
 import { type FieldControl, FormFieldInput } from '../../../../chat/requests/forms/field-input'

@@ -47,8 +47,9 @@ type MethodRowProps = {
 function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel }: MethodRowProps) {
   const { t } = useI18n()
   const [isAsking, setAsking] = useState(false)
-  const form = useMethodForm(method.form)
-  const hasQuestions = method.form?.some(({ type }) => type !== 'external') ?? false
+  const fields = method.type === 'command' ? undefined : method.form
+  const form = useMethodForm(fields)
+  const hasQuestions = fields?.some(({ type }) => type !== 'external') ?? false
   const label = method.label || method.id
   const start = () => (hasQuestions ? setAsking(true) : onStart(undefined))
   const submit = (event: FormEvent) => {
@@ -64,7 +65,7 @@ function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel 
       <div className="flex min-h-7 items-center justify-between gap-6">
         <span className="flex min-w-0 flex-col gap-0.5">
           <bdi className="text-ui font-medium">{label}</bdi>
-          {method.command && (
+          {method.type === 'command' && (
             <span className="text-meta wrap-anywhere text-muted-foreground">
               {t('settings.providers.page.auth.command.description')} <code dir="ltr" className="font-mono text-code">{method.command.join(' ')}</code>
             </span>
