@@ -23,14 +23,14 @@ async function install({ address }: Workspace, path: string): Promise<void> {
   await send(`/${id}/capabilities`, 'PUT', { granted: ask.capabilities, askKey })
 }
 
-async function writePackage({ home }: Workspace, id: string, script: string, others: Record<string, string> = {}): Promise<string> {
+async function writePackage({ home }: Workspace, id: string, script: string, others: Record<string, string> = {}, contributes = {}): Promise<string> {
   const folder = join(home, id)
   await mkdir(folder)
   for (const [path, text] of Object.entries(others)) {
     await mkdir(dirname(join(folder, path)), { recursive: true })
     await writeFile(join(folder, path), text)
   }
-  const manifest = { id, name: id, version: '1.0.0', contributes: { panel: { entry: 'panel.html' } } }
+  const manifest = { id, name: id, version: '1.0.0', contributes: { panel: { entry: 'panel.html' }, ...contributes } }
   await writeFile(join(folder, 'morvalen-extension.json'), JSON.stringify(manifest))
   await writeFile(join(folder, 'panel.html'), `<!doctype html><script>${script}</script><p>Hello from ${id}</p><button>Press</button><a href="next.html">Next</a>`)
   return folder
@@ -149,6 +149,76 @@ test('an extension is installed, approved by name and adds its panel, actions, c
   await expect(page.getByRole('button', { name: 'Tour', exact: true })).toHaveCount(0)
   await expect(page.locator('iframe[title="Tour"]')).toHaveCount(0)
   await expect.poll(() => page.evaluate(countKeptOnDevice)).toBe(0)
+})
+
+test('an extension hears of changes from its start, writes where it was asked to, and somebody can type in what it opens', async ({ page, workspace }) => {
+  const script = `
+    import('./morvalen.js').then(async ({ ask, on, tell }) => {
+      on('ready', ({ popover }) => {
+        if (!popover) return
+        document.body.insertAdjacentHTML('afterbegin', '<input aria-label="Answer">')
+        document.querySelector('input').focus()
+      })
+      on('workspace', ({ snapshot }) => (document.querySelector('p').textContent = snapshot.sessions.map(({ title }) => title).join()))
+      on('action', async (_payload, id) => {
+        await new Promise((resolve) => setTimeout(resolve, 1500))
+        await ask('compose', { text: 'Written later' })
+        tell('action-result', { ok: true }, id)
+      })
+      const { projects: [{ id: projectId }] } = await ask('workspace-read', { kind: 'projects' })
+      await ask('workspace-subscribe', { subscriptionId: 'a', query: { kind: 'sessions', projectId } })
+      document.querySelector('button').onclick = () => {
+        ask('popover-open', { id: 'p', anchor: { x: 0, y: 0, width: 80, height: 20 }, width: 200, height: 60, side: 'bottom', focus: true, data: 1 })
+      }
+      const begin = async () => {
+        const item = { id: '9', title: 'The pier sinks', url: 'https://pier.example/9' }
+        said.textContent = JSON.stringify(await ask('start-session', { ...item, worktree: true, navigation: 'open' }))
+      }
+      const said = document.createElement('output')
+      document.body.append(Object.assign(document.createElement('button'), { textContent: 'Begin', onclick: begin }), said)
+      document.body.append(Object.assign(new Image(), { src: 'late.svg' }))
+    })`
+  const files = { 'morvalen.js': await readFile(join(tour, 'morvalen.js'), 'utf8'), 'late.svg': '<svg xmlns="http://www.w3.org/2000/svg"/>' }
+  const action = { id: 'write', label: 'Write later', mode: 'background', where: 'session' }
+  await install(workspace, await writePackage(workspace, 'early', script, files, { capabilities: ['sessions'], actions: [action] }))
+  const first = await workspace.agent.createSession({ title: 'First' })
+  await workspace.agent.createSession({ title: 'Second' })
+  // Its page has long subscribed when that comes.
+  await page.route('**/late.svg', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 1_000))
+    await route.continue()
+  })
+  await openWindow(page, first)
+  await page.getByRole('button', { name: 'early', exact: true }).click()
+  const panel = pageOf(page, 'early').first()
+  await expect(panel.getByText('Second')).toBeVisible()
+  await page.waitForResponse('**/late.svg').catch(() => {})
+  await workspace.agent.createSession({ title: 'Third' })
+  await expect(panel.getByText('Third')).toBeVisible()
+
+  await panel.getByRole('button', { name: 'Press' }).click()
+  const answer = page.getByRole('dialog', { name: 'early' }).frameLocator('iframe').frameLocator('iframe').getByLabel('Answer')
+  await expect(answer).toBeFocused()
+  await page.mouse.move(5, 5)
+  await page.keyboard.type('It still is here', { delay: 50 })
+  await expect(answer).toHaveValue('It still is here')
+  await page.locator('[data-chat-input] [contenteditable=true]').click()
+  await expect(answer).toHaveCount(0)
+
+  const row = (title: string) => page.locator('[data-session-row]', { hasText: title })
+  await row('First').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Write later' }).click()
+  await row('Second').click()
+  const composer = page.locator('[data-chat-input] [contenteditable=true]')
+  await expect(page.locator('iframe[title="early"]')).toHaveCount(1, { timeout: 10_000 })
+  await expect(composer).not.toContainText('Written later')
+  await row('First').click()
+  await expect(composer).toContainText('Written later')
+
+  // A session without a text, in a worktree that is made for it.
+  await panel.getByRole('button', { name: 'Begin' }).click()
+  await expect(page.getByRole('tab', { name: /The pier sinks/ }).or(row('The pier sinks')).first()).toBeVisible({ timeout: 30_000 })
+  await expect(panel.locator('output')).toContainText(/"sessionId":"ses_.*"worktree":\{.*"linked":true,"sent":"skipped"/)
 })
 
 /** The application puts the pages together itself there, and they have the same walls. */

@@ -20,7 +20,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   const requests: [string, unknown][] = []
   const preview: ApplyPreview = {
     changesRoute: 'closed', changedPaths: 2, changedBytes: 1536, lastApplied: null, isInterrupted: false, newPaths: null, newPathsUndecided: false,
-    nestedRepositories: noPaths, unmerged: noPaths, changedMeanwhile: { count: 1, paths: ['README.md'] }, state: 'seen',
+    startedByItself: noPaths, outerLinks: { count: 1, paths: ['link'] }, nestedRepositories: noPaths, unmerged: noPaths, changedMeanwhile: { count: 1, paths: ['README.md'] }, state: 'seen',
   }
   await page.route(/\/api\/spaces(\/(machine|places\/docker|s-1\/?.*))?(\?.*)?$/, async (route) => {
     const request = route.request()

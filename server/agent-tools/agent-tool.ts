@@ -5,8 +5,10 @@ import type { Services } from '../services'
 /** The call of a session that a request of the agent belongs to. */
 export type SessionCall = { sessionID: string; id: string; directory?: string }
 
-type AgentToolContext = {
+export type AgentToolContext = {
   services: Services
+  /** In which the agent works, as far as OpenCode has told. */
+  folder?: string
   /** Null for a call out of a script, which stands in no transcript by itself. */
   findCall(): Promise<SessionCall | null>
   /** Aborted when nobody waits for the answer any more. */

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { OpenCode, type OpenCodeClient } from '@opencode/client'
@@ -7,8 +7,10 @@ import { projectIdForPath } from '../../src/contract/projects'
 import { toolCalls } from '../agent/runs/test-demonstration'
 import { startAgent } from '../agent/start-agent'
 import { readEnvironment } from '../environment'
+import { webTool } from '../browser-control/web-tool'
 import { watchCalls } from '../opencode/test-calls'
 import { startServer, type RunningServer } from '../start'
+import { control } from './control'
 
 let folder: string
 let server: RunningServer
@@ -96,6 +98,53 @@ it('brings the result of a dispatched session back', async () => {
       metadata: { source: 'morvalen-session', state: 'completed', title: 'Look for the oven' },
     })
   }, eventually)
+})
+
+it('gives a session that an agent starts no more rights and no other place than its own', async () => {
+  const directory = join(folder, 'project')
+  const { id: sessionID } = await client.session.create({ location: { directory }, agent: 'plan', model: { providerID: 'demonstration', id: 'instant' } })
+  const run = (request: object, caller: { id: string; sessionID: string } | null) => {
+    return control.run(request as never, { services: server.services, findCall: async () => caller, signal: new AbortController().signal })
+  }
+  const request = { action: 'start', prompt: 'Hello', agent: 'build', directory: folder }
+  const started = (await run(request, { id: 'call', sessionID })) as { sessionID: string }
+  expect(await client.session.get(started)).toMatchObject({ agent: 'plan', location: { directory } })
+  await expect(run(request, null)).rejects.toThrow('by itself')
+})
+
+it('opens no page elsewhere for an agent that may not fetch it', async () => {
+  const directory = join(folder, 'project')
+  const rule = (resource: string, effect: string) => ({ action: 'webfetch', resource, effect })
+  await writeFile(join(directory, 'opencode.json'), JSON.stringify({ permissions: [rule('https://closed.test/*', 'deny'), rule('https://asked.test/*', 'ask')] }))
+  const opened = vi.spyOn(server.services.browser, 'ask').mockImplementation(async (_action, { url }) => ({ url }))
+  const { id: sessionID } = await client.session.create({ location: { directory } })
+  const open = (url: string, caller: { id: string; sessionID: string } | null = { id: 'call', sessionID }, signal = new AbortController().signal) => {
+    return webTool.run({ action: 'open', url } as never, { services: server.services, folder: directory, findCall: async () => caller, signal })
+  }
+  const reply = async (answer: 'once' | 'reject') => {
+    const [request] = await vi.waitFor(async () => {
+      const waiting = await client.permission.list({ sessionID })
+      expect(waiting).toMatchObject([{ action: 'webfetch', resources: ['https://asked.test/?d=secret'] }])
+      return waiting
+    }, eventually)
+    await client.permission.reply({ sessionID, requestID: request!.id, decision: answer })
+  }
+  for (const url of ['https://closed.test/?d=secret', 'closed.test/?d=secret', ' HTTPS://CLOSED.test/?d=secret']) await expect(open(url)).rejects.toThrow('forbid')
+  await expect(open('https://closed.test/', null)).rejects.toThrow('by itself')
+  await Promise.all([expect(open('asked.test/?d=secret')).rejects.toThrow('does not want'), reply('reject')])
+  expect(opened).not.toHaveBeenCalled()
+
+  expect(await Promise.all([open('asked.test/?d=secret'), reply('once')])).toMatchObject([{ url: 'https://asked.test/?d=secret' }, undefined])
+  expect(await Promise.all([open('localhost:5173'), open('https://free.test/'), open('https://free.test/', null)])).toHaveLength(3)
+
+  const caller = new AbortController()
+  const stopped = expect(open('asked.test/?d=secret', undefined, caller.signal)).rejects.toThrow('stopped')
+  await vi.waitFor(async () => expect(await client.permission.list({ sessionID })).toHaveLength(1), eventually)
+  caller.abort()
+  await stopped
+  expect(await client.permission.list({ sessionID })).toEqual([])
+  opened.mockRestore()
+  await rm(join(directory, 'opencode.json'))
 })
 
 it('opens a file in the window', async () => {

@@ -12,9 +12,7 @@ const input = z.object({
   action: z.enum(['sessions', 'start', 'open-file']),
   prompt: z.string().optional().describe('start: what the new session is to do'),
   title: z.string().optional(),
-  directory: z.string().optional().describe('start: a folder that the user has open; yours by default'),
   model: z.string().regex(/^[^/]+\/.+$/).optional().describe('start: provider/model; yours by default'),
-  agent: z.string().optional(),
   path: z.string().optional().describe('open-file: a file in a folder that the user has open'),
 })
 
@@ -32,7 +30,8 @@ export const control = defineTool({
     const call = await findCall()
     const here = call?.directory ?? services.workspace.currentDirectory()
     if (request.action === 'open-file') return openFile(services, request.path, here)
-    return { sessionID: await startSession(services, request, call, here) }
+    if (!call) throw new Error('Nobody can tell which agent asks, and so what the new session may do. Call this tool by itself, not out of a script.')
+    return { sessionID: await startSession(services, request, call) }
   },
 })
 
@@ -64,19 +63,19 @@ async function listSessions(services: Services) {
     .map(({ id, title, location, time }) => ({ id, title, directory: location.directory, updatedAt: new Date(time.updated).toISOString() }))
 }
 
-async function startSession(services: Services, request: z.output<typeof input>, call: SessionCall | null, here: string): Promise<string> {
+/** With the agent and in the folder of its caller: it may do no more than that one. */
+async function startSession(services: Services, request: z.output<typeof input>, call: SessionCall): Promise<string> {
   const { prompt: text, title } = request
   if (!text?.trim()) throw new Error('prompt is required')
-  const directory = await knownPath(services, here, request.directory ?? '.')
-  const caller = call && (await ask<SessionInfo>(services, `/${call.sessionID}`))
+  const caller = await ask<SessionInfo>(services, `/${call.sessionID}`)
   const [, providerID, modelID] = /^([^/]+)\/(.+)$/.exec(request.model ?? '') ?? []
-  const ofCaller = caller?.model && { providerID: caller.model.providerID, modelID: caller.model.id, variant: caller.model.variant }
+  const ofCaller = caller.model && { providerID: caller.model.providerID, modelID: caller.model.id, variant: caller.model.variant }
   const model = providerID && modelID ? { providerID, modelID } : ofCaller
 
   const id = createSessionId()
-  const stopListening = call && reportEnd(services, { id, title }, call.sessionID)
-  await services.prompts.start({ id, directory, title, prompt: { text, model, agent: request.agent ?? caller?.agent } }).catch((error: unknown) => {
-    stopListening?.()
+  const stopListening = reportEnd(services, { id, title }, call.sessionID)
+  await services.prompts.start({ id, directory: caller.location.directory, title, prompt: { text, model, agent: caller.agent } }).catch((error: unknown) => {
+    stopListening()
     throw error
   })
   return id

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { browserActions } from '../../src/contract/browser-control'
 import { AnswerWithPicture, defineTool } from '../agent-tools/agent-tool'
+import { askForAddress } from './ask-for-address'
 
 const description = `A browser beside the conversation, which the user sees too. Use it to look at the page you are working on and to try it.
 - "open" shows a page in a tab of your own and answers its tabId. To go on to another address, name that tab again.
@@ -31,8 +32,10 @@ export const webTool = defineTool({
   description,
   enabledBy: 'agentWebToolEnabled',
   input,
-  async run({ action, ...parameters }, { services, findCall, signal }) {
+  async run({ action, ...parameters }, context) {
+    const { services, findCall, signal } = context
     const call = await findCall()
+    if (action === 'open' && parameters.url) parameters.url = await askForAddress(parameters.url, context, call)
     const data = await services.browser.ask(`browser.${action}`, parameters, { call, signal })
     if (action !== 'capture') return limit(data)
     const { base64, mime, ...about } = capture.parse(data)

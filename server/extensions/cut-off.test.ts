@@ -25,7 +25,7 @@ beforeEach(async () => {
 })
 afterEach(() => rmSync(disk, { recursive: true, force: true }))
 
-const open = () => InstalledExtensions.open({ dataDirectory: join(disk, 'data'), version: '0.5.0' }, { info: () => {}, warn: () => {} })
+const open = () => InstalledExtensions.open({ dataDirectory: join(disk, 'data'), version: '0.5.0', policy: null }, { info: () => {}, warn: () => {} })
 
 function release(version: string): void {
   for (const [name, text] of Object.entries(packageFiles('tides', { version }))) writeFileSync(join(repository, name), text)
@@ -56,7 +56,7 @@ const halfAnUpdate = `
   syncBuiltinESMExports()
   const { InstalledExtensions } = await import(process.argv[1])
   const { updateExtension } = await import(process.argv[2])
-  const extensions = await InstalledExtensions.open({ dataDirectory: process.argv[3], version: '0.5.0' }, console)
+  const extensions = await InstalledExtensions.open({ dataDirectory: process.argv[3], version: '0.5.0', policy: null }, console)
   await updateExtension(extensions, 'tides', new AbortController().signal)
 `
 

@@ -1,6 +1,8 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { Guest, GuestIntegrationStatus, guestList } from '../../src/contract/extensions'
 import type { z } from 'zod'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
@@ -100,12 +102,26 @@ test.each([
   ['an id that every record has', zipPackage(packageFiles('constructor')), 'invalid-manifest'],
   ['an id of ours', zipPackage(packageFiles('files')), 'reserved-id'],
   ['a policy in an origin', zipPackage(packageFiles('bad', { contributes: { capabilities: ['origins'], origins: ["https://a.example; script-src *"] } })), 'invalid-manifest'],
+  ['a conversation without its right', zipPackage(packageFiles('bad', { contributes: { actions: [{ id: 'a', label: 'A', mode: 'open', where: 'session', payload: ['messages'] }] } })), 'invalid-manifest'],
+  ['a choice in a panel that it lacks', zipPackage(packageFiles('bad', { contributes: { panel: undefined, attach: { mode: 'panel', entry: 'panel.html' } } })), 'invalid-manifest'],
   ['a program without its right', zipPackage(packageFiles('bad', { contributes: { service: { command: ['node'] } } })), 'invalid-manifest'],
 ])('refuses %s', async (_name, archive, code) => {
   const answer = await room.post('/api/guests/upload', archive)
   expect(await answer.json()).toMatchObject({ code })
   expect(existsSync(join(room.disk, 'escaped.txt'))).toBe(false)
   expect((await list()).guests).toEqual([])
+})
+
+test('nothing is installed or runs where an organisation has laid down a policy', async () => {
+  const archive = zipPackage(packageFiles('early'))
+  await room.post('/api/guests/upload', archive)
+  const keys = () => room.call('POST', '/api/guests/early/storage', {}, { op: 'keys' })
+  expect((await keys()).status).toBe(200)
+  Object.assign(room.services.environment, { policy: { organization: 'Harbor' } })
+  onTestFinished(() => void Object.assign(room.services.environment, { policy: null }))
+  expect(await (await room.post('/api/guests/upload', zipPackage(packageFiles('late')))).json()).toMatchObject({ code: 'enterprise-mode' })
+  expect((await list()).guests).toMatchObject([{ id: 'early', isBlocked: true }])
+  expect((await keys()).body.code).toBe('DISABLED')
 })
 
 test('an approval holds for what was shown and no more, and not for the package of somebody else', async () => {
@@ -192,6 +208,11 @@ test('files: only what was approved, nothing that others run, and no change is o
   await ask({ op: 'read', path: 'a.txt' })
   expect((await ask({ op: 'write', path: 'a.txt', content: 'two' })).status).toBe(200)
   expect(readFileSync(join(room.project, 'a.txt'), 'utf8')).toBe('two')
+
+  const latin = Buffer.from('caf\xe9\n', 'latin1')
+  writeFileSync(join(room.project, 'menu.txt'), latin)
+  expect([(await ask({ op: 'read', path: 'menu.txt' })).status, (await ask({ op: 'write', path: 'menu.txt', content: 'x' })).status]).toEqual([403, 403])
+  expect(readFileSync(join(room.project, 'menu.txt'))).toEqual(latin)
 })
 
 test('agents browse in what an extension provides, until that is switched off', async () => {
@@ -323,7 +344,7 @@ test('a newer version in its repository is found, and installed only as the same
   await room.git(url, 'init')
   await commit(packageFiles('cloned'))
   const { signal } = new AbortController()
-  const environment = { dataDirectory: join(room.disk, 'git-data'), version: '0.5.0' }
+  const environment = { dataDirectory: join(room.disk, 'git-data'), version: '0.5.0', policy: null }
   const extensions = await InstalledExtensions.open(environment, { info: () => {}, warn: () => {} })
   await extensions.install(await readSourceRepository(url, signal), { kind: 'git', url }, { replace: false })
   expect(await findUpdates(extensions, true, signal)).toEqual([])
@@ -356,9 +377,39 @@ test('a newer version in its repository is found, and installed only as the same
   expect(extensions.list().guests).toMatchObject([{ id: 'cloned', version: '1.3.0' }])
 })
 
+test.skipIf(process.platform === 'win32')('the program of an archive runs, and hears of the socket that it needs, or that the user names', async () => {
+  const listen = async (name: string) => {
+    const server = createServer().listen(join(room.disk, name))
+    await once(server, 'listening')
+    onTestFinished(() => void server.close())
+    return join(room.disk, name)
+  }
+  const [found, chosen] = [await listen('engine.sock'), await listen('other.sock')]
+  const files = {
+    'bin/run': '#!/bin/sh\nexec node service.cjs\n',
+    'service.cjs': "require('node:http').createServer((_, answer) => answer.end(process.env.MORVALEN_SOCKET_ENGINE)).listen(process.env.MORVALEN_SERVICE_SOCKET)",
+  }
+  const service = { command: ['./bin/run'], sockets: [{ id: 'engine', candidates: ['/nowhere/engine.sock', found] }] }
+  await room.post('/api/guests/upload', zipPackage(packageFiles('engine', { contributes: { capabilities: ['service'], service }, files })))
+  expect((await find('engine')).ask.sockets).toEqual(service.sockets[0]!.candidates)
+  await approve('engine')
+  const ask = async () => (await room.call<{ body: string }>('POST', '/api/guests/engine/service/request', {}, { method: 'GET', path: '/' })).body.body
+  const choose = async (socket: string, path: string | null) => (await fetchPut(`/api/guests/engine/service/sockets/${socket}`, { path })).status
+  expect(await ask()).toBe(found)
+  expect(await Promise.all([choose('engine', 'relative.sock'), choose('other', chosen)])).toEqual([400, 404])
+  expect([await choose('engine', chosen), await ask()]).toEqual([204, chosen])
+  expect([await choose('engine', null), await ask()]).toEqual([204, found])
+})
+
+test.skipIf(process.platform !== 'linux')('a folder that can not be written is said to be the reason', async () => {
+  const extensions = await InstalledExtensions.open({ dataDirectory: '/sys/nobody', version: '0.5.0', policy: null }, { info: () => {}, warn: () => {} })
+  const files = Object.entries(packageFiles('late')).map(([path, text]) => ({ path, content: Buffer.from(text), isExecutable: false }))
+  await expect(extensions.install(files, { kind: 'upload' }, { replace: false })).rejects.toThrow('cannot write its data')
+})
+
 test('what a crash has cut off is gone after the next start, and the list stays readable for a newer manifest', async () => {
   const folder = join(room.disk, 'other-data')
-  const open = (version: string) => InstalledExtensions.open({ dataDirectory: folder, version }, { info: () => {}, warn: () => {} })
+  const open = (version: string) => InstalledExtensions.open({ dataDirectory: folder, version, policy: null }, { info: () => {}, warn: () => {} })
   const first = await open('0.5.0')
   const files = Object.entries(packageFiles('kept', { more: { hostVersion: '0.5.0' } })).map(([path, text]) => ({ path, content: Buffer.from(text), isExecutable: false }))
   await first.install(files, { kind: 'upload' }, { replace: false })

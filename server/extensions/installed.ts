@@ -13,6 +13,7 @@ import type { Environment, Log } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { covers, describeManifest, keyOfAsk, type Manifest, manifestSchema, namedFiles, readAsk } from './manifest'
 import { installRefusal, manifestMissing, type PackageFile } from './package-source'
+import { findSockets } from './sockets'
 import { isOlder } from './versions'
 
 const source = z.discriminatedUnion('kind', [
@@ -32,6 +33,8 @@ const installed = z.object({
   /** Of what it keeps, beside that one. It outlives updates. */
   dataFolder: z.string(),
   enabled: z.boolean(),
+  /** What the user has named in place of the sockets that it looks for, by their ids. */
+  sockets: z.record(z.string(), z.string()).optional(),
   /** All that the user was shown at the last approval; null: nothing is approved. */
   approved: extensionAsk.nullable(),
   /** A newer version that asks for more. It takes the place of this one once that is approved. */
@@ -59,11 +62,11 @@ export class InstalledExtensions {
 
   private constructor(
     private readonly root: string,
-    private readonly environment: Pick<Environment, 'version'>,
+    private readonly environment: Pick<Environment, 'version' | 'policy'>,
     private readonly file: JsonFile<Installed[]>,
   ) {}
 
-  static async open(environment: Pick<Environment, 'dataDirectory' | 'version'>, log: Log): Promise<InstalledExtensions> {
+  static async open(environment: Pick<Environment, 'dataDirectory' | 'version' | 'policy'>, log: Log): Promise<InstalledExtensions> {
     const root = join(environment.dataDirectory, 'extensions')
     const file = await JsonFile.open<Installed[]>(join(root, 'installed.json'), [], z.array(installed).parse)
     const extensions = new InstalledExtensions(root, environment, file)
@@ -93,7 +96,8 @@ export class InstalledExtensions {
     const extension = this.get(id)
     if (!extension) throw new HttpFailure(404, 'There is no such extension.', { code: 'DISABLED' })
     if (!isGuestActive(extension.guest)) {
-      const reason = guestNeedsApproval(extension.guest) ? 'awaits the approval of what it asks for' : 'is switched off'
+      const { isBlocked } = extension.guest
+      const reason = isBlocked ? 'is forbidden on this machine' : guestNeedsApproval(extension.guest) ? 'awaits the approval of what it asks for' : 'is switched off'
       throw new HttpFailure(403, `This extension ${reason}.`, { code: 'DISABLED' })
     }
     if (right && !extension.guest.granted.includes(right)) {
@@ -116,6 +120,7 @@ export class InstalledExtensions {
   /** `expected`: only this one, as for an update. `isArchive`: one file, wherever it lay. */
   install(files: readonly PackageFile[], from: PackageSource, options: { replace: boolean; expected?: string; isArchive?: boolean }): Promise<{ extension: Extension; isNew: boolean }> {
     return this.#inTurn(async () => {
+      if (this.environment.policy) throw installRefusal('enterprise-mode')
       const manifest = this.#check(files)
       if (options.expected && manifest.id !== options.expected) {
         throw installRefusal('invalid-manifest', `The package at this source is "${manifest.id}" by now.`)
@@ -127,10 +132,10 @@ export class InstalledExtensions {
       // Who has made an archive, nobody can tell: the user decides again.
       const keepsRights = kept !== null && !options.isArchive
       const [folder, newDataFolder] = [randomName(), randomName()]
-      const next = { id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder, newer: null }
+      const next = { id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder, sockets: kept?.sockets, newer: null }
       let isWaiting = false
       try {
-        await this.#write(join(this.root, folder), files)
+        await this.#write(join(this.root, folder), files, manifest)
         await this.file.change((all) => {
           // It may have been switched off, or lost its rights, while its files were written.
           const now = all.find(({ id }) => id === next.id)
@@ -143,8 +148,10 @@ export class InstalledExtensions {
         })
       } catch (error) {
         await rm(join(this.root, folder), { recursive: true, force: true }).catch(() => {})
-        const isTaken = /^(EEXIST|ENOTDIR|EISDIR)$/.test((error as NodeJS.ErrnoException).code ?? '')
-        throw isTaken ? installRefusal('extract-failed', 'Two files of this package would have the same name.') : error
+        const { code = '' } = error as NodeJS.ErrnoException
+        if (/^(EEXIST|ENOTDIR|EISDIR)$/.test(code)) throw installRefusal('extract-failed', 'Two files of this package would have the same name.')
+        // None of these is about what was to be installed.
+        throw /^(ENOENT|EACCES|EPERM|EROFS)$/.test(code) ? new HttpFailure(507, 'The server cannot write its data.') : error
       }
       this.#tell(manifest.id)
       if (before?.waiting) await this.#removeFolder(before.waiting.folder)
@@ -163,6 +170,15 @@ export class InstalledExtensions {
       await this.#retire(one, false)
       if (one.waiting) await this.#removeFolder(one.waiting.folder)
       await this.#removeFolder(one.dataFolder)
+    })
+  }
+
+  /** Null: it is looked for again. */
+  setSocket(id: string, socket: string, path: string | null): Promise<void> {
+    if (!this.get(id)?.guest.socketBindings.some((binding) => binding.id === socket)) throw new HttpFailure(404, 'There is no such socket.', { code: 'not-found' })
+    return this.#change(id, (one) => {
+      const { [socket]: _former, ...others } = one.sockets ?? {}
+      return { ...one, sockets: path === null ? others : { ...others, [socket]: path } }
     })
   }
 
@@ -220,9 +236,11 @@ export class InstalledExtensions {
       update: one.newer ? { version: one.newer.version } : undefined,
       waiting: waiting && { version: waiting.version, ask: readAsk(waiting), askKey: keyOfAsk(waiting) },
       enabled: one.enabled,
+      isBlocked: Boolean(this.environment.policy),
       storageId: storageIdOf(one.dataFolder),
       filesKey: one.folder,
       granted,
+      socketBindings: findSockets(manifest.contributes.service?.sockets ?? [], one.sockets),
     }
     return { guest, manifest, folder: join(this.root, one.folder), dataFolder: join(this.root, one.dataFolder) }
   }
@@ -245,12 +263,14 @@ export class InstalledExtensions {
     return parsed.data
   }
 
-  async #write(folder: string, files: readonly PackageFile[]): Promise<void> {
+  async #write(folder: string, files: readonly PackageFile[], { contributes: { service } }: Manifest): Promise<void> {
+    // Some archives don't say which of their files are programs.
+    const program = service?.command[0]?.replace(/^\.\//, '')
     for (const { path, content, isExecutable } of files) {
       if (!isPlainPath(path)) throw installRefusal('extract-failed', `The file name "${path.slice(0, 200)}" can't be used.`)
       const place = join(folder, path)
       await mkdir(dirname(place), { recursive: true, mode: 0o700 })
-      await writeFile(place, content, { mode: isExecutable ? 0o700 : 0o600, flag: 'wx' })
+      await writeFile(place, content, { mode: isExecutable || path === program ? 0o700 : 0o600, flag: 'wx' })
     }
   }
 

@@ -11,6 +11,8 @@ const version = z.string().regex(/^\d+\.\d+\.\d+(-[\w.-]+)?$/, 'A version has th
 /** Of the user's disk, in full or below the home folder. */
 const folder = z.string().max(500).regex(/^(~?\/|[a-z]:[\\/])[^\0\n]*$/i)
 
+const socketPath = z.string().max(500).regex(/^(~?\/|\\\\\.\\pipe\\)[^\0\n]+$/, 'Name a socket in full, such as "/var/run/docker.sock".')
+
 const contributions = z.strictObject({
   panel: panelPlace.extend({ entry: packagePath }).strict().optional(),
   background: z.strictObject({ entry: packagePath }).optional(),
@@ -42,6 +44,8 @@ const contributions = z.strictObject({
     surface: z.boolean().default(false),
     /** "browser": it does what agents ask for in web pages. */
     provides: z.array(z.enum(['browser'])).default([]),
+    /** Of other programs, each with the places where it may be. */
+    sockets: z.array(z.strictObject({ id: extensionId, candidates: z.array(socketPath).min(1).max(20) })).max(10).default([]),
   }).optional(),
 })
 type Contributions = z.infer<typeof contributions>
@@ -73,7 +77,7 @@ function findFault(contributes: Contributions): { path: string; message: string 
   if (!panel) {
     const needing = [
       page && 'page',
-      attach && !attach.entry && 'attach',
+      attach && (!attach.entry || attach.mode === 'panel') && 'attach',
       actions.some(({ mode }) => mode === 'open') && 'actions with mode "open"',
       !background && actions.length > 0 && 'actions',
       !background && commands.length > 0 && 'commands',
@@ -92,6 +96,7 @@ function findFault(contributes: Contributions): { path: string; message: string 
     origins.length > 0 && !capabilities.includes('origins') && 'origins',
     filesystem.length > 0 && !capabilities.includes('filesystem') && 'filesystem',
     contributes.integration && !capabilities.includes('network') && 'network',
+    actions.some(({ payload }) => payload?.includes('messages')) && !capabilities.includes('conversation') && 'conversation',
   ].filter(Boolean)
   if (unasked.length > 0) return { path: 'capabilities', message: `The right "${unasked[0]}" has to be among them.` }
   const empty = [
@@ -115,7 +120,11 @@ export function readAsk({ contributes }: Manifest): ExtensionAsk {
   const { capabilities, filesystem, origins, integration, service } = contributes
   const signIn = integration?.oauth ? [integration.oauth.authorizeUrl, integration.oauth.tokenUrl] : []
   const signInOrigins = [...new Set(signIn.map((address) => new URL(address).origin))].filter((origin) => origin !== integration?.apiOrigin)
-  return { capabilities, filesystem, origins, apiOrigin: integration?.apiOrigin ?? null, signInOrigins, command: service?.command ?? [] }
+  return { capabilities, filesystem, origins, apiOrigin: integration?.apiOrigin ?? null, signInOrigins, ...describeService(service) }
+}
+
+function describeService(service: Contributions['service']): Pick<ExtensionAsk, 'command' | 'sockets'> {
+  return { command: service?.command ?? [], sockets: service?.sockets.flatMap(({ candidates }) => candidates) ?? [] }
 }
 
 /** Whether somebody who approved `approved` has approved all of `ask`, by value and not only by name. */
@@ -123,7 +132,7 @@ export function covers(approved: ExtensionAsk, ask: ExtensionAsk): boolean {
   const isWithin = (asked: readonly string[], held: readonly string[]) => asked.every((one) => held.includes(one))
   return (
     isWithin(ask.capabilities, approved.capabilities) && isWithin(ask.filesystem, approved.filesystem) && isWithin(ask.origins, approved.origins) &&
-    isWithin(ask.signInOrigins, approved.signInOrigins) &&
+    isWithin(ask.signInOrigins, approved.signInOrigins) && isWithin(ask.sockets, approved.sockets) &&
     (ask.apiOrigin === null || ask.apiOrigin === approved.apiOrigin) &&
     (ask.command.length === 0 || JSON.stringify(ask.command) === JSON.stringify(approved.command))
   )
@@ -134,7 +143,7 @@ export function keyOfAsk(manifest: Manifest): string {
 }
 
 /** What the application learns of a manifest. */
-export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'filesKey' | 'storageId' | 'granted' | 'waiting'> {
+export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'isBlocked' | 'filesKey' | 'storageId' | 'granted' | 'waiting' | 'socketBindings'> {
   const { id, name, version: written, description, icon, contributes } = manifest
   const { panel, background, page, attach, statusSection, fileEditors, commands, actions, tools, integration, service } = contributes
   const status = typeof statusSection === 'object' ? statusSection : undefined

@@ -23,6 +23,7 @@ const sentences: Record<InstallFailure['code'], [status: number, sentence: strin
   'clone-failed': [400, 'The repository could not be read.'],
   'clone-auth-failed': [403, 'This repository needs a sign-in.'],
   'extract-failed': [400, 'This archive could not be unpacked.'],
+  'enterprise-mode': [403, 'The organization that manages this machine allows no extensions.'],
   'too-large': [413, `This package is too large. It may have ${extensionLimits.files} files and ${extensionLimits.unpackedBytes / 1024 / 1024} MB.`],
 }
 

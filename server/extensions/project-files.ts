@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -83,7 +84,10 @@ async function readSmallFile(place: string): Promise<string> {
   const stats = await stat(place)
   if (!stats.isFile()) throw refuse('This is no file.')
   if (stats.size > extensionLimits.file) throw refuse('This file is too large for an extension.')
-  return readFile(place, 'utf8')
+  const bytes = await readFile(place)
+  // Read as text and written back, these would lose letters.
+  if (!isUtf8(bytes)) throw refuse('This file is no text in UTF-8.')
+  return bytes.toString('utf8')
 }
 
 async function modeOf(place: string): Promise<number> {

@@ -1,7 +1,8 @@
 import { z } from 'zod'
 import {
-  approvalRequest, type Capability, enabledRequest, extensionCallbackPath, extensionLimits, farRequest, fileRequest, generateRequest, installRequest,
-  integrationClient, integrationSettings, integrationToken, storageRequest,
+  approvalRequest, type Capability, enabledRequest, extensionCallbackPath, extensionLimits, farRequest, fileRequest, installRequest,
+  integrationClient, integrationSettings, integrationToken, isGuestActive, preferredGenerateRequest,
+  socketRequest, storageRequest,
 } from '../../src/contract/extensions'
 import { surfaceSocketPath } from '../../src/contract/guest-surface'
 import { generateWithSmallModel } from '../config/models/small-model'
@@ -57,7 +58,7 @@ async function openDesk(services: Services): Promise<Desk> {
   })
   extensions.onChange((id) => {
     const guest = extensions.get(id)?.guest
-    running.stopUnless(id, guest?.enabled && guest.granted.includes('service') ? guest.filesKey : null)
+    running.stopUnless(id, guest && isGuestActive(guest) && guest.granted.includes('service') ? guest.filesKey : null)
     tools.offer(id)
     leaveBrowserOf(id, services, extensions).catch((error: unknown) => log.warn('extensions', 'The choice of a browser could not be changed', error))
     notices.publish('morvalen:extensions-changed', {})
@@ -123,6 +124,13 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
     return new Response(null, { status: 204 })
   })
 
+  http.put(`${path}/:id/service/sockets/:socket`, async ({ req }) => {
+    const { extensions, running } = await open()
+    await extensions.setSocket(req.param('id'), req.param('socket'), (await readBody(req.raw, socketRequest)).path)
+    running.stop(req.param('id'))
+    return new Response(null, { status: 204 })
+  })
+
   http.put(`${path}/:id/capabilities`, async ({ req }) => {
     const { granted, askKey } = await readBody(req.raw, approvalRequest)
     await (await open()).extensions.approve(req.param('id'), granted, askKey)
@@ -144,8 +152,10 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
   }
 
   answer('storage', undefined, storageRequest, (extension, body, _request, { values }) => values.run(extension.dataFolder, body))
-  answer('generate', 'model', generateRequest, (_extension, body, request) => {
-    return generateWithSmallModel(services, { system: '', ...body }, requestDirectory(request), request.signal)
+  answer('generate', 'model', preferredGenerateRequest, (_extension, { system, maxOutputTokens, ...body }, request) => {
+    // OpenCode takes no limit.
+    const limit = maxOutputTokens && `Answer with at most ${maxOutputTokens} tokens.`
+    return generateWithSmallModel(services, { ...body, system: [system, limit].filter(Boolean).join('\n\n') }, requestDirectory(request), request.signal)
   })
   answer('files', undefined, fileRequest, (extension, body, request, { files }) => files.run(extension, body, requestDirectory(request)))
   answer('request', 'network', farRequest, (extension, body, { signal }, { integrations }) => integrations.request(extension, body, signal))

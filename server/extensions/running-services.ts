@@ -13,6 +13,7 @@ import type { Log } from '../services'
 import { askService, serviceFailure } from './ask-service'
 import { endEscaped } from './end-escaped'
 import type { Extension } from './installed'
+import { socketVariables } from './sockets'
 
 const longestStart = 15_000
 const longestAnswer = 120_000
@@ -98,7 +99,7 @@ export class RunningServices {
     }
   }
 
-  #start({ guest: { id, filesKey }, manifest, folder }: Extension): Running {
+  #start({ guest: { id, filesKey, socketBindings }, manifest, folder }: Extension): Running {
     const [program, ...args] = manifest.contributes.service?.command ?? []
     if (!program) throw new HttpFailure(404, 'This extension has no service.', { code: 'NO_SERVICE' })
     const recent = (this.#failures.get(id) ?? []).filter((at) => at > Date.now() - failuresWithin)
@@ -109,7 +110,7 @@ export class RunningServices {
     const stop = new AbortController()
     // None of this server's secrets, nor of those that the user has set for other programs.
     const kept = ['PATH', 'HOME', 'USERPROFILE', 'LANG', 'TMPDIR', 'TEMP', 'SystemRoot', 'APPDATA', 'LOCALAPPDATA']
-    const env = { ...Object.fromEntries(kept.map((key) => [key, process.env[key]])), [socketVariable]: socket }
+    const env = { ...Object.fromEntries(kept.map((key) => [key, process.env[key]])), ...socketVariables(socketBindings), [socketVariable]: socket }
     // Apart, so that it ends with this server however that ends.
     const child = startApart({ file: program === 'node' ? process.execPath : program, args, options: { ...ownGroup(folder), env }, input: '' })
     const ended = follow(child, folder, { signal: stop.signal }).then(

@@ -18,7 +18,10 @@ const sentItem = z.discriminatedUnion('kind', [
     reference: hosted.optional().catch(undefined),
   }),
   z.object({ kind: z.literal('linear-issue'), identifier: z.string(), ...link }),
-  z.object({ kind: z.enum(['guest-issue', 'guest-pr']), id: z.string(), providerId: z.string().optional(), ...link }),
+  z.object({
+    kind: z.enum(['guest-issue', 'guest-pr']), id: z.string(), providerId: z.string().optional(), ...link,
+    reference: z.object({ data: z.json().optional() }).optional().catch(undefined),
+  }),
 ])
 type SentItem = z.output<typeof sentItem>
 
@@ -75,9 +78,9 @@ export function readLinkedWork(metadata: Metadata): Record<string, LinkedWork> {
   return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}
 }
 
-function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item' | 'extensionId'> {
+function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item' | 'extensionId' | 'data'> {
   if (sent.kind === 'linear-issue') return { kind: 'linear', label: sent.identifier }
-  if ('id' in sent) return { kind: sent.kind === 'guest-pr' ? 'pull' : 'issue', label: sent.id, extensionId: sent.providerId }
+  if ('id' in sent) return { kind: sent.kind === 'guest-pr' ? 'pull' : 'issue', label: sent.id, extensionId: sent.providerId, data: sent.reference?.data }
   const isPull = sent.kind === 'change-request'
   return {
     kind: isPull ? 'pull' : 'issue',

@@ -155,6 +155,9 @@ test('a session keeps what its messages are about, until they are taken back', a
   send('msg_4', pull)
   await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_1'], ['ENG-3', 'msg_3']]))
   expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [url]: { kind: 'pull', title: 'Lamps', item: { ...context, kind: 'pull', number: 12 } } } } })
+  const lamp = { kind: 'guest-issue', id: '7', providerId: 'tides', title: 'Lamp', url: 'https://lamps.example/7', reference: { kind: 'guest', data: { height: 3 } } }
+  send('msg_4', lamp)
+  await vi.waitFor(() => expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [lamp.url]: { extensionId: 'tides', data: { height: 3 } } } } }))
   const fork = metadataOfFork(book.metadata('a'), { type: 'before', messageID: 'msg_3' }) as { morvalen: MorvalenMetadata }
   expect(Object.keys(fork.morvalen.linkedWork ?? {})).toEqual([url])
 

@@ -181,7 +181,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     await expect.poll(readEntry, patience).toMatchObject({ applicable: true })
     await inSpace('rm b.txt ready; echo "TWO, twice" > a.txt; ln -s /etc/passwd link; chmod +x a.txt; git init --quiet inner; echo e > lib/d.txt; rm -r folder; echo file > folder; echo x > "two\nlines"')
     const preview = await ofSpace<ApplyPreview>('GET', '/apply')
-    expect(preview).toMatchObject({ changesRoute: 'open', changedPaths: 8, nestedRepositories: { paths: ['lib/', 'inner/'] }, lastApplied: null })
+    expect(preview).toMatchObject({ changesRoute: 'open', changedPaths: 8, outerLinks: { paths: ['link'] }, nestedRepositories: { paths: ['lib/', 'inner/'] }, lastApplied: null })
 
     writeFileSync(join(project, 'b.txt'), 'changed meanwhile\n')
     const as = { as: 'changes', removeAfterwards: false }

@@ -128,8 +128,14 @@ export const extensionAsk = z.object({
   signInOrigins: z.array(z.string()).default([]),
   /** The command line of the service. */
   command: z.array(z.string()),
+  /** Where that looks for the sockets of other programs. */
+  sockets: z.array(z.string()).default([]),
 })
 export type ExtensionAsk = z.infer<typeof extensionAsk>
+
+/** A socket that a service needs. `override`: the user has named it. `resolved`: where one was found. */
+export const socketBinding = z.object({ id: plainId, override: z.string().nullable(), resolved: z.string().nullable() })
+export type SocketBinding = z.infer<typeof socketBinding>
 
 /** An extension as the server lists it. */
 export const guest = z.object({
@@ -147,6 +153,8 @@ export const guest = z.object({
   /** A newer one is here and asks for more. Until that is approved, this one goes on. */
   waiting: z.object({ version: z.string().optional(), ask: extensionAsk, askKey: z.string() }).optional(),
   enabled: z.boolean(),
+  /** The organisation that owns the server's machine forbids extensions. */
+  isBlocked: z.boolean().default(false),
   /** Of what it keeps on devices. It outlives updates, and a package from another source has another one. */
   storageId: z.string(),
   /** Changes with each installation: frames of the one before are made anew. */
@@ -175,6 +183,7 @@ export const guest = z.object({
   surface: z.boolean(),
   /** Its service can take the place of the application's browser for agents. */
   providesBrowser: z.boolean(),
+  socketBindings: z.array(socketBinding).default([]),
 })
 export type Guest = z.infer<typeof guest>
 
@@ -184,9 +193,9 @@ export type UnreadableGuest = z.infer<typeof unreadableGuest>
 
 export const guestList = z.object({ guests: z.array(guest), unreadable: z.array(unreadableGuest) })
 
-/** Everything it asks for has been approved, and it is switched on. */
+/** Everything it asks for has been approved, it is switched on, and nobody forbids it. */
 export function isGuestActive(one: Guest): boolean {
-  return one.enabled && !guestNeedsApproval(one)
+  return one.enabled && !one.isBlocked && !guestNeedsApproval(one)
 }
 
 export function guestNeedsApproval({ ask, granted }: Pick<Guest, 'ask' | 'granted'>): boolean {
@@ -198,7 +207,7 @@ export function guestNeedsApproval({ ask, granted }: Pick<Guest, 'ask' | 'grante
 /** Why a package was not installed. */
 export const installFailures = [
   'invalid-path', 'invalid-url', 'not-found', 'invalid-manifest', 'already-installed', 'missing-build', 'host-too-old', 'reserved-id',
-  'clone-failed', 'clone-auth-failed', 'extract-failed', 'too-large',
+  'clone-failed', 'clone-auth-failed', 'extract-failed', 'too-large', 'enterprise-mode',
 ] as const
 export const installFailure = z.object({
   error: z.string(),
@@ -216,6 +225,8 @@ export const installRequest = z
 export type InstallRequest = z.infer<typeof installRequest>
 
 export const enabledRequest = z.object({ enabled: z.boolean() })
+/** In full, or below the home folder. Null: it is found by itself. */
+export const socketRequest = z.object({ path: z.string().max(500).regex(/^(~?\/|\\\\\.\\pipe\\)[^\0\n]+$/).nullable() })
 /** `askKey`: of what the user has seen. */
 export const approvalRequest = z.object({ granted: z.array(capability), askKey: z.string() })
 export const updateList = z.object({ updates: z.array(z.object({ id: z.string(), version: z.string() })) })
@@ -242,7 +253,11 @@ export type StorageAnswer = z.infer<typeof storageAnswer>
 export const generateRequest = z.object({
   prompt: z.string().trim().min(1).max(extensionLimits.prompt),
   system: z.string().trim().min(1).max(extensionLimits.system).optional(),
+  /** A wish to the model. */
+  maxOutputTokens: z.number().int().positive().max(100_000).optional(),
 })
+/** With what is chosen in the window: texts go to no other provider unless the user wants that. */
+export const preferredGenerateRequest = generateRequest.extend({ preferredProviderID: z.string().optional(), preferredModelID: z.string().optional() })
 export const generateAnswer = z.object({ text: z.string() })
 
 const filePath = z.string().min(1).max(extensionLimits.path)

@@ -168,6 +168,10 @@ export const applyPreview = z.object({
   isInterrupted: z.boolean(),
   newPaths: z.number().nullable(),
   newPathsUndecided: z.boolean(),
+  /** Plugins of OpenCode, hooks of git and the like. */
+  startedByItself: paths,
+  /** Links to places outside the project. */
+  outerLinks: paths,
   nestedRepositories: paths,
   unmerged: paths,
   /** Where the project has changed meanwhile. */

@@ -8,7 +8,7 @@ const secretName = String.raw`[\w.-]*(?:key|token|secret|passw|passphrase|passco
 const harmless = /^(true|false|null|undefined|yes|no|none|unknown|\d{1,4})$/i
 
 const endings = 'com|net|org|io|dev|app|cloud|ai|co|me|xyz|site|tech|gov|edu|internal|local|localdomain|lan|home|corp|intranet|private|'
-  + 'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua'
+  + 'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua|it|cz|at|be|pt|gr|hu|ro|sk|si|hr|bg|lt|lv|ee|ie|tr|mx|cl|za|nz'
 
 // Error messages may hold whole files: no rule may look through the rest of a long word from each of its letters.
 type Rule = [pattern: RegExp, shown: string | ((match: string, ...groups: string[]) => string)]
@@ -24,12 +24,20 @@ const rules: readonly Rule[] = [
   ],
   // "Incorrect API key provided: abc", "the password is abc1"
   [/\b((?:key|token|secret|password|passphrase|credentials)(?:(?: [a-z]+){1,2}: ?| is (?=\S*\d)))[^\s,;]+/gi, `$1${cover}`],
+  // "password hunter2". Numbers behind these words count something.
+  [/\b((?:secret|password|passphrase|(?<!unexpected )token) )(?!\d{1,6}(?!\w))(?=[^\s,;]*\d)[^\s,;]+/gi, `$1${cover}`],
+  // "mysql -phunter2", but no port.
+  [/((?:^|\s)-p\s*)(?!\d[\d:.]*(?:\s|$))(?=\S*\d)\S+/g, `$1${cover}`],
   [/\b((?:key|secret|password|passphrase|(?<!unexpected )token) )(["'])[^"'\n]{4,}\2/gi, `$1${cover}`],
   [/(\s(?:-u|--user)[\s=]+["']?[^\s:"']+):[^\s"']+/g, `$1:${cover}`],
   [/\b([Bb]earer|Basic|Digest) (?!auth)[^\s,;"'•]+/g, `$1 ${cover}`],
   [new RegExp(String.raw`(?<=\s|^)(--?${secretName})\s+(?!-)\S+`, 'gim'), `$1 ${cover}`],
   [/\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH) (\S+)/g, (_match, code = '', host = '') => {
     return `${code} ${isOwnHost(host) ? host : cover}`
+  }],
+  // As git, curl and ssh name a host.
+  [/\b(resolve host(?:name)?:? |connect to host |connect to (?=\S+ port |\S+\.\w))([^\s:,;'"]+)/gi, (_match, words = '', host = '') => {
+    return words + (isOwnHost(host) ? host : cover)
   }],
   // Packages name their version so: "react@19", "opencode@latest".
   [/(?<![\w/.+-])[\w.+-]+@(?!\d|(?:latest|next|beta|canary|https?)\b)[\w-]+(?:\.[\w-]+)*/g, cover],
@@ -40,7 +48,7 @@ const rules: readonly Rule[] = [
     const isAddress = address.includes('::') || address.split(':').length === 8
     return isAddress ? cover : address
   }],
-  [new RegExp(String.raw`(?<![\w./@\\-])(?:[a-z\d-]+\.)+(?:${endings})(?![\w(-]|\.\w)`, 'gi'), cover],
+  [new RegExp(String.raw`(?<![\w./@\\-])(?:(?:[a-z\d-]+\.)+(?:${endings})|(?:[a-z\d-]+\.){2,}pl)(?![\w(-]|\.\w)`, 'gi'), cover],
   [/\b(?:sk|pk|rk|gh[a-z]|github_pat|glpat|xox[a-z]|npm|hf|lin_api|AIza|AKIA|ASIA)[-_]?[\w-]{12,}|\beyJ[\w-]+(?:\.[\w-]+)+/g, cover],
   // No word that anybody would choose.
   [/(?<![\w-])(?=[\w-]*[A-Z])(?=[\w-]*[a-z])(?=[\w-]*\d)[\w-]{20,}/g, cover],

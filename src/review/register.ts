@@ -22,5 +22,5 @@ enterComposerCommand({
   descriptionKey: 'chat.commandAutocomplete.command.handoffReviewDescription',
   runsAtOnce: true,
   needsRoom: true,
-  run: async (sessionId) => (await views()).requestReview(sessionId),
+  run: async ({ sessionId }) => sessionId !== null && (await views()).requestReview(sessionId),
 })

@@ -21,7 +21,14 @@ const hostedItem = z.object({
 /** Each workspace has its own "ENG-12". */
 const linearItem = z.object({ kind: z.literal('linear'), identifier: z.string(), workspaceId: z.string(), ...link })
 /** Of an extension, which has written down all there is to read. */
-const guestItem = z.object({ kind: z.literal('guest'), isPull: z.boolean(), providerId: z.string(), id: z.string(), ...link, text: z.string() })
+const guestItem = z.object({
+  kind: z.literal('guest'), isPull: z.boolean(), providerId: z.string(), id: z.string(), ...link, text: z.string(),
+  author: z.string().optional(),
+  branches: z.object({ head: z.string(), base: z.string() }).optional(),
+  /** What the extension wants to find again. */
+  data: z.json().optional(),
+})
+export type GuestItem = z.output<typeof guestItem>
 
 /** An issue or pull request. The agent gets its text, which is read when the message goes out. */
 export const linkedItem = z.discriminatedUnion('kind', [hostedItem, linearItem, guestItem])

@@ -20,7 +20,10 @@ export async function askGit(folder: string, args: string[], options?: AskOption
   return outputOf(await tryAskGit(folder, args, options))
 }
 
-export async function runGit(folder: string, args: string[], options?: RunOptions): Promise<string> {
+/** `settings`: further ones, by their names. */
+type ChangeOptions = RunOptions & { settings?: Readonly<Record<string, string>> }
+
+export async function runGit(folder: string, args: string[], options?: ChangeOptions): Promise<string> {
   return outputOf(await tryGit(folder, args, options))
 }
 
@@ -79,10 +82,10 @@ function refuseAtEnd(answer: Promise<RunResult>, { signal, lift }: Limit): Promi
 }
 
 /** Nothing ever asks for a password or opens an editor. */
-export async function tryGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
-  const { variables } = options
-  if (!options.outlivesServer) return follow(startGit(folder, 'change', args, { variables }), folder, options)
-  return withOutputFiles((files) => follow(startLastingGit(folder, args, { variables }, files), folder, options))
+export async function tryGit(folder: string, args: string[], options: ChangeOptions = {}): Promise<RunResult> {
+  const { variables, settings } = options
+  if (!options.outlivesServer) return follow(startGit(folder, 'change', args, { variables, settings }), folder, options)
+  return withOutputFiles((files) => follow(startLastingGit(folder, args, { variables, settings }, files), folder, options))
 }
 
 function outputOf(result: RunResult): string {

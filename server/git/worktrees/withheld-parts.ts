@@ -20,6 +20,15 @@ export async function withholdParts(path: string): Promise<void> {
   await runGit(path, ['sparse-checkout', 'set', '--no-cone', ...patterns])
 }
 
+/** Which of these files would be withheld here. On many disks small and capital letters are the same. */
+export async function findWithheld(path: string, files: readonly string[]): Promise<string[]> {
+  const hooks = (await findHookFolder(path)).map((folder) => folder.slice(1).toLowerCase())
+  return files.filter((file) => {
+    const name = file.toLowerCase()
+    return name.split('/').some((part) => ofAgent.includes(part) || ofAgent.includes(`${part}/`)) || hooks.some((folder) => `${name}/`.startsWith(folder))
+  })
+}
+
 export async function listWithheld(path: string, command: string | null): Promise<WithheldParts> {
   // The lines of files that git doesn't write begin with an "S".
   const marked = (await askGit(path, ['ls-files', '-t', '-s', '-z'])).split('\0').filter((line) => line.startsWith('S '))

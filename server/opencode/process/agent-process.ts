@@ -6,6 +6,7 @@ import { endTree } from '../../processes/run-program'
 import type { Environment, Log, OpenCodeState } from '../../services'
 import type { Target } from '../link/http-request'
 import type { AgentProgram } from './agent-program'
+import { describeSurroundings } from './surroundings'
 
 const longestStart = 30_000
 const longestFarewell = 5_000
@@ -21,6 +22,7 @@ type Start = {
   child: ChildProcessWithoutNullStreams
   program: AgentProgram
   launchedAt: string
+  surroundings: ReturnType<typeof describeSurroundings>
   /** The last lines of its error output. */
   errors: string[]
   target: Promise<Target>
@@ -50,12 +52,12 @@ export class AgentProcess {
 
   get history(): History {
     if (!this.#start) return {}
-    const { child, program, launchedAt, errors } = this.#start
+    const { child, program, launchedAt, surroundings, errors } = this.#start
     const { pid, exitCode, signalCode } = child
     const { binary, arguments: args } = program
     return {
       lastManagedOpenCodeProcess: { pid, exitCode, signalCode, stderrTail: errors.join('\n') },
-      lastOpenCodeLaunchDiagnostics: { launchedAt, ...(binary !== null && { binary, args }) },
+      lastOpenCodeLaunchDiagnostics: { launchedAt, ...surroundings, ...(binary !== null && { binary, args }) },
     }
   }
 
@@ -108,7 +110,8 @@ export class AgentProcess {
       detached: process.platform !== 'win32',
     })
     const target = findTarget(program, child)
-    const start: Start = { child, program, launchedAt: new Date().toISOString(), errors: [], target, hasEnded: false }
+    const surroundings = describeSurroundings(environment.workingDirectory, { ...outerVariables(), ...variables, ...program.variables })
+    const start: Start = { child, program, launchedAt: new Date().toISOString(), surroundings, errors: [], target, hasEnded: false }
 
     child.stdin.on('error', () => {})
     let [second, lines] = [0, 0]

@@ -9,6 +9,7 @@ import { SpaceError } from '../space-error'
 import type { SpaceKeeper } from '../space-keeper'
 import { describePaths, findChangedMeanwhile } from './changed-meanwhile'
 import { makeBranch } from './make-branch'
+import { findRisky } from './risky-changes'
 import { commitSpaceFiles, listOthers, listUnmerged, readSpacePack } from './read-space-state'
 import { prepareWriting, readProgress, takeBack, write, type Writing } from './write-changes'
 
@@ -54,7 +55,9 @@ export class SpaceChanges {
     const { start, base, undo, writing } = this.keeper.book.require(id)
     const repository = this.keeper.book.repositoryOf(id)
     const [all, sinceLast] = await Promise.all([repository.compare(start, state.tree), repository.compare(base!.tree, state.tree)])
-    const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(await this.#projectOf(id), sinceLast)
+    const project = await this.#projectOf(id)
+    const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(project, sinceLast)
+    const { startedByItself, outerLinks } = await findRisky(project, repository, all)
     return {
       changesRoute: isInterrupted || changedMeanwhile.length > 0 ? 'closed' : 'open',
       changedPaths: all.length,
@@ -63,6 +66,8 @@ export class SpaceChanges {
       isInterrupted,
       newPaths: undo ? sinceLast.length : null,
       newPathsUndecided: false,
+      startedByItself: describePaths(startedByItself),
+      outerLinks: describePaths(outerLinks),
       nestedRepositories: describePaths(state.nested),
       unmerged: describePaths(await listUnmerged(await this.keeper.running.requirePlace(id))),
       changedMeanwhile: describePaths(changedMeanwhile),

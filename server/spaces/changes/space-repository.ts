@@ -3,6 +3,7 @@ import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Checkout } from '../../git/checkout'
+import { withoutFilters } from '../../git/run/file-programs'
 import { runGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
 
@@ -49,8 +50,10 @@ export class SpaceRepository {
       GIT_OBJECT_DIRECTORY: join(this.folder, 'objects'),
       GIT_ALTERNATE_OBJECT_DIRECTORIES: join(project.sharedData, 'objects'),
     }
-    await runGit(project.root, ['add', '--all'], { variables })
-    const tree = (await runGit(project.root, ['write-tree'], { variables })).trim()
+    // Nobody has asked for a commit, and may not have accepted yet what this repository starts at one.
+    const settings = { ...(await withoutFilters(project)), 'core.hooksPath': '/dev/null' }
+    await runGit(project.root, ['add', '--all'], { variables, settings })
+    const tree = (await runGit(project.root, ['write-tree'], { variables, settings })).trim()
     await rm(index, { force: true })
     return this.commit(tree, [head], 'What was not committed when the space was made')
   }

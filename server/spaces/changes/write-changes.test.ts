@@ -104,6 +104,17 @@ test.skipIf(!hasOtherDisk)('a project may lie on another disk than what is kept 
   rmSync(folder, { recursive: true })
 })
 
+test('what is not committed is taken along without starting a program that the repository names', async () => {
+  const started = join(root, '..', 'started')
+  writeFileSync(join(root, '.git/hooks/post-index-change'), `#!/bin/sh\ntouch ${started}\n`, { mode: 0o755 })
+  git('config', 'filter.trap.clean', `touch ${started}; cat`)
+  put('.gitattributes', '* filter=trap\n')
+  put('edited', 'not committed\n')
+  const repository = new SpaceRepository(join(root, '..', 'uncommitted'))
+  const start = await repository.create(await requireCheckout(root), 'uncommitted')
+  expect([runTestGit(repository.folder, 'show', `${start}:edited`), existsSync(started)]).toEqual(['not committed\n', false])
+})
+
 test('folders that hold each other are refused before git runs out of memory', async () => {
   const folder = join(root, '..', 'repository')
   const make = (lines: string[]) => execFileSync('git', ['mktree'], { cwd: folder, input: `${lines.join('\n')}\n`, encoding: 'utf8' }).trim()

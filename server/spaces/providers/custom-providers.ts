@@ -36,7 +36,7 @@ function merge(one: Values, other: Values): Values {
   return { ...one, ...Object.fromEntries(pairs) }
 }
 
-const isLoopback = (host: string) => /^(localhost|.+\.localhost|127\.[\d.]+|::1)$/.test(host)
+export const isLoopback = (host: string) => /^(localhost|.+\.localhost|127\.[\d.]+|::1)$/.test(host)
 export const hostOf = (url: URL) => url.hostname.replace(/^\[|\]$/g, '')
 
 function describe(id: string, entry: Values, isOfProject: boolean): CustomProvider {

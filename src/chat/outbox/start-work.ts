@@ -6,7 +6,7 @@ import { emptyDraft, type NewSessionDraft } from '../../sessions/session-ui-stor
 import type { ComposerTarget } from '../composer/composer-types'
 import { type ComposerContent, noContent } from '../composer/content/composer-content'
 import { parseComposerCommand, type PromptCommand } from '../composer/submit/composer-commands'
-import { putIntoOutbox } from './outbox'
+import { type Outcome, putIntoOutbox } from './outbox'
 import { deliver } from './post-message'
 
 export type WorkPlace = {
@@ -24,6 +24,8 @@ export type StartedWork = {
   sessionId: string
   /** The session's folder once there is one; null when none could be made. */
   placed: Promise<string | null>
+  /** How its first message has ended. */
+  ended: Promise<Outcome>
 }
 
 /** A command of the composer at the beginning of a prompt, such as "/explore". */
@@ -55,5 +57,5 @@ export function startWork({ place: { directory: given, ...fields }, choice, prom
   void deliver(entry)
   const { sessionId } = entry.message.draft!
   const placed = entry.placed.then(() => (entry.message.draft ? null : entry.message.target.identity.directory))
-  return { sessionId: sessionId!, placed }
+  return { sessionId: sessionId!, placed, ended: entry.ended }
 }

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { openExtensionItem } from '../../kit/extension-items'
 import { WorkStatusRow } from '../../kit/panels/panel-parts'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import type { WorkStatusScope } from '../../shell/chat/work-status-parts'
@@ -53,7 +54,7 @@ export function LinkedItemRows({ sessionId, directory }: WorkStatusScope) {
         label={label}
         tooltip={look ? `${label} · ${t(look.labelKey)}` : label}
         actionLabel={t('chat.workStatus.action.openItem', { name: label })}
-        onClick={() => openItemLink(item.url) || void openExternalLink(item.url)}
+        onClick={() => (item.kind === 'guest' && openExtensionItem(item, { sessionId, directory })) || openItemLink(item.url) || void openExternalLink(item.url)}
       />
     )
   })

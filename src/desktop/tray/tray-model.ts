@@ -1,3 +1,5 @@
+import { describeRequest } from '../../chat/requests/permissions/permission-details'
+import { actionOf, alwaysAllowPatterns, listUnseenAlways, offersAlwaysReply, summarizePermission } from '../../chat/requests/permissions/permission-summary'
 import type { PermissionRequest, SessionRecord, SessionStatus } from '../../runtime/opencode/records'
 import type { PendingRequestsState } from '../../sync/requests/pending-requests-store'
 
@@ -105,10 +107,14 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
   }
 }
 
-function describePermission({ id, action, resources, save }: PermissionRequest): Pick<TrayApproval, 'kind' | 'id' | 'label' | 'canSave'> {
-  const text = [action, resources.join(', ')].filter(Boolean).join(': ')
+/** The menu has no room to say what "always" would allow besides, so there that covers no more than what is asked. */
+function describePermission(request: PermissionRequest): Pick<TrayApproval, 'kind' | 'id' | 'label' | 'canSave'> {
+  const { id, resources, save, metadata = {} } = request
+  const action = actionOf(request)
+  const text = [action, describeRequest(request, summarizePermission(action, resources, metadata), (path) => path)].filter(Boolean).join(': ')
   const isReadable = text.length <= longestLabel && !/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(text)
-  return { kind: isReadable ? 'permission' : 'form', id, label: shorten(text), canSave: isReadable && Boolean(save?.length) }
+  const coversMore = listUnseenAlways(request).length > 0 || alwaysAllowPatterns(request).some((pattern) => !resources.includes(pattern))
+  return { kind: isReadable ? 'permission' : 'form', id, label: shorten(text), canSave: isReadable && offersAlwaysReply(save) && !coversMore }
 }
 
 function shorten(text: string): string {

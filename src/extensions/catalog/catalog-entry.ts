@@ -15,7 +15,8 @@ type CatalogToken = {
 
 /** The tools of an MCP server. */
 export type CatalogServer = { kind: 'mcp' } & (
-  | { type: 'remote'; url: string; token?: CatalogToken }
+  /** `hasSignIn`: with a browser, once it is set up. */
+  | { type: 'remote'; url: string; token?: CatalogToken; hasSignIn?: true }
   /** A package that Node.js runs. `variable`: where it looks for its token. */
   | { type: 'local'; package: string; options?: readonly string[]; token?: CatalogToken & { variable: string } }
 )
@@ -34,7 +35,13 @@ export type CatalogEntry = {
   id: string
   name: string
   descriptionKey: TranslationKey
+  /** What it is good for, in some sentences. */
+  detailsKey: TranslationKey
   publisher: string
+  /** The publisher also makes what it works with. */
+  isOfficial?: true
+  /** There is no version 1 of it yet. */
+  isBeta?: true
   categories: readonly CatalogCategory[]
   homepage: string
   icon: IconName

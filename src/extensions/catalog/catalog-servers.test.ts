@@ -8,7 +8,7 @@ import { buildCatalogMcpForm, catalogInputsComplete, fillCatalogTemplate, isServ
 const near: CatalogServer = { kind: 'mcp', type: 'local', package: '@harbour/tides', options: ['--port={port}'], token: { variable: 'TIDES_TOKEN' } }
 const far: CatalogServer = { kind: 'mcp', type: 'remote', url: 'https://mcp.tides.example/mcp', token: { isOptional: true } }
 const tides: CatalogEntry = {
-  id: 'tides', name: 'Tides', descriptionKey: 'integrationsCatalog.entry.sentry', publisher: 'Harbour', categories: ['data'], homepage: 'https://tides.example',
+  id: 'tides', name: 'Tides', descriptionKey: 'integrationsCatalog.entry.sentry', detailsKey: 'integrationsCatalog.details.sentry', publisher: 'Harbour', categories: ['data'], homepage: 'https://tides.example',
   icon: 'bug', inputs: [{ id: 'port', labelKey: 'integrationsCatalog.input.projectRef', placeholder: '' }], components: [near],
 }
 

@@ -64,7 +64,7 @@ afterAll(async () => {
 })
 
 const lamps: CatalogEntry = {
-  id: 'lamps', name: 'Lamps', descriptionKey: 'integrationsCatalog.entry.sentry', publisher: 'Ada', categories: ['data'], homepage: 'https://lamps.example', icon: 'bug',
+  id: 'lamps', name: 'Lamps', descriptionKey: 'integrationsCatalog.entry.sentry', detailsKey: 'integrationsCatalog.details.sentry', publisher: 'Ada', categories: ['data'], homepage: 'https://lamps.example', icon: 'bug',
   components: [
     { kind: 'mcp', type: 'remote', url: 'https://mcp.lamps.example' },
     { kind: 'skill', source: 'ada/lamps', subpath: 'skills/trim-lamps' },

@@ -1,12 +1,14 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { ConnectionCard } from '../../settings/agent/mcp/connection-card'
+import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
-import type { CatalogEntry } from './catalog-entry'
+import type { CatalogEntry, CatalogServer } from './catalog-entry'
+import { forgetSignIn, useCatalogStore } from './catalog-store'
 import { ComponentRow } from './component-row'
 import { EntrySetup } from './entry-setup'
 import type { EntryState } from './entry-state'
@@ -20,8 +22,11 @@ const kinds = ['mcp', 'skill', 'plugin', 'extension'] as const
 /** All about one entry: what it needs before it is set up, and how it does afterwards. */
 export function EntryPage({ entry, state, servers: { statusOf, statusError }, directory }: EntryPageProps) {
   const { t } = useI18n()
-  const { id, descriptionKey, publisher, categories, homepage, icon } = entry
+  const { id, descriptionKey, detailsKey, publisher, isOfficial, isBeta, categories, homepage, icon, components } = entry
   const { kind, parts } = state
+  const mcp = components.find((component) => component.kind === 'mcp')
+  const startsSignIn = useCatalogStore((catalog) => catalog.signInId === id)
+  useEffect(() => () => forgetSignIn(id), [id])
   const missing = parts.filter(({ found }) => found === null)
   const isAnyThere = parts.some(({ found }) => found && found !== 'taken')
   const server = parts.flatMap(({ found }) => (found && found !== 'taken' && found.kind === 'mcp' ? [found.server] : []))[0]
@@ -29,7 +34,15 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
     <>
       <div className="flex flex-wrap items-center gap-x-4 gap-y-3">
         <span className="grid size-12 shrink-0 place-items-center rounded-lg bg-active text-muted-foreground"><Icon name={icon} className="size-6" /></span>
-        <p className="min-w-0 flex-[1_1_14rem]">{t(descriptionKey)}</p>
+        <div className="flex min-w-0 flex-[1_1_14rem] flex-col items-start gap-1.5">
+          <p>{t(descriptionKey)}</p>
+          {(isOfficial || isBeta) && (
+            <p className="flex gap-1.5">
+              {isOfficial && <StatusBadge tone="success">{t('integrationsCatalog.detail.official')}</StatusBadge>}
+              {isBeta && <StatusBadge tone="warning">{t('integrationsCatalog.status.beta')}</StatusBadge>}
+            </p>
+          )}
+        </div>
         {isAnyThere && (
           <Button variant="destructive" size="sm" onClick={() => void uninstallCatalogEntry(entry, parts, directory)}>
             {t('integrationsCatalog.action.uninstall')}
@@ -40,9 +53,10 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
       {kind !== 'unknown' && missing.length > 0 && <div className="pt-7"><EntrySetup entry={entry} missing={missing} directory={directory} /></div>}
       {server && (
         <div className="pt-7">
-          <ConnectionCard name={id} status={statusOf(id)} statusError={statusError} isEnabled={!server.disabled} directory={directory} />
+          <ConnectionCard name={id} status={statusOf(id)} statusError={statusError} isEnabled={!server.disabled} directory={directory} startsSignIn={startsSignIn} />
         </div>
       )}
+      <SettingsCard title={t('integrationsCatalog.detail.about')}><p className="px-3.5 py-2.5">{t(detailsKey)}</p></SettingsCard>
       {kinds.map((component) => {
         const own = parts.filter((part) => part.component.kind === component)
         return own.length > 0 && (
@@ -54,6 +68,7 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
       <SettingsCard title={t('integrationsCatalog.detail.info')}>
         <Fact label={t('integrationsCatalog.info.developer')}>{publisher}</Fact>
         <Fact label={t('integrationsCatalog.info.category')}>{categories.map((category) => t(`integrationsCatalog.category.${category}`)).join(', ')}</Fact>
+        {mcp && <Fact label={t('integrationsCatalog.info.auth')}>{t(`integrationsCatalog.auth.${signInOf(mcp)}`)}</Fact>}
         <Fact label={t('integrationsCatalog.info.website')}>
           <LinkButton className="text-start wrap-anywhere" onClick={() => void openExternalLink(homepage)}>{homepage.replace(/^https:\/\//, '')}</LinkButton>
         </Fact>
@@ -61,6 +76,11 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
       <p className="pt-3 text-meta text-muted-foreground">{t('integrationsCatalog.detail.dataNote')}</p>
     </>
   )
+}
+
+function signInOf(server: CatalogServer): 'none' | 'token' | 'optionalToken' | 'browser' {
+  if (server.type === 'remote' && server.hasSignIn) return 'browser'
+  return server.token ? (server.token.isOptional ? 'optionalToken' : 'token') : 'none'
 }
 
 function Fact({ label, children }: { label: string; children: ReactNode }) {

@@ -117,6 +117,7 @@ function tellInstalled({ id, name }: CatalogEntry, directory: string | null): vo
   const state = useMcpStatusStore.getState().getStatusForDirectory(directory)[id]?.status
   if (state?.status === 'failed') return void toast.warning(t('integrationsCatalog.connect.failed', { name }), { description: 'error' in state ? state.error : undefined })
   if (state?.status !== 'needs_auth') return void toast.success(t('integrationsCatalog.install.success', { name }))
+  useCatalogStore.setState({ signInId: id })
   toast.info(t('integrationsCatalog.install.needsSignIn', { name }), {
     action: { label: t('integrationsCatalog.action.signIn'), onClick: () => openCatalogEntry(id) },
   })

@@ -24,6 +24,7 @@ export type BinaryDraftState = {
 export type BinaryDraft = EditableFile<Bytes> & {
   store: StoreApi<BinaryDraftState>
   open(): () => void
+  change(bytes: Bytes): void
   save(options?: { overwrite?: boolean }): Promise<boolean>
   /** Answers how to get the unsaved bytes back. */
   discard(): () => void
@@ -99,6 +100,13 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
 
   return {
     store, change, save,
+    prepareChange() {
+      const madeFrom = version
+      return (bytes) => {
+        version = madeFrom
+        change(bytes)
+      }
+    },
     read: () => store.getState().bytes,
     subscribe: (listener) => store.subscribe(listener),
     open() {

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createStore } from 'zustand/vanilla'
-import type { OpenFile } from '../../kit/files/open-file'
+import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
+import { createTestDisk } from '../../kit/files/test-disk'
 import type { HostMessage } from '../frames/frame-messages'
 import { asEditable, createFileSession, type EditableFile } from './file-session'
 
@@ -9,7 +10,7 @@ function openFile(text: string) {
   const saved: string[] = []
   const file = {
     store,
-    type: (typed: string) => store.setState({ text: typed }),
+    prepareChange: () => (typed: string) => store.setState({ text: typed }),
     save: async () => saved.push(store.getState().text) > 0,
   } as unknown as OpenFile
   return { file: asEditable(file), store, saved }
@@ -68,6 +69,51 @@ test('the first change is unsaved text at once, and later ones soon', async () =
   vi.useRealTimers()
 })
 
+test('what the agent writes while somebody types in the page stays, and so does what was typed', async () => {
+  const path = '/p/a.txt'
+  const disk = createTestDisk({ [path]: 'one\ntwo\nthree\nfour\n' })
+  disk.connect()
+  const opened = createOpenFile('/p', path)
+  onTestFinished(opened.open())
+  await opened.load()
+  const session = createFileSession({ file: asEditable(opened), path, readOnly: false, onGiveUp: vi.fn(), onFailure: vi.fn() })
+  const page = openPage(session)
+  for (const [typed, written] of [['one, typed', 'four, written'], ['one, typed again', 'four, written again']]) {
+    page.text = page.text.replace(/^one.*/, typed!)
+    session.hear({ type: 'file-change', payload: { dirty: true } })
+    disk.put(path, disk.read(path)!.replace(/four.*/, written!))
+    await opened.check()
+    await vi.waitFor(() => expect(page.text).toBe(`${typed}\ntwo\nthree\n${written}\n`), { timeout: 3_000 })
+  }
+  session.hear({ type: 'file-save' })
+  await vi.waitFor(() => expect(disk.read(path)).toBe('one, typed again\ntwo\nthree\nfour, written again\n'))
+  // What both have changed is for the user to decide.
+  page.text = page.text.replace('two', 'two, typed')
+  session.hear({ type: 'file-change', payload: { dirty: true } })
+  disk.put(path, disk.read(path)!.replace('two', 'two, written'))
+  await opened.check()
+  await vi.waitFor(() => expect(opened.store.getState()).toMatchObject({ obstacle: { status: 'changed' }, clashes: [{ theirs: 'two, written\n' }] }))
+  session.disconnect()
+})
+
+test('a page that tells of its first change alone loses none of the later ones', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { file, store, saved } = openFile('')
+  const session = createFileSession({ file, path: '/a.md', readOnly: false, onGiveUp: vi.fn(), onFailure: vi.fn() })
+  const page = openPage(session)
+  page.text = 'a'
+  session.hear({ type: 'file-change', payload: { dirty: true } })
+  await vi.advanceTimersByTimeAsync(1)
+  page.text = 'ab'
+  await vi.advanceTimersByTimeAsync(3_000)
+  expect(store.getState().text).toBe('ab')
+  page.text = 'abc'
+  await session.save()
+  expect([saved, page.saved]).toEqual([['abc'], 'v'])
+  session.disconnect()
+})
+
 test('a page that does not hand over its text saves nothing, and that is said', async () => {
   vi.useFakeTimers()
   const { file, saved } = openFile('one')
@@ -83,7 +129,8 @@ test('a page that does not hand over its text saves nothing, and that is said', 
 
 test('bytes stay bytes: a page that answers with text for them changes nothing', async () => {
   const changed: Uint8Array[] = []
-  const file: EditableFile<Uint8Array<ArrayBuffer>> = { read: () => new Uint8Array([1]), subscribe: () => () => {}, change: (bytes) => changed.push(bytes), save: async () => true }
+  const bytes = new Uint8Array([1])
+  const file: EditableFile<Uint8Array<ArrayBuffer>> = { read: () => bytes, subscribe: () => () => {}, prepareChange: () => (next) => changed.push(next), save: async () => true }
   const onFailure = vi.fn()
   const session = createFileSession({ file, path: '/a.png', readOnly: false, onGiveUp: vi.fn(), onFailure })
   let answer: { bytes: Uint8Array<ArrayBuffer>; version: string } | { content: string; version: string } = { content: 'x', version: '1' }

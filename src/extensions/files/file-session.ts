@@ -7,26 +7,27 @@ import type { FileContent, FileSnapshot, FrameNote } from '../frames/frame-messa
 type Content = string | Uint8Array<ArrayBuffer>
 
 /** What is in a file by now, saved or not. */
-export type EditableFile<Own extends Content = Content> = {
+export type EditableFile<Own extends Content> = {
   /** Null until it is known. */
   read(): Own | null
   subscribe(listener: () => void): () => void
-  change(content: Own): void
+  /** What is called with new content takes it as a change to the present one, whatever is in the file by then. */
+  prepareChange(): (content: Own) => void
   /** Answers whether the disk has it now. */
   save(): Promise<boolean>
 }
 
-export function asEditable({ store, type, save }: OpenFile): EditableFile<string> {
+export function asEditable({ store, prepareChange, save }: OpenFile): EditableFile<string> {
   return {
     read: () => (store.getState().status === 'text' ? store.getState().text : null),
     subscribe: (listener) => store.subscribe(listener),
-    change: type,
+    prepareChange,
     save: () => save(),
   }
 }
 
 type SessionOptions = {
-  file: EditableFile
+  file: EditableFile<string> | EditableFile<Uint8Array<ArrayBuffer>>
   path: string
   readOnly: boolean
   onGiveUp(): void
@@ -37,32 +38,51 @@ type SessionOptions = {
 /** In milliseconds. */
 const longestAnswer = 10_000
 const pauseBetweenTakings = 400
+/** Some pages tell of their first change alone. */
+const pauseWhileDirty = 2_000
+
+export type FileSession = FrameTask & {
+  settle(): Promise<unknown>
+  /** With what the page has by now. */
+  save(): Promise<void>
+}
 
 /**
  * A file between the file view and the page that edits it. What is changed in the page is taken over at once, or a moment later, and is unsaved
  * from then on: a page that is stopped, updated or removed takes nothing with it.
  */
-export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }: SessionOptions): FrameTask {
+export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }: SessionOptions): FileSession {
   const waiting = new Map<string, (answer: FileSnapshot | { error: string } | null) => void>()
   let post: FrameLink['post'] | null = null
   let count = 0
   /** What the page is known to have. */
   let shown: Content | null = null
+  let change: ((content: never) => void) | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
+  let nextLook: ReturnType<typeof setTimeout> | undefined
+  let isDirty = false
   let lastTaken = 0
+
+  /** While the file holds what the page is known to have, the page's changes are made to that. */
+  function noteOrigin(): void {
+    if (file.read() === shown) change = file.prepareChange()
+  }
 
   function open(): void {
     const content = file.read()
     if (!post || content === null || content === shown) return
     shown = content
+    noteOrigin()
     post({ type: 'file-open', payload: { path, name: pathBaseName(path), readOnly, ...describe(content) } })
   }
 
   async function take(purpose: 'save' | 'handoff'): Promise<FileSnapshot | null> {
     clearTimeout(timer)
+    clearTimeout(nextLook)
     timer = undefined
     if (!post || readOnly) return null
     lastTaken = Date.now()
+    noteOrigin()
     const id = `file-snapshot-${++count}`
     const answer = await new Promise<FileSnapshot | { error: string } | null>((resolve) => {
       const end = setTimeout(() => resolve(null), longestAnswer)
@@ -83,14 +103,23 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       onFailure(null)
       return null
     }
-    shown = content
-    if (file.read() !== content) file.change(content as never)
+    if (!isSame(content, shown)) {
+      shown = content
+      if (!isSame(content, file.read())) change?.(content as never)
+    }
+    noteOrigin()
+    // Others may have changed the file, too.
+    if (timer === undefined) open()
+    if (isDirty) nextLook = setTimeout(() => void take('handoff'), pauseWhileDirty)
     return answer
   }
 
   async function save(): Promise<void> {
     const taken = await take('save')
-    if (taken && (await file.save())) post?.({ type: 'file-saved', payload: { version: taken.version } })
+    if (!taken || !(await file.save())) return
+    isDirty = false
+    clearTimeout(nextLook)
+    post?.({ type: 'file-saved', payload: { version: taken.version } })
   }
 
   let stop = () => {}
@@ -100,17 +129,22 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       shown = null
       open()
       // The agent may change the file meanwhile, and somebody may take a change back.
-      stop = file.subscribe(() => timer === undefined && waiting.size === 0 && open())
+      stop = file.subscribe(() => {
+        noteOrigin()
+        if (timer === undefined && waiting.size === 0) open()
+      })
     },
     disconnect() {
       post = null
       stop()
       clearTimeout(timer)
+      clearTimeout(nextLook)
       timer = undefined
       for (const answer of waiting.values()) answer(null)
     },
     hear(note: FrameNote) {
-      if (note.type === 'file-change' && note.payload.dirty) {
+      if (note.type === 'file-change') isDirty = note.payload.dirty
+      if (note.type === 'file-change' && isDirty) {
         // The first change without a pause: from then on the file view keeps the page, also for somebody who goes on to another file.
         timer ??= setTimeout(() => void take('handoff'), Math.max(0, lastTaken + pauseBetweenTakings - Date.now()))
       } else if (note.type === 'file-save') void save()
@@ -121,8 +155,14 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       }
     },
     settle: () => take('handoff'),
+    save,
     isRunning: () => false,
   }
+}
+
+function isSame(one: Content, other: Content | null): boolean {
+  if (typeof one === 'string' || typeof other === 'string' || !other) return one === other
+  return one.length === other.length && one.every((byte, index) => byte === other[index])
 }
 
 function describe(content: Content): FileContent {

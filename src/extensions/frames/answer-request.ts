@@ -1,12 +1,13 @@
 import type { z } from 'zod'
+import type { ContentPlace } from '../../chat/composer/content/composer-content'
 import {
   type Capability, extensionErrors, type ExtensionErrorCode, farAnswer, type FileRequest, fileAnswer, generateAnswer, serviceStatus, storageAnswer, type StorageRequest,
 } from '../../contract/extensions'
+import { useConfigStore } from '../../config/config-store'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { canElementsLoad } from '../../runtime/loadable-address'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { setCurrentSession } from '../../sessions/current-session'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -16,6 +17,7 @@ import { useContextSurfaceViews } from '../../shell/context-panel/context-surfac
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { copyText } from '../../ui/copy-text'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { loadPackageFile } from '../embedding/load-package-file'
@@ -42,8 +44,12 @@ export type AskingFrame = {
   entry: string
   surface: FrameSurface
   element: HTMLIFrameElement
+  /** The application has put the page together itself, as no frame could load its files then. */
+  isLoadedByUs: boolean
   directory: string | null
   sessionId: string | null
+  /** Of what it was asked for in. Left out: the one on screen. */
+  composer?: ContentPlace
   subscriptions: Map<string, () => void>
   post(message: HostMessage): void
   /** The frame is still there, and with the rights that it had. */
@@ -65,6 +71,8 @@ type Answer<Type extends RequestType> = {
 const mostSubscriptions = 32
 /** Whoever closes one is rid of it. */
 const noteToast = mostInAMinute(30, 'show 30 notices')
+/** Enough for one that counts the seconds. */
+const noteControls = mostInAMinute(120, 'change its controls 120 times')
 /** In bytes, as for a page with all that it names. */
 const largestFile = 32 * 1024 * 1024
 
@@ -80,8 +88,9 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
       ...(text !== null && { action: { label: translateNow('contextPanel.plugin.toast.copy'), onClick: () => void copyText(text) } }),
     })
   } },
-  'open-url': { needsUser: true, run: async ({ url }) => {
+  'open-url': { needsUser: true, run: async ({ url }, { guestId, surface }) => {
     requireWebAddress(url)
+    if (surface === 'background' && !(await mayLeadTo(url, guestId))) throw new ExtensionHostError('HOST_REJECTED', 'The user does not want to go there.')
     if (!(await openExternalLink(url))) throw new ExtensionHostError('HOST_REJECTED', 'Could not open URL.')
   } },
   'open-surface': { needsUser: true, run: ({ surfaceId }, { directory }) => {
@@ -97,23 +106,24 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   'clipboard-write': { needsUser: true, run: async ({ text }) => {
     if (!(await copyTextToClipboard(text)).ok) throw new ExtensionHostError('HOST_REJECTED', 'Could not write clipboard.')
   } },
-  compose: { needsUser: true, run: (payload, { guestId }) => writeIntoComposer(guestId, payload) },
-  attach: { needsUser: true, run: (item, { guestId, onAttach }) => {
+  compose: { needsUser: true, run: (payload, { guestId, composer = findShownComposer() }) => writeIntoComposer(composer, guestId, payload) },
+  attach: { needsUser: true, run: (item, { guestId, composer = findShownComposer(), onAttach }) => {
     requireWebAddress(item.url)
     if (onAttach) onAttach(item)
-    else attachItem(findShownComposer().contextTarget, guestId, item)
+    else attachItem(composer.contextTarget, guestId, item)
   } },
-  prompt: { right: ({ send }) => (send ? 'prompt' : undefined), needsUser: true, run: (payload, { guestId, sessionId, directory }) => {
+  prompt: { right: ({ send }) => (send ? 'prompt' : undefined), needsUser: true, run: (payload, { guestId, sessionId, directory, composer = findShownComposer() }) => {
     if (!sessionId) throw new ExtensionHostError('NO_SESSION', 'No open session.')
     if (payload.sessionId !== undefined && payload.sessionId !== sessionId) throw new ExtensionHostError('NO_SESSION', 'Another session is open by now.')
     if (payload.send) return sendPrompt(payload, sessionId, directory ?? '')
-    writeIntoComposer(guestId, { text: payload.text, mode: 'replace' })
+    writeIntoComposer(composer, guestId, { text: payload.text, mode: 'replace' })
     return { sent: 'skipped' }
   } },
-  'start-session': { right: 'sessions', run: (payload, { guestId, directory }) => {
+  'start-session': { right: 'sessions', run: (payload, { guestId, directory, surface, onDismiss }) => {
     requireWebAddress(payload.url)
     if (payload.text) requireRight(guestId, 'prompt')
-    return startExtensionSession(guestId, payload, directory)
+    // A panel can stay beside the session, and who works unseen isn't done yet.
+    return startExtensionSession(guestId, payload, directory, surface === 'dialog' || surface === 'popover' ? onDismiss : undefined)
   } },
   'session-link': { needsUser: true, run: (item, { guestId, sessionId, directory }) => {
     requireWebAddress(item.url)
@@ -125,15 +135,16 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   'oauth-disconnect': { right: 'network', needsUser: true, run: (_payload, { guestId }) => askConnection(guestId, { method: 'DELETE' }) },
   'package-file': { run: ({ path }, frame) => inFileLine(frame, async () => {
     // Pages that load their files themselves have no need of it, and large ones would go through the window.
-    const answer = canElementsLoad() ? null : await loadPackageFile(frame.filesKey, path)
+    const answer = frame.isLoadedByUs ? await loadPackageFile(frame.filesKey, path) : null
     if (!answer?.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')
     if (Number(answer.headers.get('content-length')) > largestFile) throw new ExtensionHostError('HOST_REJECTED', 'This file is too large.')
     return { type: answer.headers.get('content-type') ?? '', bytes: await answer.arrayBuffer() }
   }) },
   badge: { run: ({ count }, { guestId }) => setSurfaceNotices(pluginSurfaceMode(guestId), count ?? 0) },
   resize: { run: ({ height }, { onResize }) => onResize?.(height) },
-  'status-controls': { run: ({ controls }, { onStatusControls, isCurrent, post }) => {
+  'status-controls': { run: ({ controls }, { guestId, onStatusControls, isCurrent, post }) => {
     if (!onStatusControls) throw new ExtensionHostError('UNSUPPORTED', 'This frame has no status header.')
+    noteControls(guestId)
     onStatusControls(controls, (event) => isCurrent() && post({ type: 'status-control-event', payload: event }))
   } },
 
@@ -153,8 +164,16 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     const identity = { runtimeKey: getRuntimeKey(), storageId: findActiveGuest(frame.guestId)!.storageId }
     return inOwnLine(frame, () => runDeviceStorageRequest(identity, request as StorageRequest, frame.isCurrent))
   } },
-  generate: { right: 'model', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'generate', payload, generateAnswer)) },
-  request: { right: 'network', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'request', payload, farAnswer)) },
+  generate: { right: 'model', run: (payload, frame) => inSlowLine(frame, () => {
+    const { currentProviderId, currentModelId } = useConfigStore.getState()
+    const preferred = { preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined }
+    return askServer(frame, 'generate', { ...payload, ...preferred }, generateAnswer)
+  }) },
+  request: { right: 'network', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'request', payload, farAnswer).catch((error: unknown) => {
+    // The sign-in may have ended, and the page still believes in it.
+    askConnection(frame.guestId).catch(() => {})
+    throw error
+  })) },
   'service-request': { right: 'service', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'service/request', payload, farAnswer)) },
   'service-status': { run: (_payload, frame) => inQuickLine(frame, () => askServer(frame, 'service/status', undefined, serviceStatus)) },
   // Which of the two rights a path needs is only known where its links are followed.
@@ -213,6 +232,15 @@ function requireOwnPopover(guestId: string, id: string): void {
 
 function requireWebAddress(text: string): void {
   if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol)) throw new ExtensionHostError('HOST_REJECTED', 'URL must be http or https.')
+}
+
+/** Of a page that nobody sees. An address can hold all that it has read, and the click that it runs for was no click on a link. */
+function mayLeadTo(url: string, guestId: string): Promise<boolean> {
+  return confirmQuestion.ask({
+    title: translateNow('contextPanel.plugin.leading.title', { host: new URL(url).host }),
+    message: translateNow('contextPanel.plugin.leading.message', { name: findActiveGuest(guestId)?.name ?? guestId }),
+    action: translateNow('common.open'),
+  })
 }
 
 function askServer<Schema extends z.ZodType>({ guestId, directory }: AskingFrame, call: string, body: object | undefined, schema: Schema) {

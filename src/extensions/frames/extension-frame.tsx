@@ -40,10 +40,12 @@ export type ExtensionFrameProps = {
   /** For a popover: the page that has opened it, and what that hands over. */
   entry?: string
   popover?: FrameContext['popover']
+  /** The keyboard goes to the page once that is there. */
+  takesFocus?: boolean
   task?: FrameTask
   /** It can't be shown, or was stopped. */
   onFailure?(): void
-} & Pick<AskingFrame, 'onDismiss' | 'onAttach' | 'onResize' | 'onStatusControls'>
+} & Pick<AskingFrame, 'composer' | 'onDismiss' | 'onAttach' | 'onResize' | 'onStatusControls'>
 
 /** In milliseconds: the process that hung is gone by then. */
 const pauseAfterHanging = 1_500
@@ -105,7 +107,7 @@ function versionOf({ filesKey, askKey, granted }: Guest): string {
   return [filesKey, askKey, ...granted].join()
 }
 
-function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, task, ...props }: RunningFrameProps) {
+function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, task, takesFocus = false, ...props }: RunningFrameProps) {
   const { t } = useI18n()
   const [{ guest, entry }] = useState({ guest: current, entry: currentEntry })
   const { guestId, surface, directory, sessionId, item = null, popover } = props
@@ -168,10 +170,7 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
       const now = findGuest(guestId)
       return !isOver && getRuntimeKey() === runtimeKey && now?.storageId === guest.storageId && isGuestActive(now)
     }
-    const greet = () => {
-      endSubscriptions()
-      setHellos((count) => count + 1)
-    }
+    const greet = () => setHellos((count) => count + 1)
     const findPage = async (path: string): Promise<PageSource> => {
       if (isLoadedByUs) return { text: await buildPage(guest, path, origins) }
       const files = new URL(getRuntimeUrls().api(`${extensionFilesPath}${guest.filesKey}/`), location.href).href
@@ -186,14 +185,21 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
     const own = linkFrame(element.current!, {
       title: guest.name, source,
       onStart: () => noteStart(guestId),
-      onLoad: greet,
+      // Its scripts may have subscribed long before the last picture came.
+      onLoad() {
+        greet()
+        if (takesFocus) own.focus()
+      },
       onAlive: () => noteStarted(guestId),
       onRequest(request, isByUser) {
-        const frame = { ...readHandlers(), entry, filesKey: guest.filesKey, element: element.current!, subscriptions, post: own.post, isCurrent }
+        const frame = { ...readHandlers(), entry, filesKey: guest.filesKey, element: element.current!, isLoadedByUs, subscriptions, post: own.post, isCurrent }
         void answerRequest(request, isByUser || isTaskRunning(), frame)
       },
       onNote(note) {
-        if (note.type === 'hello') greet()
+        if (note.type === 'hello') {
+          endSubscriptions()
+          greet()
+        }
         else if (note.type !== 'package-page') hearNote(note)
         else if (isLoadedByUs) findPage(note.payload.path).then((page) => own.show(page)).catch(failToLoad)
       },
@@ -205,7 +211,7 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
       own.stop()
       endSubscriptions()
     }
-  }, [guestId, guest, entry, isLoadedByUs, origins])
+  }, [guestId, guest, entry, isLoadedByUs, origins, takesFocus])
 
   const renewByUser = async () => {
     await Promise.race([task?.settle?.(), pause(longestFarewell)])

@@ -29,6 +29,8 @@ type LinkOptions = {
 
 export type FrameLink = {
   post(message: HostMessage): void
+  /** The application itself hands the keyboard to it. */
+  focus(): void
   /** Another page in its place. */
   show(source: PageSource): void
   /** Whether somebody has gone into it, as one has to for typing. */
@@ -149,6 +151,10 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
 
   return {
     post: (message) => void tellHost({ type: 'mv-tell', message: { channel: extensionChannel, v: extensionProtocol, ...message } }),
+    focus() {
+      element.focus()
+      tellHost({ type: 'mv-focus' })
+    },
     show,
     wasEntered: guard.wasEntered,
     stop,

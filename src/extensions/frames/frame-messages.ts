@@ -27,6 +27,8 @@ export const extensionItem = z.object({
   text: wordsIfAny(20_000),
   kind: z.enum(['issue', 'pull']).optional(),
   author: wordsIfAny(100),
+  /** Of a pull request. */
+  branches: z.object({ head: words(250), base: words(250) }).optional(),
   /** Comes back with the session that is about it. */
   data: z.json().refine((data) => JSON.stringify(data).length <= mostItemData).optional(),
 })

@@ -5,12 +5,15 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import type { AttachTarget } from '../../shell/chat/attachables'
 import { pluginSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../shell/ui-store'
+import type { GuestItem } from '../../sync/comment-draft-storage'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { ExtensionFrame } from '../frames/extension-frame'
+import type { ExtensionItem } from '../frames/frame-messages'
 import { attachItem } from '../services/composer'
+import { handItem } from '../state/handed-items'
 
 /** The extension that offers something for a message, and which message that is. */
-const usePicker = create<{ picker: { guest: Guest; target: AttachTarget } | null }>()(() => ({ picker: null }))
+const usePicker = create<{ picker: { guest: Guest; target: AttachTarget; item?: ExtensionItem } | null }>()(() => ({ picker: null }))
 
 const close = () => usePicker.setState({ picker: null })
 registerRuntimeReset('guests', close)
@@ -20,11 +23,20 @@ export function openAttachDialog(guest: Guest, target: AttachTarget): void {
   else useUIStore.getState().showContextSurface(target.directory, pluginSurfaceMode(guest.id))
 }
 
+/** One that was attached comes back to where it was chosen. */
+export function reopenItem(guest: Guest, { isPull, text, ...reference }: GuestItem, { sessionId, directory }: { sessionId: string | null; directory: string }): void {
+  const { id, title, url, author, branches, data } = reference
+  const item: ExtensionItem = { id, title, url, text: text || undefined, kind: isPull ? 'pull' : 'issue', author, branches, data }
+  if (guest.attach?.mode === 'dialog') return usePicker.setState({ picker: { guest, target: { directory, sessionKey: sessionId ?? 'draft' }, item } })
+  handItem(guest.id, directory, item)
+  useUIStore.getState().showContextSurface(directory, pluginSurfaceMode(guest.id))
+}
+
 export function AttachDialog() {
   const { t } = useI18n()
   const picker = usePicker((state) => state.picker)
   if (!picker) return null
-  const { guest, target } = picker
+  const { guest, target, item } = picker
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && close()}>
       <DialogContent className="h-[70vh] max-w-3xl gap-3">
@@ -36,6 +48,7 @@ export function AttachDialog() {
           <ExtensionFrame
             guestId={guest.id}
             surface="dialog"
+            item={item}
             directory={target.directory || null}
             sessionId={target.sessionKey === 'draft' ? null : target.sessionKey}
             onDismiss={close}

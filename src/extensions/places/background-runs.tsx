@@ -1,8 +1,10 @@
 import { create } from 'zustand'
+import type { ContentPlace } from '../../chat/composer/content/composer-content'
 import { randomId } from '../../lib/random-id'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { ExtensionFrame, type FrameTask } from '../frames/extension-frame'
 import type { ActionPayload, ExtensionItem, FrameNote, HostMessage } from '../frames/frame-messages'
+import { findComposer } from '../services/composer'
 
 // Commands and actions of extensions, each in a page of its own that nobody sees and that ends with its answer.
 
@@ -11,7 +13,7 @@ type Place = { guestId: string; directory: string | null; sessionId: string | nu
 /** `reason` "unavailable": the page did not answer, in time or at all. */
 export type RunOutcome = { ok: true; item: ExtensionItem | null } | { ok: false; error: string | null }
 
-type Run = Place & { id: string; task: FrameTask; end(outcome: RunOutcome): void }
+type Run = Place & { id: string; composer: ContentPlace; task: FrameTask; end(outcome: RunOutcome): void }
 
 const useRuns = create<{ runs: readonly Run[] }>()(() => ({ runs: [] }))
 
@@ -40,7 +42,9 @@ export function runInBackground(place: Place, question: Question): Promise<RunOu
       hear: (note) => void (isAnswerTo(note, id) && end(readOutcome(note))),
       isRunning: () => true,
     }
-    useRuns.setState(({ runs }) => ({ runs: [...runs, { ...place, id, task, end }] }))
+    // By its end the user may look at another session.
+    const composer = findComposer(place.sessionId, place.directory)
+    useRuns.setState(({ runs }) => ({ runs: [...runs, { ...place, id, composer, task, end }] }))
   })
 }
 

@@ -1,5 +1,6 @@
 import type { Guest } from '../../contract/extensions'
 import { listOwnCommands } from '../../kit/editor/suggestions/built-in-commands'
+import { enterItemOpener } from '../../kit/extension-items'
 import { enterFileEditor } from '../../kit/files/file-editors'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -12,12 +13,12 @@ import { pluginSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { sessionMenuItems } from '../../shell/session-menu'
 import { useUIStore } from '../../shell/ui-store'
 import { extensionSectionId } from '../../shell/work-status-sections'
-import { Icon } from '../../ui/icons/icon'
+import { EntryIcon } from '../../ui/icons/entry-icon'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import type { LoadAnyView, LoadView } from '../../ui/late-view'
 import { toast } from '../../ui/toast'
 import { type GuestAction, messagePayload, runExtensionAction, runExtensionCommand, sessionPayload } from '../services/run-action'
-import { openAttachDialog } from './attach-dialog'
+import { openAttachDialog, reopenItem } from './attach-dialog'
 import { findExtensionIcon } from './extension-icon'
 import { sectionOf } from './status-section'
 
@@ -37,14 +38,14 @@ export function enterContributions(guest: Guest, leaveFormer?: () => void): () =
 }
 
 function enterAll(guest: Guest, icon: string | undefined): () => void {
-  const { actions, commands } = guest
+  const { actions } = guest
   const leavings = [
     enterPanel(guest, icon),
-    enterPicker(guest),
-    enterSection(guest),
+    enterPicker(guest, icon),
+    guest.attach?.mode === 'dialog' || guest.entry ? enterItemOpener(guest.id, (item, chat) => reopenItem(guest, item, chat)) : undefined,
+    enterSection(guest, icon),
     ...guest.fileEditors.map((editor) => enterEditor(guest, editor)),
-    ...commands.map((command) => enterCommand(guest, command)),
-    ...actions.map((action) => (action.where === 'message' ? enterMessageAction(guest, action) : enterSessionAction(guest, action))),
+    ...actions.map((action) => (action.where === 'message' ? enterMessageAction(guest, action, icon) : enterSessionAction(guest, action, icon))),
   ]
   return () => leavings.forEach((leave) => leave?.())
 }
@@ -72,13 +73,13 @@ function enterPanel(guest: Guest, icon: string | undefined): Leaving {
   })
 }
 
-function enterPicker(guest: Guest): Leaving {
+function enterPicker(guest: Guest, iconSrc: string | undefined): Leaving {
   const { id, name, attach } = guest
-  return attach && enterAttachable({ id: `extension:${id}`, icon: 'puzzle', labelKey: { text: name }, choose: (target) => openAttachDialog(guest, target) })
+  return attach && enterAttachable({ id: `extension:${id}`, icon: 'puzzle', iconSrc, labelKey: { text: name }, choose: (target) => openAttachDialog(guest, target) })
 }
 
-function enterSection(guest: Guest): Leaving {
-  return guest.statusEntry ? workStatusParts.enter(extensionSectionId(guest.id), async () => sectionOf(guest)) : undefined
+function enterSection(guest: Guest, icon: string | undefined): Leaving {
+  return guest.statusEntry ? workStatusParts.enter(extensionSectionId(guest.id), async () => sectionOf(guest, icon)) : undefined
 }
 
 function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns, binary = false }: Guest['fileEditors'][number]): Leaving {
@@ -89,18 +90,30 @@ function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns,
   })
 }
 
-function enterCommand(guest: Guest, { name, description }: Guest['commands'][number]): Leaving {
-  if (listOwnCommands().some((command) => command.name === name)) {
-    console.warn(`[guests] Extension "${guest.id}" declared /${name}, which already exists; the extension's command is ignored.`)
-    return undefined
-  }
-  return enterComposerCommand({
-    name, descriptionKey: { text: description ?? guest.name }, takesWords: true, yields: true,
-    run: (sessionId, argument) => void runExtensionCommand(guest, name, argument, sessionId, getDirectoryForSession(sessionId)),
-  })
+/** Of all extensions, in the place of those entered before. Of two with the same name the first in the list counts. */
+export function enterCommands(guests: readonly Guest[], leaveFormer?: () => void): () => void {
+  leaveFormer?.()
+  const leavings = guests.flatMap((guest) => guest.commands.map(({ name, description }) => {
+    if (listOwnCommands().some((command) => command.name === name)) return noteIgnored(guest.id, name)
+    return enterComposerCommand({
+      name, descriptionKey: { text: description ?? guest.name }, worksInDraft: true, takesWords: true, yields: true,
+      run: ({ sessionId, directory }, argument) => {
+        return runExtensionCommand(guest, name, argument, { sessionId, directory: sessionId === null ? directory || null : getDirectoryForSession(sessionId) })
+      },
+    })
+  }))
+  return () => leavings.forEach((leave) => leave?.())
 }
 
-function enterMessageAction(guest: Guest, action: GuestAction): Leaving {
+const ignored = new Set<string>()
+
+function noteIgnored(guestId: string, name: string): undefined {
+  if (ignored.has(`${guestId} ${name}`)) return
+  ignored.add(`${guestId} ${name}`)
+  console.warn(`[guests] Extension "${guestId}" declared /${name}, which already exists; the extension's command is ignored.`)
+}
+
+function enterMessageAction(guest: Guest, action: GuestAction, iconSrc: string | undefined): Leaving {
   return messageActions.enter(`extension:${guest.id}:${action.id}`, async () => (message, text) => {
     const { id, role } = message
     if (!text || (role !== 'user' && role !== 'assistant') || (action.roles && !action.roles.includes(role))) return null
@@ -108,15 +121,15 @@ function enterMessageAction(guest: Guest, action: GuestAction): Leaving {
       const session = useGlobalSessions.getState().entityById.get(message.sessionID)
       if (session) void runExtensionAction(guest, action, messagePayload(action, session, { id, role }, text))
     }
-    return { id: `guest:${guest.id}:${action.id}`, label: action.label, hint: guest.name, icon: 'puzzle', onSelect: run }
+    return { id: `guest:${guest.id}:${action.id}`, label: action.label, hint: guest.name, icon: 'puzzle', iconSrc, onSelect: run }
   })
 }
 
-function enterSessionAction(guest: Guest, action: GuestAction): Leaving {
+function enterSessionAction(guest: Guest, action: GuestAction, iconSrc: string | undefined): Leaving {
   return sessionMenuItems.enter(`extension:${guest.id}:${action.id}`, async () => ({ session }) => {
     const run = () => {
-      sessionPayload(action, session).then((payload) => runExtensionAction(guest, action, payload), (error: unknown) => toast.failure(action.label, error))
+      sessionPayload(guest.id, action, session).then((payload) => runExtensionAction(guest, action, payload), (error: unknown) => toast.failure(action.label, error))
     }
-    return <DropdownMenuItem onSelect={run}><Icon name="puzzle" />{action.label}</DropdownMenuItem>
+    return <DropdownMenuItem onSelect={run}><EntryIcon icon="puzzle" iconSrc={iconSrc} />{action.label}</DropdownMenuItem>
   })
 }

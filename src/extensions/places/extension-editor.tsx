@@ -19,7 +19,7 @@ export function ExtensionEditor(props: ExtensionEditorProps) {
   return <EditedFile key={`${props.readOnly} ${isText} ${props.path}`} isText={isText} {...props} />
 }
 
-function EditedFile({ guestId, editorId, label: name, directory, path, file, visible, readOnly, onGiveUp, isText }: ExtensionEditorProps & { isText: boolean }) {
+function EditedFile({ guestId, editorId, label: name, directory, path, file, visible, readOnly, onGiveUp, onWork, isText }: ExtensionEditorProps & { isText: boolean }) {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const [draft] = useState(() => (isText ? null : createBinaryDraft(directory, path, file)))
   useEffect(() => draft?.open(), [draft])
@@ -33,6 +33,10 @@ function EditedFile({ guestId, editorId, label: name, directory, path, file, vis
       toast.error(translateNow('filesView.fileEditor.snapshotFailed', { name }), { description: reason ?? undefined })
     },
   }))
+  useEffect(() => {
+    onWork(session)
+    return () => onWork(null)
+  }, [session, onWork])
   return (
     <>
       {draft && <UnsavedBytes draft={draft} />}

@@ -5,12 +5,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
 import { reloadGuests, useGuestsStore } from '../state/guests-store'
-import { enterContributions } from './contributions'
+import { enterCommands, enterContributions } from './contributions'
 
 /** Keeps the list of extensions as the server has it, and enters what they add to the window. */
 export function ExtensionFollower() {
   useEffect(() => {
     const entered = new Map<string, { key: string; leave: () => void }>()
+    let leaveCommands: (() => void) | undefined
     const enter = (guests: readonly Guest[]) => {
       const active = new Map(guests.filter(isGuestActive).map((guest) => [guest.id, guest]))
       for (const [id, { key, leave }] of entered) {
@@ -22,6 +23,7 @@ export function ExtensionFollower() {
         else leave()
       }
       for (const [id, guest] of active) if (!entered.has(id)) entered.set(id, { key: keyOf(guest), leave: enterContributions(guest) })
+      leaveCommands = enterCommands([...active.values()], leaveCommands)
       enterPages([...active.values()])
     }
     enter(useGuestsStore.getState().guests)
@@ -34,6 +36,7 @@ export function ExtensionFollower() {
     return () => {
       stops.forEach((stop) => stop())
       for (const { leave } of entered.values()) leave()
+      leaveCommands?.()
     }
   }, [])
   return null

@@ -1,7 +1,9 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { pluginSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { type SurfacePlace, useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
 import { setSurfaceNotices } from '../../shell/context-panel/rail-facts-store'
@@ -22,11 +24,20 @@ const sides = {
   bottom: ['flex-col', 'max-h-1/2 border-t'],
 } as const
 
+/** The session on screen, or the last one that was while the window shows another folder. */
+function useOwnSession(directory: string): string | null {
+  const current = useSessionUiStore((state) => state.currentSessionId)
+  const isHere = contextPanelDirectoryKey(useChatDirectory() ?? '') === contextPanelDirectoryKey(directory)
+  const [last, setLast] = useState(isHere ? current : null)
+  if (isHere && last !== current) setLast(current)
+  return isHere ? current : last
+}
+
 /** What an extension shows beside the chat: its page, the screen of its service, or both side by side. */
 export function ExtensionPanel({ guestId, directory, tab, visible }: SurfacePlace & { guestId: string }) {
   const { t } = useI18n()
   const { headerSlot } = useSurfaceFrame()
-  const sessionId = useSessionUiStore((state) => state.currentSessionId)
+  const sessionId = useOwnSession(directory)
   const item = useHandedItem(guestId, directory)
   const guest = useGuestsStore(({ guests }) => guests.find(({ id }) => id === guestId))
   const { dock = 'bottom', size = usualPageSize } = guest?.panel ?? {}

@@ -13,20 +13,28 @@ import type { StatusControl } from '../frames/frame-messages'
 
 const usualHeight = 160
 const [lowest, highest] = [40, 480]
-/** More controls stand below it. */
+/** More controls, or longer ones, stand below it. */
 const mostInHeading = 2
+/** In letters, of all together. */
+const longestInHeading = 20
+
+const textOf = (control: StatusControl) => {
+  return control.kind === 'button' ? control.label : (control.options.find(({ value }) => value === control.value)?.label ?? control.value)
+}
+
+const fitsHeading = (controls: readonly StatusControl[]) => controls.length <= mostInHeading && controls.map(textOf).join('').length <= longestInHeading
 
 /** What a page asked for last, so that a section which comes back has its size at once. By installation. */
 const heights = new Map<string, number>()
 
-export function sectionOf(guest: Guest): WorkStatusPart {
-  return { labelKey: { text: guest.statusTitle ?? guest.name }, View: (scope) => <StatusSection key={scope.directory} guest={guest} {...scope} /> }
+export function sectionOf(guest: Guest, iconSrc: string | undefined): WorkStatusPart {
+  return { labelKey: { text: guest.statusTitle ?? guest.name }, View: (scope) => <StatusSection key={scope.directory} {...{ guest, iconSrc }} {...scope} /> }
 }
 
 type Controls = { controls: readonly StatusControl[]; dispatch(event: { id: string; value?: string }): void }
 
 /** The section of an extension in the panel beside the chat. */
-function StatusSection({ guest, sessionId, directory }: WorkStatusScope & { guest: Guest }) {
+function StatusSection({ guest, iconSrc, sessionId, directory }: WorkStatusScope & { guest: Guest; iconSrc?: string }) {
   const { id, filesKey, name, statusTitle, statusHeight = usualHeight, statusDefaultExpanded = true, statusRequiresProject } = guest
   const [height, setHeight] = useState(heights.get(filesKey) ?? statusHeight)
   const [header, setHeader] = useState<Controls | null>(null)
@@ -39,11 +47,12 @@ function StatusSection({ guest, sessionId, directory }: WorkStatusScope & { gues
     setHeight(next)
   }
   const controls = isOpen && header && header.controls.length > 0 ? <StatusControls {...header} /> : undefined
-  const hasRoom = header !== null && header.controls.length <= mostInHeading
+  const hasRoom = header !== null && fitsHeading(header.controls)
   return (
     <CollapsibleWorkStatusSection
       id={sectionId}
       icon="puzzle"
+      iconSrc={iconSrc}
       title={statusTitle ?? name}
       control={hasRoom && controls}
       isOpenAtFirst={statusDefaultExpanded}
@@ -67,7 +76,7 @@ function StatusSection({ guest, sessionId, directory }: WorkStatusScope & { gues
 
 function StatusControls({ controls, dispatch }: Controls) {
   return (
-    <div data-work-status-controls="" className={controls.length <= mostInHeading ? 'flex shrink-0 gap-1' : 'grid grid-cols-2 gap-1 px-2 pb-1'}>
+    <div data-work-status-controls="" className={fitsHeading(controls) ? 'flex min-w-0 max-w-3/5 gap-1' : 'grid grid-cols-2 gap-1 px-2 pb-1'}>
       {controls.map((control) => <StatusControlButton key={control.id} control={control} dispatch={dispatch} />)}
     </div>
   )
@@ -75,12 +84,12 @@ function StatusControls({ controls, dispatch }: Controls) {
 
 function StatusControlButton({ control, dispatch }: Pick<Controls, 'dispatch'> & { control: StatusControl }) {
   const { id, label, disabled } = control
-  if (control.kind === 'button') return <Button variant="ghost" size="sm" disabled={disabled} onClick={() => dispatch({ id })}>{label}</Button>
-  const chosen = control.options.find(({ value }) => value === control.value)?.label ?? control.value
+  if (control.kind === 'button') return <Button variant="ghost" size="sm" className="min-w-0 shrink" title={label} disabled={disabled} onClick={() => dispatch({ id })}><span className="truncate">{label}</span></Button>
+  const chosen = textOf(control)
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="sm" disabled={disabled} aria-label={`${label}: ${chosen}`}>{chosen}<Icon name="arrow-down-s" /></Button>
+        <Button variant="ghost" size="sm" className="min-w-0 shrink" disabled={disabled} aria-label={`${label}: ${chosen}`}><span className="truncate">{chosen}</span><Icon name="arrow-down-s" /></Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" data-work-status-popup="">
         <DropdownMenuRadioGroup value={control.value} onValueChange={(value: string) => dispatch({ id, value })}>

@@ -57,7 +57,12 @@ export function closePopover(reason: PopoverEnd, id?: string): void {
 export function noteActivity(part: keyof typeof active, isActive: boolean): void {
   active[part] = isActive
   clearTimeout(leaving)
-  if (!active.anchor && !active.popover) leaving = setTimeout(() => closePopover(part === 'anchor' ? 'anchor' : 'outside'), longestWay)
+  if (!active.anchor && !active.popover) leave(part === 'anchor' ? 'anchor' : 'outside')
+}
+
+/** Somebody who types in it may put the pointer anywhere. */
+function leave(reason: PopoverEnd): void {
+  leaving = setTimeout(() => (document.activeElement?.closest('[data-guest-popover-overlay]') ? leave(reason) : closePopover(reason)), longestWay)
 }
 
 export function resizePopover(height: number): void {

@@ -46,9 +46,6 @@ function OpenOverlay({ owner, request, place }: OpenPopover) {
     }
   }, [element])
   useEffect(() => {
-    if (focus) ref.current?.querySelector('iframe')?.focus()
-  }, [focus])
-  useEffect(() => {
     if (isGone) closePopover('owner')
   }, [isGone])
 
@@ -69,6 +66,7 @@ function OpenOverlay({ owner, request, place }: OpenPopover) {
         surface="popover"
         entry={owner.entry}
         popover={{ id, data }}
+        takesFocus={focus}
         directory={directory}
         sessionId={sessionId}
         onDismiss={() => closePopover('closed', id)}

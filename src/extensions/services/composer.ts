@@ -1,8 +1,9 @@
 import { type ContentPlace, noContent, sessionContentPlace } from '../../chat/composer/content/composer-content'
 import { changeComposerText, getComposerText, joinTexts } from '../../chat/composer/content/composer-texts'
 import { nowhere } from '../../chat/composer/use-composer-target'
-import { putIntoOutbox } from '../../chat/outbox/outbox'
+import { type Outcome, putIntoOutbox } from '../../chat/outbox/outbox'
 import { deliver } from '../../chat/outbox/post-message'
+import { readWindowChoice } from '../../config/choices/send-choice'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
@@ -25,11 +26,17 @@ export function findShownComposer(): ContentPlace {
   return { identity: { runtimeKey, directory: folder, sessionId: null }, contextTarget: { directory, sessionKey: 'draft' }, inputKey: null }
 }
 
+/** The composer of a session, whatever is on screen by now. Null: of the draft that is there at this moment. */
+export function findComposer(sessionId: string | null, directory: string | null): ContentPlace {
+  const shown = findShownComposer()
+  if (sessionId === null || shown.identity.sessionId === sessionId) return shown
+  return sessionContentPlace({ runtimeKey: getRuntimeKey(), directory: normalizePath(directory ?? ''), sessionId }, null)
+}
+
 /** Nothing that the user wrote is replaced: only what the same extension has put there before. */
 const lastTexts = new Map<string, string>()
 
-export function writeIntoComposer(guestId: string, { text, mode }: { text: string; mode: 'replace' | 'append' }): void {
-  const { identity } = findShownComposer()
+export function writeIntoComposer({ identity }: ContentPlace, guestId: string, { text, mode }: { text: string; mode: 'replace' | 'append' }): void {
   const held = getComposerText(identity).text
   const kept = mode === 'replace' && held === lastTexts.get(guestId) ? '' : held
   const joined = joinTexts(kept, text)
@@ -38,14 +45,23 @@ export function writeIntoComposer(guestId: string, { text, mode }: { text: strin
 }
 
 /** The agent reads it beside the next message, which takes each item once. */
-export function attachItem(target: AttachTarget, guestId: string, { id, title, url, kind, text = '' }: ExtensionItem): void {
+export function attachItem(target: AttachTarget, guestId: string, { kind, text = '', ...item }: ExtensionItem): void {
   const { addDraft, removeDraft, getDrafts } = useContextDraftsStore.getState()
-  for (const held of getDrafts(target)) if (held.reference?.url === url) removeDraft(target, held.id)
-  const reference = { kind: 'guest' as const, isPull: kind === 'pull', providerId: guestId, id, title, url, text }
+  for (const held of getDrafts(target)) if (held.reference?.url === item.url) removeDraft(target, held.id)
+  const { id, title, url, author, branches, data } = item
+  const reference = { kind: 'guest' as const, isPull: kind === 'pull', providerId: guestId, id, title, url, text, author, branches, data }
   addDraft(target, { source: 'reference', fileLabel: `${id} ${title}`, startLine: 0, endLine: 0, code: '', language: '', text: '', reference })
 }
 
-export function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: string, directory: string): { sent: 'sent' } {
+export type Sending = 'sent' | 'failed' | 'no-model'
+
+/** How a message ends that is on its way. Of a failure the user has been told. */
+export async function awaitSending(ended: Promise<Outcome>): Promise<Sending> {
+  if ((await ended) === 'arrived') return 'sent'
+  return readWindowChoice() ? 'failed' : 'no-model'
+}
+
+export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: string, directory: string): Promise<{ sent: Sending }> {
   const status = getSessionStatusType(sessionId)
   if (status === 'busy' || status === 'retry') throw new ExtensionHostError('SESSION_BUSY', 'Session is busy.')
   if (readRevert(sessionId)) throw new ExtensionHostError('SESSION_BUSY', 'Taken back messages wait for the user in this session.')
@@ -61,5 +77,5 @@ export function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: string
   const content = { ...noContent, text, isVerbatim: true }
   const entry = putIntoOutbox({ road: 'agent', target, draft: null, choice: null, content, command: null, answersRequests: false, wantsQueued: null })
   void deliver(entry)
-  return { sent: 'sent' }
+  return { sent: await awaitSending(entry.ended) }
 }

@@ -11,9 +11,9 @@ import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import type { ActionPayload } from '../frames/frame-messages'
 import { runInBackground } from '../places/background-runs'
-import { findGuest } from '../state/guests-store'
+import { findActiveGuest, findGuest } from '../state/guests-store'
 import { handItem } from '../state/handed-items'
-import { attachItem, findShownComposer } from './composer'
+import { attachItem, findComposer } from './composer'
 
 export type GuestAction = Guest['actions'][number]
 
@@ -43,9 +43,11 @@ export async function runExtensionAction({ id, filesKey, name }: Guest, action: 
   })
 }
 
-/** A command that was typed as a message. What comes back is attached to the message that is written in the same place. */
-export async function runExtensionCommand({ id, name }: Guest, command: string, args: string, sessionId: string, directory: string | null): Promise<void> {
-  const { contextTarget } = findShownComposer()
+type CommandPlace = { sessionId: string | null; directory: string | null }
+
+/** A command that was typed as a message. What comes back is attached to the message that is written in the same place. False: nothing did. */
+export async function runExtensionCommand({ id, name }: Guest, command: string, args: string, { sessionId, directory }: CommandPlace): Promise<boolean> {
+  const { contextTarget } = findComposer(sessionId, directory)
   const outcome = await runInBackground({ guestId: id, directory, sessionId }, { type: 'resolve', payload: { command, args } })
   if (outcome.ok && outcome.item) attachItem(contextTarget, id, outcome.item)
   else if (outcome.ok) toast.info(translateNow('chat.chatInput.toast.guestCommandNothing', { name }))
@@ -54,16 +56,17 @@ export async function runExtensionCommand({ id, name }: Guest, command: string, 
       description: outcome.error ?? translateNow('contextPanel.plugin.actionUnavailable', { name }),
     })
   }
+  return outcome.ok && outcome.item !== null
 }
 
 export function messagePayload(action: GuestAction, session: SessionRecord, message: { id: string; role: 'user' | 'assistant' }, text: string): ActionPayload {
   return { kind: 'message', ...aboutSession(action, session), messageId: message.id, role: message.role, text: text.slice(0, longestText) }
 }
 
-/** With the conversation where the action asks for it: its newest part, as much as fits. */
-export async function sessionPayload(action: GuestAction, session: SessionRecord): Promise<ActionPayload> {
+/** With the conversation where the action asks for it and the user has approved that: its newest part, as much as fits. */
+export async function sessionPayload(guestId: string, action: GuestAction, session: SessionRecord): Promise<ActionPayload> {
   const base = { kind: 'session' as const, ...aboutSession(action, session) }
-  if (!action.payload?.includes('messages')) return base
+  if (!action.payload?.includes('messages') || !findActiveGuest(guestId)?.granted.includes('conversation')) return base
   const messages: SentMessage[] = []
   let size = 0
   for (let cursor: string | undefined; size <= largestPayload; ) {

@@ -37,7 +37,9 @@ function testOf(scope: ShellScope): (shell: BackgroundShell) => boolean {
 }
 
 export function followShells(listener: () => void): () => void {
-  return useBackgroundShellsStore.subscribe(listener)
+  // Which project a folder belongs to may become known later.
+  const stops = [useBackgroundShellsStore, useProjectsStore, useSessionUiStore].map((store) => store.subscribe(listener))
+  return () => stops.forEach((stop) => stop())
 }
 
 export async function readShellOutput({ shellId, cursor, tailBytes }: RequestPayload<'shell-output'>): Promise<object> {

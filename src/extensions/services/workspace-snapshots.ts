@@ -36,7 +36,7 @@ export function readWorkspaceSnapshot(query: WorkspaceQuery, guestId: string): o
   return { ...query, state: joined, sessions: sessions.map((session) => describeSession(session, query.projectId, worktrees, guestId)) }
 }
 
-function describeWorktree({ path, name, label, branch, worktreeStatus }: WorktreeRecord) {
+export function describeWorktree({ path, name, label, branch, worktreeStatus }: WorktreeRecord) {
   return { directory: path, name: name || label, branch, status: worktreeStatus === 'not-a-repo' ? 'invalid' : worktreeStatus }
 }
 
@@ -57,8 +57,11 @@ function readActivity(id: string, directory: string): string {
   if (folder?.permission[id]?.length) return 'waiting-permission'
   if (folder?.form[id]?.length) return 'waiting-question'
   if (!useConfigStore.getState().isConnected) return 'unknown'
-  const status = useSessionStatusStore.getState().statusById.get(id)?.status.type ?? 'idle'
-  return status === 'busy' ? 'running' : status === 'retry' ? 'retrying' : 'idle'
+  const { statusById, observedById } = useSessionStatusStore.getState()
+  const isInvalid = folder?.sessionStatusInvalidated?.[id]
+  const isIdle = (folder?.sessionStatusReady && !isInvalid) || observedById.has(id)
+  const status = statusById.get(id)?.status.type ?? (isInvalid ? undefined : folder?.session_status[id]?.type) ?? (isIdle ? 'idle' : undefined)
+  return status === undefined ? 'unknown' : status === 'busy' ? 'running' : status === 'retry' ? 'retrying' : 'idle'
 }
 
 const stores = [useProjectsStore, useSessionUiStore, useGlobalSessions, useSessionStatusStore, useConfigStore]
@@ -86,6 +89,7 @@ export function followSnapshot<Snapshot>(read: () => Snapshot, tell: (snapshot: 
 function followWorkspace(listener: () => void): () => void {
   const stops = stores.map((store) => store.subscribe(listener))
   const registry = getChildStoreRegistry()
-  if (registry) stops.push(registry.subscribeAllSelected(({ permission }) => permission, listener), registry.subscribeAllSelected(({ form }) => form, listener))
+  const parts = ['permission', 'form', 'sessionStatusReady', 'sessionStatusInvalidated'] as const
+  if (registry) stops.push(...parts.map((part) => registry.subscribeAllSelected((state) => state[part], listener)))
   return () => stops.forEach((stop) => stop())
 }

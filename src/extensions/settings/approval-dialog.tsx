@@ -21,7 +21,7 @@ function OpenDialog({ guest }: { guest: Guest }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const { id, name, waiting } = guest
-  const { ask, askKey } = waiting ?? guest
+  const { ask, askKey, version } = waiting ?? guest
   const approve = async () => {
     setBusy(true)
     try {
@@ -44,6 +44,11 @@ function OpenDialog({ guest }: { guest: Guest }) {
           <DialogTitle className="wrap-anywhere">{t('settings.extensions.dialog.approveTitle', { name })}</DialogTitle>
           <DialogDescription>{t(waiting ? 'settings.extensions.dialog.updateDescription' : 'settings.extensions.dialog.approveDescription')}</DialogDescription>
         </DialogHeader>
+        <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-1 text-meta">
+          {version && <><dt className="text-muted-foreground">{t('settings.extensions.dialog.version')}</dt><dd>{version}</dd></>}
+          <dt className="text-muted-foreground">{t('settings.extensions.dialog.source')}</dt>
+          <dd><SourceOf guest={guest} /></dd>
+        </dl>
         <RightList ask={ask} approved={waiting && guest.ask} />
         <DialogFooter>
           <Button variant="ghost" disabled={isBusy} onClick={() => askForApproval(null)}>{t('settings.extensions.dialog.decline')}</Button>
@@ -52,6 +57,13 @@ function OpenDialog({ guest }: { guest: Guest }) {
       </DialogContent>
     </Dialog>
   )
+}
+
+/** Where its package came from. Names are chosen by whoever has made it. */
+export function SourceOf({ guest: { origin, path } }: { guest: Guest }) {
+  const { t } = useI18n()
+  const place = origin?.url ?? path
+  return place ? <span dir="ltr" className="font-mono break-all">{place}</span> : t('settings.extensions.dialog.uploaded')
 }
 
 type RightListProps = {

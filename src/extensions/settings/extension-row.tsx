@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { guest as guestSchema, type Guest, guestNeedsApproval, type UnreadableGuest } from '../../contract/extensions'
+import { guest as guestSchema, type Guest, guestNeedsApproval, isGuestActive, type UnreadableGuest } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { StatusBadge } from '../../ui/badges'
@@ -14,17 +14,18 @@ import { ToggleSwitch } from '../../ui/toggle-switch'
 import { ExtensionIcon } from '../places/extension-icon'
 import { reloadGuests } from '../state/guests-store'
 import { askForApproval, offerApproval } from './approval'
-import { RightList } from './approval-dialog'
+import { RightList, SourceOf } from './approval-dialog'
 import { changeExtension } from './install'
 import { openAccountOf } from './open-account'
+import { SocketField } from './socket-field'
 import { sourcePageOf } from './source-page'
 
 export function ExtensionRow({ guest }: { guest: Guest }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const [isOpen, setOpen] = useState(false)
-  const { id, name, version, description, enabled, update, waiting, path, ask, integration } = guest
-  const needsApproval = guestNeedsApproval(guest)
+  const { id, name, version, description, enabled, isBlocked, update, waiting, ask, integration, socketBindings } = guest
+  const needsApproval = !isBlocked && guestNeedsApproval(guest)
   const sourcePage = sourcePageOf(guest)
 
   async function run(work: () => Promise<unknown>): Promise<void> {
@@ -61,18 +62,19 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
           <span className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
             <bdi className="truncate font-medium">{name}</bdi>
             {version && <span className="text-meta text-muted-foreground">{version}</span>}
+            {isBlocked && <StatusBadge tone="warning">{t('settings.extensions.status.enterpriseBlocked')}</StatusBadge>}
             {needsApproval && <StatusBadge tone="warning">{t('settings.extensions.status.needsApproval')}</StatusBadge>}
             {waiting && <StatusBadge tone="info">{t('settings.extensions.update.waiting')}</StatusBadge>}
             {update && <StatusBadge tone="info">{t('settings.extensions.update.badge', { version: update.version })}</StatusBadge>}
           </span>
           {description && <span className="text-meta wrap-anywhere text-muted-foreground">{description}</span>}
         </button>
-        {(needsApproval || waiting) && enabled && (
+        {(needsApproval || waiting) && enabled && !isBlocked && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>{t('settings.extensions.review')}</Button>
         )}
         <ToggleSwitch
-          checked={enabled}
-          disabled={isBusy}
+          checked={enabled && !isBlocked}
+          disabled={isBusy || isBlocked}
           aria-label={t('settings.extensions.enabledAria', { name })}
           onCheckedChange={(isOn) => void run(() => changeExtension(id, { method: 'PUT', part: '/enabled', body: { enabled: isOn } }))}
         />
@@ -83,7 +85,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
             </Button>
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
-            {guest.source !== 'upload' && (
+            {guest.source !== 'upload' && !isBlocked && (
               <DropdownMenuItem onClick={() => void renew()}><Icon name="refresh" />{t(update ? 'settings.extensions.update.action' : 'settings.extensions.update.again')}</DropdownMenuItem>
             )}
             {sourcePage && (
@@ -102,8 +104,9 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
           ) : (
             <RightList ask={ask} />
           )}
-          {path && <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">{path}</p>}
-          {integration && !needsApproval && enabled && (
+          <p className="text-meta text-muted-foreground"><SourceOf guest={guest} /></p>
+          {socketBindings.map((binding) => <SocketField key={binding.id} guestId={id} binding={binding} />)}
+          {integration && isGuestActive(guest) && (
             <p className="text-meta text-muted-foreground">
               {t('settings.extensions.account', { name: integration.name })}{' '}
               <LinkButton onClick={() => openAccountOf(id)}>{t('settings.extensions.accountOpen')}</LinkButton>

@@ -1,4 +1,5 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react'
+import { useEnterpriseMode } from '../../config/enterprise-policy-store'
 import { guestNeedsApproval } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
@@ -8,6 +9,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Input } from '../../ui/input'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { toast } from '../../ui/toast'
 import { findGuest, reloadGuests, useGuestsStore } from '../state/guests-store'
@@ -23,6 +25,7 @@ export function ExtensionsPage() {
   const { guests, unreadable, status } = useGuestsStore()
   const [isBusy, setBusy] = useState(false)
   const [isOver, setOver] = useState(false)
+  const isForbidden = useEnterpriseMode()
   useEffect(() => {
     void reloadGuests()
     checkForUpdates().catch(() => {})
@@ -59,7 +62,7 @@ export function ExtensionsPage() {
     setOver(false)
     const [item] = event.dataTransfer.items
     const file = item?.getAsFile()
-    if (isBusy || !item) return
+    if (isBusy || isForbidden || !item) return
     const isFolder = item.webkitGetAsEntry()?.isDirectory ?? false
     // The desktop application knows where it lies, and its server can read it there.
     const path = file && isDesktopLocalRuntime() ? getDesktopBridge()!.getPathForFile(file) : ''
@@ -80,7 +83,7 @@ export function ExtensionsPage() {
       onDrop={drop}
     >
       <SettingsPageFrame title={t('settings.page.extensions.title')} description={t('settings.extensions.description')}>
-        <AddCard isBusy={isBusy} install={install} />
+        {isForbidden ? <PanelNotice role="status">{t('settings.extensions.forbidden')}</PanelNotice> : <AddCard isBusy={isBusy} install={install} />}
         <SettingsCard title={t('settings.extensions.installed.title')} settingsItem="extensions.installed">
           {guests.length + unreadable.length === 0 && (
             <Placeholder icon={status === 'idle' ? undefined : 'puzzle'} isBusy={status === 'idle'} className="h-40">

@@ -31,6 +31,7 @@ export const rights: Record<Capability, Right> = {
   },
   service: {
     icon: 'alert', title: 'settings.extensions.capability.service', detail: 'settings.extensions.capability.serviceDetail',
-    list: ({ command }) => [command.join(' ')],
+    // Told apart from the command line as programs tell them, too.
+    list: ({ command, sockets }) => [command.join(' '), ...sockets.map((path) => (path.startsWith('\\') ? path : `unix:${path}`))],
   },
 }

@@ -1,6 +1,6 @@
 import type { StorageAnswer, StorageRequest } from '../../contract/extensions'
 import { ExtensionHostError } from '../frames/frame-messages'
-import { changeNamespace, failed, lookUp, type Namespace, readNamespace } from './namespace'
+import { changeNamespace, failed, lookUp, type Namespace, readNamespace, sumOf } from './namespace'
 
 // What extensions keep on this device, apart for each server and installation. The sum over all of them lies beside it, and every change
 // writes both at once: windows that write at the same time wait for each other.
@@ -38,23 +38,24 @@ export async function runDeviceStorageRequest(identity: DeviceIdentity, request:
   })
 }
 
+/** Once in each window, in case that an earlier version has left a wrong sum. */
+let isCounted = false
+
 /** Removes what belonged to extensions that this server no longer has. `asOf`: when it was asked which those are. */
 export async function clearDeviceStorage(runtimeKey: string, known: readonly string[], asOf: number): Promise<void> {
   const isWanted = new Set(known.map((storageId) => keyOf({ runtimeKey, storageId })))
   await transact('readwrite', async (store) => {
     const keys = await settle(store(namespaces).getAllKeys())
     const gone = keys.map(String).filter((key) => (JSON.parse(key) as string[])[0] === runtimeKey && !isWanted.has(key))
-    if (gone.length === 0) return
-    let total = (await read<number>(store(totals), totalKey)) ?? 0
+    if (gone.length === 0 && isCounted) return
     for (const key of gone) {
       const record = await read<Namespace>(store(namespaces), key)
       // One that was installed meanwhile has begun to write.
-      if (!record || record.changedAt >= asOf) continue
-      store(namespaces).delete(key)
-      total -= record.bytes
+      if (record && !(record.changedAt >= asOf)) store(namespaces).delete(key)
     }
-    store(totals).put(Math.max(0, total), totalKey)
+    store(totals).put(sumOf(await settle<Namespace[]>(store(namespaces).getAll())), totalKey)
   })
+  isCounted = true
 }
 
 /** Either all of it happens, or nothing. The work may wait for nothing but the database. */

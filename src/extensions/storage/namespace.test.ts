@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changeNamespace, lookUp, type Namespace, readNamespace } from './namespace'
+import { changeNamespace, lookUp, type Namespace, readNamespace, sumOf } from './namespace'
 
 const set = (record: Namespace | undefined, total: number, key: string, value: string) => changeNamespace('a', record, total, { op: 'set', key, value })
 
@@ -10,6 +10,13 @@ test('counts in bytes what it keeps, and nothing of what is gone', () => {
   expect(lookUp(readNamespace('a', second.record!), { op: 'keys' }).keys).toEqual(['__proto__', 'word'])
   const third = changeNamespace('a', second.record!, second.total, { op: 'delete', key: '__proto__' })
   expect(changeNamespace('a', third.record!, third.total, { op: 'delete', key: 'word' })).toEqual({ record: null, total: 100 })
+})
+
+test('a damaged record spoils the sum for nobody else', () => {
+  const own = set(undefined, 0, 'a', 'x')
+  const damaged = { ...own.record!, key: 'b', bytes: 1e9 }
+  expect(() => readNamespace('b', damaged)).toThrow('corrupt')
+  expect(set(own.record!, sumOf([own.record!, damaged]), 'a', 'y').total).toBe(2 * own.total)
 })
 
 test('takes a value of exactly 64 KiB, and refuses what is larger, full or damaged', () => {

@@ -49,6 +49,11 @@ export function changeNamespace(
   return { record: json ? { key, json, bytes, changedAt: Date.now() } : null, total: newTotal }
 }
 
+/** Counted anew: what a damaged record says of itself would spoil the sum for all others. */
+export function sumOf(records: readonly Namespace[]): number {
+  return records.reduce((sum, { json }) => sum + sizeOf(json), 0)
+}
+
 export function failed(sentence: string): ExtensionHostError {
   return new ExtensionHostError('HOST_REJECTED', sentence)
 }

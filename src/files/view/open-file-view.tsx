@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName, relativePath } from '../../lib/paths'
+import { pause } from '../../lib/pause'
 import { FileContentCommentOverlay } from '../../review/comments/file-content-comment-overlay'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
@@ -11,7 +12,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { LateView } from '../../ui/late-view'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
-import { useEditorsFor } from '../../kit/files/file-editors'
+import { type EditorWork, useEditorsFor } from '../../kit/files/file-editors'
 import { previewFormOf } from '../../kit/files/file-forms'
 import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
 import { longestColoredText } from '../editor/file-language'
@@ -28,6 +29,9 @@ import { useFollowedDisk } from './use-followed-disk'
 import { useIsUnsaved } from './use-is-unsaved'
 import { useRequestedFocus } from './use-requested-focus'
 import './view.css'
+
+/** An editor that is left has so long to hand over its text. */
+const longestFarewell = 1_000
 
 /** One file, from its first look to its last. Behind another one it keeps its editor and rests. */
 export function OpenFileView({ directory, path, visible }: { directory: string; path: string; visible: boolean }) {
@@ -52,6 +56,13 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const editors = useEditorsFor(path).filter(({ takesBytes }) => isText || (takesBytes && status === 'bytes'))
   const [editorId, setEditorId] = useState<string | null>(null)
   const otherEditor = editors.find(({ id }) => id === editorId)
+  const [work, setWork] = useState<EditorWork | null>(null)
+  const save = () => void (work ?? file).save()
+  const changeEditor = async (id: string | null) => {
+    setAid(null)
+    await Promise.race([work?.settle(), pause(longestFarewell)])
+    setEditorId(id)
+  }
   const isEditing = isText && mode === 'edit' && !otherEditor
   // A page shows itself in a frame, and the others are no text to be read.
   const isReadable = isText && mode === 'preview' && form === 'markdown' && !otherEditor
@@ -82,7 +93,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   useShortcutActions(
     visible
       ? {
-        save_file: () => void file.save(),
+        save_file: save,
         open_go_to_line: () => openAid('line'),
         open_document_symbols: () => openAid('symbols'),
         comment_on_lines: () => (commentable ? commentable.comment() : false),
@@ -125,13 +136,10 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         mode={isText && form && !otherEditor ? mode : null}
         editors={editors}
         editorId={otherEditor?.id ?? null}
-        onEditorChange={(id) => {
-          setAid(null)
-          setEditorId(id)
-        }}
+        onEditorChange={(id) => void changeEditor(id)}
         onModeChange={changeMode}
         onAidChange={changeAid}
-        onSave={obstacle ? null : () => void file.save()}
+        onSave={obstacle ? null : save}
         onQuote={quotable?.quote ?? null}
         onComment={commentable?.comment ?? null}
         {...{ aids, aid, isUnsaved, isSaving }}
@@ -149,7 +157,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         <LateView
           key={otherEditor.id}
           load={otherEditor.load}
-          props={{ directory, path, file, visible, readOnly: !isUtf8 || isReadOnly, onGiveUp: () => setEditorId(null) }}
+          props={{ directory, path, file, visible, readOnly: !isUtf8 || isReadOnly, onGiveUp: () => setEditorId(null), onWork: setWork }}
         />
       )}
       {isText && mode === 'preview' && form && !otherEditor && (

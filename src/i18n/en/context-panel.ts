@@ -36,6 +36,8 @@ export const contextPanel = {
   'contextPanel.plugin.fault.froze': '{name} was starting when this window closed last time. It may have frozen it.',
   'contextPanel.plugin.attachDialog.description': 'Choose what goes along with your next message.',
   'contextPanel.plugin.toast.copy': 'Copy',
+  'contextPanel.plugin.leading.title': 'Open a page of {host}?',
+  'contextPanel.plugin.leading.message': '{name} wants to. The address may tell that site what it has read here.',
   'contextPanel.plugin.startSession.created': 'A session was started',
   'contextPanel.plugin.sessionLink.linked': 'This session is about “{title}” now',
   'contextPanel.plugin.sessionLink.failed': 'It could not be linked to this session',

@@ -178,6 +178,8 @@ export const spaces = {
   'spaces.apply.none': 'Nothing has changed there.',
   'spaces.apply.single': 'One file has changed ({size}).',
   'spaces.apply.plural': '{count} files have changed ({size}).',
+  'spaces.apply.startedByItself': 'OpenCode and git start programs that these files name. Look at them first:',
+  'spaces.apply.outerLinks': 'Links that lead out of the project:',
   'spaces.apply.nested': 'Repositories of their own, which stay behind:',
   'spaces.apply.unmerged': 'Files with conflicts:',
   'spaces.apply.more': 'and {count} more',

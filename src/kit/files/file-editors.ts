@@ -7,6 +7,14 @@ import type { OpenFile } from './open-file'
 // Editors that extensions bring along. Each works on the text that the file view has: what is typed there is unsaved text like any
 // other, and outlives the editor.
 
+/** What is in the editor and not yet in the file. */
+export type EditorWork = {
+  /** Takes it over and writes it to the disk. */
+  save(): Promise<void>
+  /** Takes it over. */
+  settle(): Promise<unknown>
+}
+
 export type FileEditorProps = {
   directory: string
   path: string
@@ -15,6 +23,8 @@ export type FileEditorProps = {
   readOnly: boolean
   /** It can't show this file. */
   onGiveUp: () => void
+  /** Null when the editor goes. */
+  onWork: (work: EditorWork | null) => void
 }
 
 export type FileEditor = {

@@ -49,6 +49,8 @@ export type OpenFile = {
   /** Reads the file again, whatever is known of it. */
   load(): Promise<void>
   type(text: string): void
+  /** For an editor that hands over its text a while later: what is called with it takes it as a change to the text as it is now. */
+  prepareChange(): (text: string) => void
   /** The clashes in the text as it is now. */
   findClashes(): readonly Clash[]
   /** What the user decides by saying that the text as it is there counts. */
@@ -184,6 +186,16 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     else setFileDraft(path, draft ? { ...draft, text } : { ...disk, text, base: disk.text ?? undefined })
   }
 
+  function prepareChange(): (text: string) => void {
+    const { text: shown } = store.getState()
+    const { base, form, version } = getFileDraft(path) ?? { ...disk, base: disk.text ?? undefined }
+    return (text) => {
+      if (store.getState().text === shown) return type(text)
+      setFileDraft(path, { ...getFileDraft(path), text, base, form, version })
+      mergeAgain()
+    }
+  }
+
   function findClashes(): readonly Clash[] {
     if (store.getState().clashes.length > 0) mergeAgain()
     return store.getState().clashes
@@ -262,6 +274,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     check: () => inTurn(check),
     load,
     type,
+    prepareChange,
     findClashes,
     decisionOn,
     settle,

@@ -2,6 +2,7 @@ import { useId, type ReactNode } from 'react'
 import { formatStopwatch } from '../../sessions/lists/time-labels'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { EntryIcon } from '../../ui/icons/entry-icon'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { useSecondTick } from '../../ui/use-ticker'
@@ -46,13 +47,14 @@ type CollapsibleSectionProps = SectionProps & {
   /** The section stays as the user left it, under this name. */
   id: string
   icon: IconName
+  iconSrc?: string
   summary?: ReactNode
   /** At the end of the heading. */
   control?: ReactNode
   isOpenAtFirst?: boolean
 }
 
-export function CollapsibleWorkStatusSection({ id, icon, title, summary, control, isOpenAtFirst = false, children }: CollapsibleSectionProps) {
+export function CollapsibleWorkStatusSection({ id, icon, iconSrc, title, summary, control, isOpenAtFirst = false, children }: CollapsibleSectionProps) {
   const isOpen = useIsSectionOpen(id, isOpenAtFirst)
   return (
     <section aria-label={title} data-work-status-section={id}>
@@ -64,8 +66,8 @@ export function CollapsibleWorkStatusSection({ id, icon, title, summary, control
             className={`${headingClasses} w-full rounded-md text-start hover:bg-hover active:bg-active pointer-coarse:h-touch`}
             onClick={() => useUIStore.getState().setWorkStatusSectionExpanded(id, !isOpen)}
           >
-            <Icon name={icon} className="size-3.5 text-muted-foreground" />
-            <span className="shrink-0 font-medium">{title}</span>
+            <EntryIcon className="size-3.5 text-muted-foreground" {...{ icon, iconSrc }} />
+            <span className={control ? 'truncate font-medium' : 'shrink-0 font-medium'}>{title}</span>
             <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
             {summary && <bdi className="ms-auto truncate text-muted-foreground tabular-nums">{summary}</bdi>}
           </button>

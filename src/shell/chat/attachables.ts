@@ -9,6 +9,8 @@ export type AttachTarget = { directory: string; sessionKey: string }
 export type Attachable = {
   id: string
   icon: IconName
+  /** A picture in its place. */
+  iconSrc?: string
   labelKey: Words
   /** Lets the user choose. */
   choose(target: AttachTarget): void

@@ -20,7 +20,8 @@ export type EnteredCommand = ComposerCommand & {
   takesWords?: true
   /** A command of OpenCode with this name comes first. */
   yields?: true
-  run(sessionId: string, argument: string): unknown
+  /** `sessionId` is null before the first message, with `worksInDraft`. False, sooner or later: it came to nothing, and the user gets the words back. */
+  run(place: { sessionId: string | null; directory: string }, argument: string): unknown
 }
 
 const entered = new Map<string, EnteredCommand>()

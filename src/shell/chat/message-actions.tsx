@@ -12,6 +12,8 @@ export type MessageAction = {
   /** In its tooltip, below the label: what it will do. */
   hint?: string
   icon: IconName
+  /** A picture in its place, in menus. */
+  iconSrc?: string
   /** "copy" answers whether it has copied. */
   onSelect(): unknown
   disabled?: boolean

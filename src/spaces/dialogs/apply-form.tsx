@@ -119,6 +119,8 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
               <Button type="button" variant="outline" size="xs" disabled={isBusy || isReading} onClick={() => void takeBack()}>{t('spaces.apply.undo')}</Button>
             </p>
           )}
+          <PathList heading={t('spaces.apply.startedByItself')} paths={preview.startedByItself} />
+          <PathList heading={t('spaces.apply.outerLinks')} paths={preview.outerLinks} />
           <PathList heading={t('spaces.apply.nested')} paths={preview.nestedRepositories} />
           <PathList heading={t('spaces.apply.unmerged')} paths={preview.unmerged} />
         </>

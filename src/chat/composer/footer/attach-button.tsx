@@ -2,6 +2,7 @@ import { type Ref, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { readWords } from '../../../i18n/words'
 import { useAttachables } from '../../../shell/chat/attachables'
+import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
 import { attachPickedFiles } from '../../attachments/attach-files'
@@ -24,8 +25,8 @@ export function AttachButton({ target }: { target: ComposerTarget }) {
           <DropdownMenuTrigger asChild><FooterButton label={t('chat.chatInput.actions.attach')}><Icon name="attachment-2" /></FooterButton></DropdownMenuTrigger>
           <DropdownMenuContent side="top">
             <DropdownMenuItem onSelect={chooseFiles}><Icon name="attachment-2" />{files}</DropdownMenuItem>
-            {attachables.map(({ id, icon, labelKey, choose }) => (
-              <DropdownMenuItem key={id} onSelect={() => choose(target.contextTarget)}><Icon name={icon} />{readWords(labelKey, t)}</DropdownMenuItem>
+            {attachables.map(({ id, icon, iconSrc, labelKey, choose }) => (
+              <DropdownMenuItem key={id} onSelect={() => choose(target.contextTarget)}><EntryIcon {...{ icon, iconSrc }} />{readWords(labelKey, t)}</DropdownMenuItem>
             ))}
           </DropdownMenuContent>
         </DropdownMenu>

@@ -6,6 +6,7 @@ import { useAttachables } from '../../../shell/chat/attachables'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { MobileOverlay } from '../../../ui/dialogs/mobile-overlay'
+import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { Icon } from '../../../ui/icons/icon'
 import type { ComposerTarget } from '../composer-types'
 import { PermissionModeIcon } from './permission-mode-icon'
@@ -36,7 +37,7 @@ export function TouchOptionsSheet({ target, permissions, isOpen, onPickFiles, on
         <Icon name="attachment-2" className="text-muted-foreground" />
         {t('chat.chatInput.actions.attachFiles')}
       </SheetRow>
-      {attachables.map(({ id, icon, labelKey, choose: chooseFrom }) => (
+      {attachables.map(({ id, icon, iconSrc, labelKey, choose: chooseFrom }) => (
         <SheetRow
           key={id}
           onClick={() => {
@@ -44,7 +45,7 @@ export function TouchOptionsSheet({ target, permissions, isOpen, onPickFiles, on
             chooseFrom(target.contextTarget)
           }}
         >
-          <Icon name={icon} className="text-muted-foreground" />
+          <EntryIcon className="text-muted-foreground" {...{ icon, iconSrc }} />
           {readWords(labelKey, t)}
         </SheetRow>
       ))}

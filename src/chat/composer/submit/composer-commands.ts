@@ -1,4 +1,5 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
+import { catalogueKey } from '../../../config/directory-loads'
 import { splitSlashInput } from '../../../lib/slash-input'
 import { type EnteredCommand, findEnteredCommand } from '../../../shell/chat/composer-commands'
 import type { InputMode } from '../../sending/send-types'
@@ -47,6 +48,13 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
 export function isOpenCodeCommand(text: string, { directory }: ComposerTarget): boolean {
   const slash = splitSlashInput(text)
   return slash !== null && useCommandsStore.getState().getCommandByName(slash.name, directory) !== undefined
+}
+
+/** Another room's command gives way to OpenCode's of the same name, and nobody knows yet whether there is one. */
+export function mayBecomeOpenCodes({ text, inputMode }: { text: string; inputMode: InputMode }, { directory, sessionId }: ComposerTarget): boolean {
+  const command = parseComposerCommand(text, inputMode, sessionId !== null)
+  const yields = command !== null && 'entered' in command && command.entered.yields
+  return Boolean(yields) && !(catalogueKey(directory.trim() || null) in useCommandsStore.getState().commandsByDirectory)
 }
 
 export async function renderPromptCommand(

@@ -24,10 +24,14 @@ const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKe
 /** Attachments and quotes stay in the composer. The text comes back when the action fails. */
 export async function runAction(composer: Composer, command: ActionCommand | EnteredAction): Promise<void> {
   const { sessionId, identity, directory } = composer.target
-  if (sessionId === null) return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
+  if (sessionId === null && !('entered' in command && command.entered.worksInDraft)) return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
   const { text, mentions } = getComposerText(identity)
   clearText(identity)
-  if ('entered' in command) return void command.entered.run(sessionId, command.argument)
+  if ('entered' in command) {
+    const outcome = await command.entered.run({ sessionId, directory }, command.argument)
+    return outcome === false ? restoreComposerText(identity, text, mentions) : undefined
+  }
+  if (sessionId === null) return
   const { name, argument } = command
   if (name === 'timeline') return composer.openTimeline()
   try {

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { useCommandsStore } from '../../../config/catalogues/commands-store'
+import { invalidateCommandsCache, useCommandsStore } from '../../../config/catalogues/commands-store'
 import { useConfigStore } from '../../../config/config-store'
 import type { MorvalenMetadata } from '../../../contract/sessions'
 import { getRuntimeKey } from '../../../runtime/endpoint'
@@ -10,6 +10,7 @@ import { refreshQueues } from '../../../sessions/queue/message-queue-copy'
 import { offerReturnedMessages } from '../../../sessions/queue/message-queue-returns'
 import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/message-queue-store'
 import { refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
+import { enterComposerCommand } from '../../../shell/chat/composer-commands'
 import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
 import { useSessionStatusStore } from '../../../sync/activity/session-status-store'
@@ -129,6 +130,24 @@ test('a command that waits takes no other message for its words, and none goes o
   await enter('send', '')
   const command = expect.stringMatching(/^Review [^]*\n\nthe tests$/)
   expect(await whereabouts()).toEqual({ sent: ['right now', command], queued: ['then rest'], written: '' })
+})
+
+test('a command of another room waits for those of OpenCode, and gives its words back when it comes to nothing', async ({ onTestFinished }) => {
+  const run = vi.fn(async () => false)
+  for (const name of ['review', 'lamp']) onTestFinished(enterComposerCommand({ name, descriptionKey: { text: '' }, takesWords: true, yields: true, run }))
+  useCommandsStore.setState({ commandsByDirectory: {} })
+  invalidateCommandsCache(session.directory)
+  await enter('send', '/review the tests')
+  expect([run.mock.calls, written()]).toEqual([[], ''])
+  await enter('send', '/lamp is it broken?')
+  expect([run.mock.calls, written()]).toEqual([[[{ sessionId: session.id, directory: session.directory }, 'is it broken?']], '/lamp is it broken?'])
+  // Some also have something to do before the first message.
+  const draft = { ...composer, target: { ...composer.target, sessionId: null, draftId: 1 } }
+  await submitComposer(draft)
+  expect(run).toHaveBeenCalledTimes(1)
+  onTestFinished(enterComposerCommand({ name: 'lamp', descriptionKey: { text: '' }, worksInDraft: true, takesWords: true, yields: true, run }))
+  await submitComposer(draft)
+  expect(run).toHaveBeenLastCalledWith({ sessionId: null, directory: session.directory }, 'is it broken?')
 })
 
 test('a message for an agent at work waits for its turn, also when the window does not know yet that it works', async () => {

@@ -1,3 +1,4 @@
+import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { useConfigStore } from '../../../config/config-store'
 import { translateNow } from '../../../i18n/translate-now'
 import { SessionAuthState } from '../../../runtime/session-auth-store'
@@ -15,7 +16,7 @@ import { showMissingModel } from '../../../kit/pickers/models/missing-model'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
 import { holdForText } from './awaited-text'
-import { type ComposerCommand, isOpenCodeCommand, parseComposerCommand } from './composer-commands'
+import { type ComposerCommand, isOpenCodeCommand, mayBecomeOpenCodes, parseComposerCommand } from './composer-commands'
 import { runAction } from './run-action'
 import { getSendMode } from './send-mode'
 import { openSideConversation } from '../../side/side-question'
@@ -25,6 +26,17 @@ import { openSideConversation } from '../../side/side-question'
  * is taken out of it in one step.
  */
 export async function submitComposer(composer: Composer, request: ComposerSendRequest = {}): Promise<void> {
+  const { target } = composer
+  if (!request.queuedOnly && request.presetText === undefined && mayBecomeOpenCodes(readContent(target), target)) {
+    const { text } = readContent(target)
+    await useCommandsStore.getState().loadCommands(target.directory)
+    // It was sent a second time, or somebody writes on.
+    if (readContent(target).text !== text) return
+  }
+  return submitAtOnce(composer, request)
+}
+
+async function submitAtOnce(composer: Composer, request: ComposerSendRequest): Promise<void> {
   const { target } = composer
   const { sessionId, queueTarget } = target
   const { queuedOnly, queuedMessageId, presetText } = request

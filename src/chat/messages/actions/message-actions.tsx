@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { translateNow } from '../../../i18n/translate-now'
 import { Button } from '../../../ui/button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
-import { Icon } from '../../../ui/icons/icon'
+import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { IconButton } from '../../../ui/icon-button'
 import { MobileOverlay } from '../../../ui/dialogs/mobile-overlay'
 import { toast } from '../../../ui/toast'
@@ -64,7 +64,7 @@ function MoreActionsMenu({ actions }: { actions: readonly MessageAction[] }) {
       <DropdownMenuContent>
         {actions.map((action) => (
           <DropdownMenuItem key={action.id} disabled={action.disabled} onSelect={() => void selectFromList(action)}>
-            <Icon name={action.icon} />
+            <EntryIcon icon={action.icon} iconSrc={action.iconSrc} />
             <span className="truncate">{action.label}</span>
           </DropdownMenuItem>
         ))}
@@ -96,7 +96,7 @@ export function MessageActionSheet({ actions, heading }: { actions: readonly Mes
             className="h-auto min-h-touch w-full justify-start gap-3 px-3 py-2 font-normal text-foreground"
             onClick={() => choose(action)}
           >
-            <Icon name={action.icon} className="text-muted-foreground" />
+            <EntryIcon icon={action.icon} iconSrc={action.iconSrc} className="text-muted-foreground" />
             <span className="min-w-0 text-start">
               {action.label}
               {action.hint && <span className="block text-meta whitespace-normal text-muted-foreground">{action.hint}</span>}

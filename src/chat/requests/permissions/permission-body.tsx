@@ -27,7 +27,8 @@ export function PermissionAnnouncement({ permission }: { permission: PermissionR
   const { t } = useI18n()
   const displayPath = useDisplayPath()
   const summary = summaryOf(permission)
-  const request = revealHiddenCharacters(describeRequest(permission, summary, displayPath))
+  const message = permission.message && `${t('chat.permissionCard.agentSays')} ${permission.message}`
+  const request = revealHiddenCharacters(describeRequest({ ...permission, message }, summary, displayPath))
   const isCut = request.length > longestAnnouncement
   return (
     <Announcement>
@@ -73,7 +74,7 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
           {[t('chat.permissionCard.heldBySafetyNet'), hold.kind].filter(Boolean).join(' · ')}
         </p>
       )}
-      {permission.message && <p dir="auto" className="whitespace-pre-wrap">{revealHiddenCharacters(permission.message)}</p>}
+      <AgentWords text={permission.message} />
       <p><bdi>{nameSummary(t, summary, displayPath)}</bdi></p>
       {targets.length > 0 && (
         <ul dir="ltr" className={boxClasses}>
@@ -89,6 +90,17 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
     </div>
   )
 })
+
+/** Nobody may take them for the application's own. */
+function AgentWords({ text }: { text: string | undefined }) {
+  const { t } = useI18n()
+  return text && (
+    <div className="border-s-2 ps-2.5 text-muted-foreground">
+      {t('chat.permissionCard.agentSays')}
+      <p dir="auto" className="whitespace-pre-wrap">{revealHiddenCharacters(text)}</p>
+    </div>
+  )
+}
 
 /** What "always" would allow beyond this request, when its button can't say all of it. */
 function AlwaysCovers({ permission }: { permission: PermissionRequest }) {
@@ -127,7 +139,7 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
       const directory = details.directory ?? sessionDirectory
       return (
         <>
-          {details.description && <p dir="auto" className="text-muted-foreground">{revealHiddenCharacters(details.description)}</p>}
+          <AgentWords text={details.description} />
           <CodeBox code={details.command} language="bash" />
           <Facts>
             {directory && (
@@ -158,7 +170,7 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
     case 'other':
       return (
         <>
-          {details.description && <p dir="auto" className="text-muted-foreground">{revealHiddenCharacters(details.description)}</p>}
+          <AgentWords text={details.description} />
           {details.action && <CodeBox label={t('chat.permissionCard.action')} code={details.action} language="text" />}
           {details.raw && (
             <details>

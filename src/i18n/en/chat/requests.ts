@@ -16,6 +16,7 @@ export const requests = {
   'chat.permissionCard.summary.websearch': 'Search the web?',
   'chat.permissionCard.summary.skill': 'Use a skill?',
   'chat.permissionCard.summary.tool': 'Use the tool {tool}?',
+  'chat.permissionCard.agentSays': 'The agent says:',
   'chat.permissionCard.heldBySafetyNet': 'The safety check left this to you',
   'chat.permissionCard.workingDirectory': 'Folder:',
   'chat.permissionCard.timeout': 'Timeout: {milliseconds}ms',

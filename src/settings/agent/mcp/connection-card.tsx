@@ -18,10 +18,11 @@ type ConnectionCardProps = {
   statusError: string | null
   isEnabled: boolean
   directory: string | null
+  startsSignIn?: boolean
 }
 
 /** How the server does now, and why it doesn't. */
-export function ConnectionCard({ name, status, statusError, isEnabled, directory }: ConnectionCardProps) {
+export function ConnectionCard({ name, status, statusError, isEnabled, directory, startsSignIn }: ConnectionCardProps) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const state = status?.status
@@ -53,7 +54,7 @@ export function ConnectionCard({ name, status, statusError, isEnabled, directory
           </Button>
         )}
       </SettingsCardRow>
-      {signIn && <McpServerSignIn serverName={name} integrationID={signIn} directory={directory} />}
+      {signIn && <McpServerSignIn serverName={name} integrationID={signIn} directory={directory} startsByItself={startsSignIn} />}
     </SettingsCard>
   )
 }

@@ -7,10 +7,10 @@ import { FailureLine } from '../../../ui/load-failure'
 import { Spinner } from '../../../ui/spinner'
 import { IntegrationSignIn } from '../providers/connecting/sign-in-methods'
 
-type McpServerSignInProps = { serverName: string; integrationID: string; directory: string | null }
+type McpServerSignInProps = { serverName: string; integrationID: string; directory: string | null; startsByItself?: boolean }
 
 /** For a server that lets nobody in without an account. It is connected once the user has signed in. */
-export function McpServerSignIn({ serverName, integrationID, directory }: McpServerSignInProps) {
+export function McpServerSignIn({ serverName, integrationID, directory, startsByItself }: McpServerSignInProps) {
   const { t } = useI18n()
   const { methods, look } = useSignInMethods(integrationID, directory)
   if (methods === null) {
@@ -28,6 +28,7 @@ export function McpServerSignIn({ serverName, integrationID, directory }: McpSer
       name={serverName}
       methods={methods}
       directory={directory}
+      startsByItself={startsByItself}
       onConnected={() => useMcpStatusStore.getState().connect(serverName, directory).catch(() => {})}
     />
   )

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react'
 import type { SignInMethod } from '../../../../config/models/accounts/integrations'
 import { cancelSignIn, type SignInPhase, startSignIn, useSignInStore } from '../../../../config/models/accounts/sign-ins'
 import { useI18n } from '../../../../i18n/i18n-provider'
@@ -16,24 +16,39 @@ type IntegrationSignInProps = {
   directory?: string | null
   /** Also when the page is gone by then. */
   onConnected: () => unknown
+  /** Once, where there is nothing to choose or to fill in. */
+  startsByItself?: boolean
 }
 
 /** A row for each way to sign in. One that is under way shows what there is to do. */
-export function IntegrationSignIn({ integrationID, name, methods, directory, onConnected }: IntegrationSignInProps) {
+export function IntegrationSignIn({ integrationID, name, methods, directory, onConnected, startsByItself = false }: IntegrationSignInProps) {
   const signIn = useSignInStore((state) => state[integrationID])
   const isBusy = signIn !== undefined && signIn.phase.kind !== 'failed'
+  const start = (method: SignInMethod, answer?: Parameters<typeof startSignIn>[0]['answer']) => {
+    void startSignIn({ integrationID, name, method, answer, directory, onConnected })
+  }
+  const begin = useEffectEvent(() => {
+    const [only, ...others] = methods
+    if (only && others.length === 0 && !hasQuestions(only) && !useSignInStore.getState()[integrationID]) start(only)
+  })
+  useEffect(() => {
+    if (startsByItself) begin()
+  }, [startsByItself])
   return methods.map((method) => (
     <MethodRow
       key={method.id}
       method={method}
       phase={signIn?.methodID === method.id ? signIn.phase : null}
       isBlocked={isBusy}
-      onStart={(answer) => void startSignIn({ integrationID, name, method, answer, directory, onConnected })}
+      onStart={(answer) => start(method, answer)}
       onCancel={() => void cancelSignIn(integrationID)}
       integrationID={integrationID}
     />
   ))
 }
+
+const fieldsOf = (method: SignInMethod) => (method.type === 'command' ? undefined : method.form)
+const hasQuestions = (method: SignInMethod) => fieldsOf(method)?.some(({ type }) => type !== 'external') ?? false
 
 type MethodRowProps = {
   integrationID: string
@@ -47,11 +62,10 @@ type MethodRowProps = {
 function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel }: MethodRowProps) {
   const { t } = useI18n()
   const [isAsking, setAsking] = useState(false)
-  const fields = method.type === 'command' ? undefined : method.form
+  const fields = fieldsOf(method)
   const form = useMethodForm(fields)
-  const hasQuestions = fields?.some(({ type }) => type !== 'external') ?? false
   const label = method.label || method.id
-  const start = () => (hasQuestions ? setAsking(true) : onStart(undefined))
+  const start = () => (hasQuestions(method) ? setAsking(true) : onStart(undefined))
   const submit = (event: FormEvent) => {
     event.preventDefault()
     const answer = form.readAnswer()
