@@ -96,7 +96,7 @@ function readWithImports(roots) {
 }
 
 /** Answers whether the source has a name between quotes, or the beginning of a key that it puts together. */
-function namesIn(source) {
+export function namesIn(source) {
   const whole = new Set(source.match(/(?<=['"`])[\w.-]+(?=['"`])/g))
   const beginnings = [
     // `chat.mode.${mode}`

@@ -12,6 +12,18 @@ type Unit = {
 const units: Partial<Record<Locale, () => Promise<Unit>>> = {
   ar: () => import('./ar'),
   de: () => import('./de'),
+  es: () => import('./es'),
+  fr: () => import('./fr'),
+  he: () => import('./he'),
+  ja: () => import('./ja'),
+  ko: () => import('./ko'),
+  nl: () => import('./nl'),
+  pl: () => import('./pl'),
+  'pt-BR': () => import('./pt-BR'),
+  tr: () => import('./tr'),
+  uk: () => import('./uk'),
+  'zh-CN': () => import('./zh-CN'),
+  'zh-TW': () => import('./zh-TW'),
 }
 
 const loaded = new Map<Locale, Dictionary>([['en', english]])
