@@ -1,4 +1,4 @@
-import type { FileDiffInfo, V2Event } from '@opencode/client'
+import type { V2Event } from '@opencode/client'
 import { z } from 'zod'
 import type { AppEvents } from './events'
 import type { PageNotice } from './sessions'
@@ -40,9 +40,6 @@ export type SessionAdditions = {
   metadata: Record<string, unknown>
   project?: { id: string; worktree: string }
 }
-
-/** GET /api/session/{id}/diff: one record a file. */
-export type SessionDiff = { data: FileDiffInfo[] }
 
 // ---- part shells
 
