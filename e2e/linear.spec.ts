@@ -99,3 +99,36 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   await page.getByRole('button', { name: 'Open ENG-2 The crane squeaks' }).click()
   await expect(panelOf(page).getByRole('button', { name: 'State: In Progress' })).toBeVisible()
 })
+
+test('an issue that was ticked stays that of its workspace, and one that was only read stays out', async ({ page, workspace, linear }) => {
+  const { address, agent } = workspace
+  for (const token of ['token-sun', 'token-north']) {
+    const request = { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ token }) }
+    expect((await fetch(`${address}/api/linear/auth/token`, request)).status).toBe(200)
+  }
+  // Both call it ENG-1.
+  linear.add('token-north', { title: 'The lamp is dark' })
+  linear.add('token-sun', { title: 'The sail is torn' })
+  const chat = await openChat(page, await agent.createSession({ title: 'Noise' }))
+  await chat.card.getByRole('button', { name: 'Attach', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Attach an issue of Linear' }).click()
+  const picker = page.getByRole('dialog', { name: 'Attach issues of Linear' })
+  const choose = async (name: string) => {
+    await picker.getByRole('button', { name: /^Team:/ }).click()
+    await page.getByRole('menuitemradio', { name }).click()
+  }
+  await choose('Northwind')
+  // Also before the list has come.
+  await picker.getByRole('searchbox').fill('lamp')
+  await page.keyboard.press('Shift+Enter')
+  await expect(picker.getByText('1 selected')).toBeVisible()
+  await picker.getByRole('searchbox').fill('')
+  await choose('Sundial')
+  await picker.getByRole('option', { name: /The sail is torn/ }).click()
+  await picker.getByRole('button', { name: 'Attach', exact: true }).click()
+  await expect(chat.card.getByRole('button', { name: /ENG-1 The lamp is dark/ })).toBeVisible()
+  await expect(chat.card.getByRole('button', { name: /The sail is torn/ })).toBeHidden()
+  await chat.send('Mend it')
+  await expect(chat.prompts).toHaveCount(1)
+  await expect(page.getByRole('button', { name: 'Open ENG-1 The lamp is dark' })).toBeVisible()
+})

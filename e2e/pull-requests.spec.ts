@@ -48,7 +48,6 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await page.keyboard.press('Escape')
   await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
   await page.getByRole('button', { name: 'Add failed checks to your message' }).click()
-  await page.keyboard.press('Escape')
   await expect(chat.card.getByRole('button', { name: /Failed checks/ })).toBeVisible()
 
   await panel.getByRole('button', { name: 'Change labels' }).click()
@@ -221,4 +220,56 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   await expect(board.getByRole('heading', { name: 'The crane squeaks' })).toBeHidden()
   await page.keyboard.press('Escape')
   await expect(board).toBeHidden()
+})
+
+test('a stranger’s pull request that is checked out here is known as theirs, and a link leads to its own host', async ({ page, workspace, host }) => {
+  const { agent, project } = workspace
+  // As worktrees for pull requests are made: the branch has another name here.
+  await git(project, 'remote', 'add', 'pr-ben', 'https://github.com/ben/quay.git')
+  await git(project, 'remote', 'add', 'mirror', 'https://gitlab.com/harbor/quay.git')
+  await git(project, 'branch', 'pr-12', await git(project, 'rev-parse', 'HEAD'))
+  await git(project, 'config', 'branch.pr-12.remote', 'pr-ben')
+  await git(project, 'config', 'branch.pr-12.merge', 'refs/heads/main')
+  await git(project, 'checkout', '-q', 'pr-12')
+  await connectAccount(workspace, 'https://gitlab.com')
+  host.data.addRepository('ben/quay', { parent: 'harbor/quay' })
+  host.data.addItem('harbor/quay', { kind: 'pull', number: 12, title: 'Feed the gulls', author: 'ben', head: 'main', headRepo: 'ben/quay' })
+  // Both hosts of the test have the same data, and tell apart what they are asked.
+  host.data.addItem('harbor/quay', { kind: 'issue', number: 5, title: 'The gulls are loud' })
+  const session = await agent.createSession({ title: 'Gulls' })
+  const chat = await openChat(page, session)
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  await expect(panel.getByRole('heading', { name: 'Feed the gulls' })).toBeVisible()
+  await expect(panel.getByRole('button', { name: /Push and create/ })).toHaveCount(0)
+
+  await chat.send('See https://gitlab.com/harbor/quay/-/issues/5')
+  host.seen.length = 0
+  await chat.prompts.getByRole('link', { name: /issues\/5/ }).click()
+  await expect(panel.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
+  expect(host.seen.filter((call) => call.includes('/issues'))).toEqual(expect.arrayContaining([expect.stringContaining('/gitlab.com/api/v4/projects/harbor%2Fquay/issues')]))
+})
+
+test('a comment is sent once more when that is meant, and who repeats it after a reload hears that it was there', async ({ page, workspace, host, expectedErrors }) => {
+  expectedErrors.push(/source-control\/act/)
+  const pull = host.data.addItem('harbor/quay', { kind: 'pull', number: 12, title: 'Keep the lights on', head: 'lights' })
+  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  const reply = panel.getByRole('textbox', { name: 'Comment' })
+  const send = panel.getByRole('button', { name: /^Comment/ })
+  await reply.fill('/retest')
+  // The page goes before it has the answer.
+  await page.route('**/api/source-control/act', (route) => void route.fetch())
+  await send.click()
+  await expect.poll(() => pull.comments.length).toBe(1)
+  await page.reload()
+  await page.unroute('**/api/source-control/act')
+  await expect(reply).toHaveValue('/retest')
+  await send.click()
+  await expect(page.getByText('That was done already')).toBeVisible()
+  expect(pull.comments).toHaveLength(1)
+  await send.click()
+  await expect(reply).toHaveValue('')
+  expect(pull.comments.map(({ body }) => body)).toEqual(['/retest', '/retest'])
 })

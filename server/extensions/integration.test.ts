@@ -65,6 +65,9 @@ test('the user signs in on the page of a service, and the sign-in is renewed unt
   expect((await begin()).status).toBe(400)
   await send('PUT', '/integration/client', { clientId: 'morvalen', clientSecret: 'hush' })
   expect(await status()).toMatchObject({ hasClient: true, connection: { connected: false } })
+  // Whoever corrects one of both keeps the other.
+  await send('PUT', '/integration/client', { clientId: 'morvalen-2' })
+  await send('PUT', '/integration/client', { clientId: 'morvalen' })
 
   const { flowId, url } = (await begin()).body
   const asked = Object.fromEntries(new URL(url).searchParams)

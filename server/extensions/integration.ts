@@ -55,13 +55,19 @@ export class Integrations {
     return this.#change(extension, withoutSignIn)
   }
 
-  saveClient(extension: Extension, id: string, secret = ''): Promise<GuestIntegrationStatus> {
-    return this.#change(extension, (held) => ({ ...held, client: { id, secret } }))
+  /** What is left out stays. */
+  saveClient(extension: Extension, id: string | undefined, secret: string | undefined): Promise<GuestIntegrationStatus> {
+    return this.#change(extension, (held) => {
+      const client = { id: id ?? held.client?.id, secret: secret ?? held.client?.secret ?? '' }
+      if (!client.id) throw new HttpFailure(400, 'The client ID is missing.')
+      return { ...held, client: { ...client, id: client.id } }
+    })
   }
 
+  /** What is left out stays. */
   saveSettings(extension: Extension, settings: Record<string, string>): Promise<GuestIntegrationStatus> {
     const known = requireIntegration(extension).settings ?? []
-    return this.#change(extension, (held) => ({ ...held, settings: Object.fromEntries(known.map(({ id }) => [id, settings[id] ?? ''])) }))
+    return this.#change(extension, (held) => ({ ...held, settings: Object.fromEntries(known.map(({ id }) => [id, settings[id] ?? held.settings[id] ?? ''])) }))
   }
 
   /** `findAgain`: the extension as it is once the user has agreed. */

@@ -52,9 +52,11 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
     const trouble = describeTrouble(name, status, headers)
     if (trouble) throw trouble
     if (status < 300 || status >= 400) return { status, headers, body }
-    // A repository that was renamed. The token is not to follow to wherever an answer points, and nothing is changed in another place.
+    // A repository that was renamed. The token is not to follow to wherever an answer points, and what changes something is only sent
+    // once more where that is meant.
     const next = parseUrl(headers.get('location') ?? '')
-    if (!next || next.origin !== parseUrl(url)?.origin || (method ?? 'GET') !== 'GET' || form || json) break
+    const isChange = (method ?? 'GET') !== 'GET' || json !== undefined
+    if (!next || next.origin !== parseUrl(url)?.origin || form || (isChange && status !== 307 && status !== 308)) break
     url = next.href
   }
   throw new HostAway(`${place} sends its callers elsewhere. Is it the right address?`)

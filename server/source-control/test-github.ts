@@ -62,7 +62,8 @@ function describeRepository(data: TestHostData, repository: TestRepository, user
   return {
     name: repository.name, owner: { __typename: 'User', login: repository.owner }, url: repositoryUrl(repository),
     defaultBranchRef: { name: 'main' },
-    parent: () => (repository.parent ? describeRepository(data, data.find(repository.parent)!, user) : null),
+    isFork: repository.parent !== null,
+    parent: () => (data.mayRead(repository.parent) ? describeRepository(data, data.find(repository.parent!)!, user) : null),
     viewerPermission: 'WRITE', mergeCommitAllowed: true, squashMergeAllowed: true, rebaseMergeAllowed: false, viewerDefaultMergeMethod: 'SQUASH',
     issueOrPullRequest: ({ number }: { number: number }) => describe(find(number)),
     issue: ({ number }: { number: number }) => describe(find(number)),
@@ -91,6 +92,7 @@ function describeItem(data: TestHostData, repository: TestRepository, item: Test
     __typename: isPull ? 'PullRequest' : 'Issue', id: `${repository.owner}/${repository.name}#${item.number}`,
     number: item.number, title: item.title, body: item.body, url, createdAt: item.createdAt, updatedAt: item.updatedAt, closedAt: item.closedAt,
     author: personOf(item.author), repository: () => describeRepository(data, repository, user),
+    assignees: { nodes: item.assignees.map(personOf) },
     labels: { nodes: item.labels.map((name) => ({ name, color: labelColors[name] ?? 'ededed' })) },
     comments: (page: { last?: number }) => connect(item.comments.map(comment), page),
     state: isPull ? pullState(item) : item.state.toUpperCase(), stateReason: item.stateReason?.toUpperCase() ?? null,
@@ -100,6 +102,7 @@ function describeItem(data: TestHostData, repository: TestRepository, item: Test
       mergeable: item.mergeState === 'dirty' ? 'CONFLICTING' : 'MERGEABLE', mergeStateStatus: item.mergeState.toUpperCase(),
       statusCheckRollup: item.runs.length > 0 ? { contexts: (page: { first: number }) => describeRuns(item, page) } : null,
       reviewDecision: item.reviews.at(-1)?.verdict === 'approved' ? 'APPROVED' : 'REVIEW_REQUIRED', additions: 5, deletions: 2, changedFiles: 1,
+      files: { nodes: [{ path: 'lamp.ts', additions: 5, deletions: 2 }] },
       reviews: { nodes: item.reviews.map((review) => ({ ...comment(review), submittedAt: review.createdAt, state: review.verdict.toUpperCase() })) },
       latestReviews: { nodes: item.reviews.map(({ author }) => ({ author: personOf(author) })) },
       reviewRequests: { nodes: item.reviewers.map((login) => ({ requestedReviewer: personOf(login) })) },
@@ -186,6 +189,10 @@ function answerRest(data: TestHostData, { method, path, query, json, accept, use
   const [, owner, name, kind, number, part, last] = /^\/repos\/([^/]+)\/([^/]+)\/(\w+)(?:\/(\d+))?(?:\/(\w+))?(?:\/(.+))?$/.exec(path) ?? []
   const repository = data.find(`${owner}/${name}`)
   if (!repository) return missing
+  if (repository.name !== name) {
+    const location = `https://api.github.com${path.replace(`/${owner}/${name}`, `/${repository.owner}/${repository.name}`)}`
+    return { status: method === 'GET' ? 301 : 307, body: {}, headers: { location } }
+  }
   const url = repositoryUrl(repository)
   const writer = { id: userIds[user], login: user }
   const describe = (comment: TestComment) => {
@@ -218,7 +225,7 @@ function answerRest(data: TestHostData, { method, path, query, json, accept, use
   item.updatedAt = method === 'GET' ? item.updatedAt : new Date().toISOString()
   switch (`${method} ${part ?? ''}`.trim()) {
     case 'GET':
-      return accept.endsWith('diff') ? { status: 200, body: repository.diff } : { status: 200, body: itself }
+      return accept.endsWith('diff') ? { status: repository.diff === null ? 406 : 200, body: repository.diff ?? {} } : { status: 200, body: itself }
     case 'PATCH':
       if (json.state) Object.assign(item, { state: json.state, closedAt: json.state === 'closed' ? item.updatedAt : null })
       if (json.title) Object.assign(item, { title: json.title, body: json.body ?? item.body })

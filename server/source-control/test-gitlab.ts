@@ -20,8 +20,9 @@ const schema = buildSchema(`
   type MergeRequest {
     iid: String! title: String! webUrl: String state: MergeRequestState! draft: Boolean! sourceBranch: String! targetBranch: String!
     diffHeadSha: String detailedMergeStatus: DetailedMergeStatus mergedAt: String updatedAt: String! commitCount: Int
-    project: Project! sourceProject: Project headPipeline: Pipeline diffStatsSummary: DiffStatsSummary
+    project: Project! sourceProject: Project headPipeline: Pipeline diffStatsSummary: DiffStatsSummary diffStats: [DiffStats!]
   }
+  type DiffStats { path: String! additions: Int! deletions: Int! }
   type DiffStatsSummary { additions: Int! deletions: Int! fileCount: Int! }
   type Pipeline { status: PipelineStatusEnum! }
   type IssueConnection { nodes: [Issue] }
@@ -55,6 +56,7 @@ function describeForGraph(data: TestHostData, origin: string, repository: TestRe
     detailedMergeStatus: mergeStatus[item.mergeState].toUpperCase(), mergedAt: item.isMerged ? item.closedAt : null, updatedAt: item.updatedAt,
     project: { fullPath: pathOf(repository) }, sourceProject: { fullPath: item.headRepo }, commitCount: 1,
     headPipeline: pipelineOf(item) && { status: pipelineOf(item)!.toUpperCase() }, diffStatsSummary: { additions: 5, deletions: 2, fileCount: 1 },
+    diffStats: [{ path: 'lamp.ts', additions: 5, deletions: 2 }],
   })
   const listOf = (kind: TestItem['kind'], { iids, sourceBranches }: { iids?: string[]; sourceBranches?: string[] }) => ({
     nodes: repository.items.filter((item) => {
@@ -81,7 +83,7 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
   }
   const describe = (item: TestItem, withColors = false) => ({
     iid: item.number, title: item.title, description: item.body, state: stateOf(item), web_url: urlOf(item), author: personOf(item.author),
-    created_at: item.createdAt, updated_at: item.updatedAt, user_notes_count: item.comments.length,
+    created_at: item.createdAt, updated_at: item.updatedAt, user_notes_count: item.comments.length, assignees: item.assignees.map(personOf),
     labels: withColors ? item.labels.map((name) => ({ name, color: `#${labelColors[name] ?? 'ededed'}` })) : item.labels,
     ...(item.kind === 'pull' && {
       draft: item.isDraft, source_branch: item.head, target_branch: item.base, sha: item.headSha, source_project_id: idOf(data, data.find(item.headRepo)!),
@@ -100,6 +102,7 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
   if (kind === 'labels') return page(repository.labels.map((name) => ({ name, color: `#${labelColors[name]}` })))
   if (kind === 'repository/branches') return page(repository.branches.map((name) => ({ name })))
   if (kind === 'members/all') return page(Object.keys(userIds).map(personOf))
+  if (repository.isHidden) return missing
   const own = repository.items.filter((item) => section(item) === kind)
   if (kind === 'pipelines') {
     const runs = repository.items.find((item) => item.kind === 'pull' && item.number === Number(number))?.runs ?? []

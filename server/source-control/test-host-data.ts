@@ -21,6 +21,7 @@ export type TestItem = {
   state: 'open' | 'closed'
   stateReason?: 'completed' | 'not_planned'
   labels: string[]
+  assignees: string[]
   createdAt: string
   updatedAt: string
   closedAt: string | null
@@ -47,13 +48,16 @@ export type TestRepository = {
   labels: string[]
   branches: string[]
   items: TestItem[]
-  diff: string
+  /** Null: it is too large for the host. */
+  diff: string | null
+  isHidden?: boolean
 }
 
 export const labelColors: Record<string, string> = { bug: 'd73a4a', 'help wanted': '008672' }
 
 export class TestHostData {
   readonly repositories = new Map<string, TestRepository>()
+  readonly #formerNames = new Map<string, string>()
   #lastId = 1000
   #clock = Date.parse('2026-01-01T00:00:00Z')
   #lastComment = 0
@@ -69,8 +73,22 @@ export class TestHostData {
     return repository
   }
 
+  /** Also by a name that it had before. */
   find(path: string): TestRepository | undefined {
-    return this.repositories.get(path.toLowerCase())
+    return this.repositories.get((this.#formerNames.get(path.toLowerCase()) ?? path).toLowerCase())
+  }
+
+  rename(path: string, name: string): void {
+    const repository = this.find(path)!
+    this.repositories.delete(path.toLowerCase())
+    const now = `${repository.owner}/${name}`
+    this.#formerNames.set(path.toLowerCase(), now)
+    for (const item of repository.items) if (item.headRepo === path) item.headRepo = now
+    this.repositories.set(now.toLowerCase(), Object.assign(repository, { name }))
+  }
+
+  mayRead(path: string | null): boolean {
+    return path !== null && !this.find(path)?.isHidden
   }
 
   /** Each is newer than the one before. */
@@ -79,7 +97,7 @@ export class TestHostData {
     const number = item.number ?? Math.max(0, ...repository.items.map((other) => other.number)) + 1
     const time = new Date((this.#clock += 60_000)).toISOString()
     const added: TestItem = {
-      number, title: `Item ${number}`, body: '', author: 'ada', state: 'open', labels: [], createdAt: time, updatedAt: time, closedAt: null,
+      number, title: `Item ${number}`, body: '', author: 'ada', state: 'open', labels: [], assignees: [], createdAt: time, updatedAt: time, closedAt: null,
       comments: [], isMerged: false, isDraft: false, head: `branch-${number}`, base: 'main', headSha: `sha-${number}`, headRepo: path,
       mergeState: 'clean', runs: [], reviews: [], threads: [], reviewers: [], ...item,
     }

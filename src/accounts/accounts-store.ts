@@ -4,9 +4,11 @@ import {
   authStatusSchema, hostsSchema, instanceKey, originOf, type AccountRef, type AuthStatus, type HostAccount, type SourceControlInstance,
 } from '../contract/source-control'
 import { callServer } from '../runtime/call-server'
+import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { keepIfSame } from '../sync/same-content'
+import { onReturnToWindow } from '../ui/after-paint'
 
 type AccountsState = {
   /** Null until they are listed. */
@@ -69,14 +71,35 @@ async function listHosts(): Promise<AuthStatus[]> {
   return before === answers ? hosts : listHosts()
 }
 
-/** The hosts and accounts, for views that only have to know them. Nobody is asked whether they still hold. */
+/** A host that was away is most likely still away. */
+function showHosts(found: readonly AuthStatus[]): void {
+  useAccountsStore.setState(({ hosts }) => ({
+    hosts: keepIfSame(hosts ?? undefined, found.map((host) => {
+      const { isUnreachable = false, problem } = findHost(hosts, host) ?? {}
+      return { ...host, isUnreachable, problem }
+    })),
+  }))
+}
+
+const looks = new SharedRequests<void>()
+
+async function lookForHosts(): Promise<void> {
+  const runtime = captureRuntime()
+  // Without them views go on as before.
+  const found = await listHosts().catch(() => null)
+  if (found && runtime.isCurrent()) showHosts(found)
+}
+
+/**
+ * The hosts and accounts, for views that only have to know them. Nobody is asked whether they still hold. They are read again when the
+ * user comes back to the window: somebody may have signed in from another one.
+ */
 export function useKnownHosts(): AccountsState['hosts'] {
   const hosts = useAccountsStore((state) => state.hosts)
   useEffect(() => {
-    if (useAccountsStore.getState().hosts) return
-    const runtime = captureRuntime()
-    // Without them the view goes on as before.
-    listHosts().then((found) => runtime.isCurrent() && useAccountsStore.setState((held) => ({ hosts: held.hosts ?? found })), () => {})
+    const look = () => void looks.share('hosts', lookForHosts)
+    if (!useAccountsStore.getState().hosts) look()
+    return onReturnToWindow(look)
   }, [])
   return hosts
 }
@@ -89,13 +112,7 @@ export async function loadAccounts(): Promise<void> {
   try {
     const hosts = await listHosts()
     if (!runtime.isCurrent()) return
-    // A host that was away is most likely still away.
-    useAccountsStore.setState((held) => ({
-      hosts: hosts.map((host) => {
-        const { isUnreachable = false, problem } = findHost(held.hosts, host) ?? {}
-        return { ...host, isUnreachable, problem }
-      }),
-    }))
+    showHosts(hosts)
     // Also where nobody has an account yet: the host's command-line tool may know one.
     await Promise.all(hosts.map(checkAccounts))
   } catch (error) {
@@ -131,6 +148,7 @@ export function describeSignIns(hosts: AccountsState['hosts']): string {
 }
 
 registerRuntimeReset('source-control-accounts', () => {
+  looks.clear()
   lastCheck = -Infinity
   lastCalls.clear()
   useAccountsStore.setState(initial)

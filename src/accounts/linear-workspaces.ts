@@ -3,12 +3,13 @@ import { create } from 'zustand'
 import { linearSignInSchema, linearStatusSchema, type LinearStatus, type LinearWorkspace } from '../contract/linear'
 import { translateNow } from '../i18n/translate-now'
 import { callServer } from '../runtime/call-server'
+import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { keepIfSame } from '../sync/same-content'
+import { onReturnToWindow } from '../ui/after-paint'
 import { toast } from '../ui/toast'
 import { type BrowserSignIn, followSignIn, windowOrigin } from './follow-sign-in'
-
 
 type LinearState = {
   /** Null until it is known. */
@@ -45,11 +46,15 @@ export async function loadLinear(): Promise<void> {
 
 const none: readonly LinearWorkspace[] = []
 
-/** For views that only have to know them. */
+const looks = new SharedRequests<void>()
+
+/** For views that only have to know them. They are read again when the user comes back: somebody may have signed in from another window. */
 export function useLinearWorkspaces(): readonly LinearWorkspace[] {
   const workspaces = useLinearStore(({ status }) => status?.workspaces ?? none)
   useEffect(() => {
-    if (!useLinearStore.getState().status) void loadLinear()
+    const look = () => void looks.share('workspaces', loadLinear)
+    if (!useLinearStore.getState().status) look()
+    return onReturnToWindow(look)
   }, [])
   return workspaces
 }
@@ -88,6 +93,7 @@ async function waitForEnd(flowId: string, isStill: () => boolean): Promise<void>
 }
 
 registerRuntimeReset('linear-status', () => {
+  looks.clear()
   lastCall = {}
   useLinearStore.setState(initial)
 })

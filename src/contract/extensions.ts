@@ -306,6 +306,7 @@ export const guestIntegrationStatus = z.object({
 })
 export type GuestIntegrationStatus = z.infer<typeof guestIntegrationStatus>
 export const integrationToken = z.object({ token: z.string().trim().min(1).max(10_000), username: z.string().trim().min(1).max(300).optional() })
-export const integrationClient = z.object({ clientId: z.string().trim().min(1).max(2_000), clientSecret: z.string().trim().max(10_000).optional() })
+/** What is left out stays as it was saved. */
+export const integrationClient = z.object({ clientId: z.string().trim().min(1).max(2_000).optional(), clientSecret: z.string().trim().max(10_000).optional() })
 export const integrationSignIn = z.object({ flowId: z.string(), url: z.string() })
 export const integrationSettings = z.object({ settings: z.record(z.string(), z.string().max(2_000)) })

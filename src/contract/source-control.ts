@@ -186,5 +186,10 @@ export const bindingReadSchema = z.strictObject({
 })
 export type BindingRead = z.output<typeof bindingReadSchema>
 
+/** The repository that counts where nothing names a remote. */
+export function findUsualRepository(hosted: BindingRead['hosted']): BindingRead['hosted'][number] | undefined {
+  return hosted.find(({ accountId }) => accountId !== null) ?? hosted[0]
+}
+
 /** What the user has seen. A change of anything else is refused with the code "BINDING_CHANGED". */
 export type ExpectedBinding = { expectedRepositoryId: string; expectedRevision: number }

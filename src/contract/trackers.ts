@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { hostRepositorySchema, sourceControlContextSchema } from './source-control'
+import { hostRepositorySchema, instanceSchema, sourceControlContextSchema } from './source-control'
 
 // Issues and pull requests at GitHub and GitLab, where the latter are called merge requests: the calls below /api/source-control
 // that only read. Each sends a `SourceControlContext`; whatever belongs to another repository, such as the one that this was forked
@@ -32,6 +32,8 @@ const referenceFields = {
   updatedAt: z.string().nullable(),
   author: trackerPersonSchema.nullable(),
   labels: z.array(trackerLabelSchema),
+  /** The first ten. */
+  assignees: z.array(trackerPersonSchema),
   commentCount: z.number(),
   /** "upstream": the repository that the one asked about was forked from. */
   sourceRepo: hostRepositorySchema.extend({ source: z.enum(['origin', 'upstream']) }),
@@ -66,7 +68,8 @@ export const trackerPeople = ['any', 'created', 'assigned', 'mentioned', 'review
 
 /**
  * GET /references with `kind`, `state`, `people`, `query` and `cursor`. Those of a fork and of what it was forked from come together,
- * the newest change first. A `query` such as "#12", or the address of an item, finds exactly that one, whatever its state.
+ * the newest change first. A `query` such as "#12", or the address of an item, finds exactly that one, whatever its state: in a fork the one
+ * of either.
  */
 export const referenceQuerySchema = z.object({
   kind: z.enum(['issue', 'pull']),
@@ -82,6 +85,8 @@ export const referencePageSchema = z.object({
   items: z.array(repositoryReferenceSchema),
   /** For the next page; null: there is none. */
   cursor: z.string().nullable(),
+  /** Why some are missing, in a sentence for the user. */
+  problem: z.string().optional(),
 })
 export type ReferencePage = z.output<typeof referencePageSchema>
 
@@ -139,6 +144,8 @@ export const pullDetailSchema = z.object({
   additions: z.number(),
   deletions: z.number(),
   changedFiles: z.number(),
+  /** The first hundred. */
+  files: z.array(z.object({ path: z.string(), additions: z.number(), deletions: z.number() })),
   commits: z.array(z.object({
     sha: z.string(),
     headline: z.string(),
@@ -166,7 +173,7 @@ export type TrackerDetail = z.output<typeof trackerDetailSchema>
 /** GET /diff with `number` */
 export const pullDiffSchema = z.object({
   diff: z.string(),
-  /** The diff is longer than can be told: whole files are missing at the end. */
+  /** The diff is longer than can be told: whole files are missing at the end, or all of them. */
   isCut: z.boolean(),
 })
 
@@ -233,15 +240,24 @@ export const branchPullsRequestSchema = z.object({
 })
 export type BranchPullsRequest = z.input<typeof branchPullsRequestSchema>
 
+/** Where a branch lies at its host, or will lie once it is pushed. */
+export const branchPlaceSchema = z.object({
+  context: sourceControlContextSchema,
+  remote: z.string(),
+  /** The name that it has there. */
+  name: z.string(),
+})
+export type BranchPlace = z.output<typeof branchPlaceSchema>
+
 /**
  * In the order of the request. `pull` is null where there is none. Of ended ones only those count whose branch this still is, and not
  * a later one of the same name.
  */
 export const branchPullsSchema = z.object({
   statuses: z.array(z.discriminatedUnion('state', [
-    z.object({ state: z.literal('known'), pull: pullStatusSchema.nullable(), fetchedAt: z.number() }),
-    /** No known host, or nobody is signed in there. */
-    z.object({ state: z.literal('unavailable') }),
+    z.object({ state: z.literal('known'), place: branchPlaceSchema, pull: pullStatusSchema.nullable(), fetchedAt: z.number() }),
+    /** Nobody is signed in at its host. Without `host`: none that is known. */
+    z.object({ state: z.literal('unavailable'), host: instanceSchema.optional() }),
     /** `hasEnded`: the host takes the sign-in no more. */
     z.object({ state: z.literal('failed'), problem: z.string(), hasEnded: z.literal(true).optional() }),
   ])),

@@ -73,7 +73,7 @@ function RenderedPart({
     preferRuntimeEditor: apis?.runtime.isVSCode ?? false,
     enabled: enableFileReferences && !isStreaming,
   })
-  useMarkdownLinkPolicy({ containerRef, enabled: true })
+  useMarkdownLinkPolicy(containerRef)
   useVideoRetry(containerRef)
   const context = useMarkdownDecorationContext(theme, usePreviewOpener(directory))
   useRenderedMarkdownBlocks(contentRef, {
@@ -135,8 +135,6 @@ export type SimpleMarkdownRendererProps = {
   content: string
   className?: string
   variant?: MarkdownVariant
-  /** Links to the web are left to the browser. */
-  disableLinkSafety?: boolean
   /** Takes the facts off the head of a file: `properties` lists them, anything else hides them. */
   frontmatter?: 'properties' | 'hidden'
   onShowPopup?: ShowPopup
@@ -155,7 +153,6 @@ export function SimpleMarkdownRenderer({
   content,
   className,
   variant = 'assistant',
-  disableLinkSafety = false,
   frontmatter,
   onShowPopup,
   mermaidControls = allDiagramControls,
@@ -183,7 +180,7 @@ export function SimpleMarkdownRenderer({
     preferRuntimeEditor: apis?.runtime.isVSCode ?? false,
     enabled: enableFileReferences,
   })
-  useMarkdownLinkPolicy({ containerRef, enabled: !disableLinkSafety })
+  useMarkdownLinkPolicy(containerRef)
   useVideoRetry(containerRef)
   useRenderedMarkdownBlocks(contentRef, {
     text: body,

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import type { PullStatus } from '../contract/trackers'
+import type { BranchPlace, BranchPullStatus, PullStatus } from '../contract/trackers'
 import type { TranslationKey } from '../i18n/translate'
 import { normalizePath } from '../lib/paths'
 import { openExternalLink } from '../ui/external-link'
@@ -15,15 +15,17 @@ type Branch = { directory: string; branch: string }
 export type KnownPull = {
   /** Null: the branch has none. */
   pull: PullStatus | null
+  /** Whatever is done about the branch at its host is done there. */
+  place: BranchPlace
   /** When the host said so, in milliseconds of the server's clock. */
   fetchedAt: number
 }
 
-type BranchPulls = {
+export type BranchPulls = {
   /** By `branchKey`. */
   pulls: Readonly<Record<string, KnownPull>>
-  /** Why some could not be asked for. */
-  problems: Readonly<Record<string, string>>
+  /** Why nothing new is known of some. */
+  problems: Readonly<Record<string, Exclude<BranchPullStatus, { state: 'known' }>>>
   /** What is on screen, also several times. */
   wanted: readonly Branch[]
 }
@@ -46,8 +48,13 @@ export function useWantedBranchPull(directory: string | null, branch: string | n
 
 /** Undefined: nobody has looked yet. Null: the branch has none. */
 export function useBranchPull(directory: string | null, branch: string | null): PullStatus | null | undefined {
+  return useKnownPull(directory, branch)?.pull
+}
+
+/** The same with the place of the branch. */
+export function useKnownPull(directory: string | null, branch: string | null): KnownPull | undefined {
   useWantedBranchPull(directory, branch)
-  return useBranchPulls(({ pulls }) => (directory && branch ? pulls[branchKey({ directory, branch })]?.pull : undefined))
+  return useBranchPulls(({ pulls }) => (directory && branch ? pulls[branchKey({ directory, branch })] : undefined))
 }
 
 // ---- how it looks

@@ -36,12 +36,13 @@ export function FullPage({ title, backLabel, isFocused = false, isWide = false, 
       onKeyDown={handleKey}
     >
       <div className={`mx-auto flex min-h-0 w-full grow flex-col ${isWide ? '' : 'max-w-4xl px-2'}`}>
-        <header className="flex h-11 shrink-0 items-center gap-2 px-2 pointer-coarse:h-13">
+        <header className={`flex h-11 shrink-0 items-center gap-2 pointer-coarse:h-13 ${isWide ? 'px-4' : 'px-2'}`}>
           {/* At the other end notices would lie over it, such as the one about what was just archived. */}
           <IconButton
             icon="arrow-left"
             label={backLabel}
-            className="pointer-coarse:size-touch"
+            // The arrow itself stands at the edge of what is below.
+            className="-ms-2 pointer-coarse:-ms-3.5 pointer-coarse:size-touch"
             onClick={onLeave}
           />
           <h1 className="min-w-0 grow truncate text-ui-header font-semibold"><bdi>{title}</bdi></h1>

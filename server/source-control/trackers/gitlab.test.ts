@@ -81,6 +81,12 @@ test('merge requests are listed, found and read in the form of pull requests', a
   expect(await read<RepositoryFacts>('repository')).toMatchObject({ upstream: { owner: 'lights' }, mergeMethods: ['merge', 'squash'] })
 })
 
+test('what the project was forked from may be closed to the account', async () => {
+  host.data.addItem(path, { kind: 'issue', title: 'Lamp' })
+  host.data.find('lights/beacon')!.isHidden = true
+  expect(await read('references', { kind: 'issue' })).toMatchObject({ items: [{ title: 'Lamp' }], problem: expect.stringContaining('lights/beacon') })
+})
+
 test('branches and items tell how they stand', async () => {
   room.git(room.project, 'init', '--initial-branch=lamp')
   room.git(room.project, 'commit', '--allow-empty', '--message=first')

@@ -6,6 +6,11 @@ import type { ReferencePage, RepositoryReference } from '../../../src/contract/t
 
 export const pageSize = 30
 
+/** For whoever may see a fork, but not what it was forked from. */
+export function missingUpstream(name = 'the repository that this was forked from'): string {
+  return `Those of ${name} are missing: your account may not read them.`
+}
+
 /** Null: read to its end. Empty: not begun. */
 type Place = string | null
 

@@ -4,6 +4,10 @@ export function headMoved(): HttpFailure {
   return new HttpFailure(409, 'There are new commits. Look at them first.', { code: 'HEAD_MOVED' })
 }
 
+export function diffTooLarge(host: string): HttpFailure {
+  return new HttpFailure(422, `${host} gives no diff of a change as large as this.`, { code: 'DIFF_TOO_LARGE' })
+}
+
 export function unknownHere(host: string): HttpFailure {
   return new HttpFailure(400, `${host} has nothing like this.`, { code: 'REFUSED' })
 }

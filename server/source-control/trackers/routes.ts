@@ -7,6 +7,7 @@ import { readPath } from '../../files/paths'
 import { findReadableFolder } from '../../git/readable-folder'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
 import { readQuery } from '../../http/query'
 import type { Services } from '../../services'
 import { openWhenAsked } from '../../storage/json-file'
@@ -49,7 +50,10 @@ export function enterTrackerCalls(http: Hono, services: Services): void {
   enterRead('references', referenceQuerySchema, (hosting, context, query) => hosting.readReferences(context, query))
   enterRead('reference', itemQuery, (hosting, context, item) => hosting.readDetail({ ...context, ...item }))
   enterRead('checks', numbered, (hosting, context, { number }) => hosting.readChecks({ ...context, kind: 'pull', number }))
-  enterRead('diff', numbered, async (hosting, context, { number }) => cutDiff(await hosting.readDiff({ ...context, kind: 'pull', number })))
+  enterRead('diff', numbered, (hosting, context, { number }) => hosting.readDiff({ ...context, kind: 'pull', number }).then(cutDiff, (error: unknown) => {
+    if (error instanceof HttpFailure && error.fields.code === 'DIFF_TOO_LARGE') return { diff: '', isCut: true }
+    throw error
+  }))
   enterRead('repository', z.object({}), (hosting, context) => hosting.readFacts(context))
   enterRead('branches', z.object({}), async (hosting, context) => ({ branches: await hosting.listBranches(context) }))
   enterRead('labels', z.object({}), async (hosting, context) => ({ labels: await hosting.listLabels(context) }))

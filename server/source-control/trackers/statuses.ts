@@ -4,7 +4,7 @@ import { groupBy } from '../../../src/lib/collections'
 import { findCheckout, type Checkout } from '../../git/checkout'
 import { HttpFailure } from '../../http/failure'
 import type { RepositoryBindings } from '../../services'
-import { findBranchPlace, readBranchPlaces, readBranchStart, repositoryKey, type BranchPlace, type BranchPlaces } from './branch-places'
+import { findBranchPlace, readBeginning, readBranchPlaces, repositoryKey, type BranchPlaces, type LocalBranchPlace } from './branch-places'
 import { CollectedReads, type Held } from './collected-reads'
 import type { BranchPullFound, Hosting } from './hosting'
 
@@ -45,21 +45,21 @@ export class Statuses {
   async readBranches(branches: readonly { directory: string | null; branch: string }[], isFresh: boolean): Promise<BranchPulls> {
     const checkouts = new Map<string, Promise<Checkout | null>>()
     const repositories = new Map<string, Promise<BranchPlaces>>()
+    const nowhere = { place: null, host: null }
     const places = await Promise.all(branches.map(async ({ directory, branch }) => {
-      if (directory === null) return null
+      if (directory === null) return nowhere
       if (!checkouts.has(directory)) checkouts.set(directory, findCheckout(directory).catch(() => null))
       const checkout = await checkouts.get(directory)
-      if (!checkout) return null
+      if (!checkout) return nowhere
       const { sharedData } = checkout
       if (!repositories.has(sharedData)) repositories.set(sharedData, readBranchPlaces(this.bindings, checkout))
       // A repository that git can't read must not spoil the answer for the others.
-      const places = await repositories.get(sharedData)!.catch(() => null)
-      const place = places && findBranchPlace(places, branch)
-      return place ? { ...place, checkout, branch } : null
+      const found = await repositories.get(sharedData)!.then((all) => findBranchPlace(checkout, all, branch)).catch(() => nowhere)
+      return found.place ? { place: { ...found.place, checkout, branch } } : found
     }))
-    const keyOf = ({ context, name }: BranchPlace) => `${accountKey(context)} ${repositoryKey(context)} ${name}`
+    const keyOf = ({ context, name }: LocalBranchPlace) => `${accountKey(context)} ${repositoryKey(context)} ${name}`
     const answers = new Map<string, Held<BranchPullFound[]> | Error>()
-    const read = async (own: BranchPlace[]) => {
+    const read = async (own: LocalBranchPlace[]) => {
       const names = new Map(own.map((place) => [keyOf(place), place.name]))
       const { context } = own[0]!
       const load = async (keys: string[]) => {
@@ -73,26 +73,26 @@ export class Statuses {
         for (const key of names.keys()) answers.set(key, error as Error)
       }
     }
-    const known = places.filter((place) => place !== null)
+    const known = places.flatMap(({ place }) => place ?? [])
     await Promise.all([...groupBy(known, ({ context }) => `${accountKey(context)} ${repositoryKey(context)}`).values()].map(read))
-    return { statuses: await Promise.all(places.map(async (place): Promise<BranchPullStatus> => {
-      const answer = place && answers.get(keyOf(place))
-      if (!answer) return { state: 'unavailable' }
+    return { statuses: await Promise.all(places.map(async (found): Promise<BranchPullStatus> => {
+      if (!found.place) return { state: 'unavailable', ...(found.host && { host: found.host }) }
+      const { context, remote, name } = found.place
+      const answer = answers.get(keyOf(found.place))!
       if (answer instanceof Error) {
         const hasEnded = answer instanceof HttpFailure && answer.fields.code === 'AUTHENTICATION_REQUIRED'
         return { state: 'failed', problem: answer.message, ...(hasEnded && { hasEnded }) }
       }
-      return { state: 'known', fetchedAt: answer.readAt, pull: await choosePull(answer.value, place) }
+      return { state: 'known', place: { context, remote, name }, fetchedAt: answer.readAt, pull: await choosePull(answer.value, found.place) }
     })) }
   }
 }
 
-
 /** A name may be used again: then what was merged under it has nothing to do with the branch of today. */
-async function choosePull(found: readonly BranchPullFound[], place: BranchPlace & { checkout: Checkout; branch: string }): Promise<BranchPullFound['pull'] | null> {
+async function choosePull(found: readonly BranchPullFound[], place: LocalBranchPlace & { checkout: Checkout; branch: string }): Promise<BranchPullFound['pull'] | null> {
   const open = found.find(({ endedAt }) => endedAt === null)
   if (open || found.length === 0) return open?.pull ?? null
   const [latest] = [...found].sort((one, other) => other.endedAt! - one.endedAt!)
-  const isItsOwn = (place.isFollowed && latest!.pull.headSha === place.tip) || latest!.endedAt! >= (await readBranchStart(place.checkout, place.branch))
+  const isItsOwn = (place.isFollowed && latest!.pull.headSha === place.tip) || latest!.endedAt! >= (await readBeginning(place.checkout, place.branch)).at
   return isItsOwn ? latest!.pull : null
 }

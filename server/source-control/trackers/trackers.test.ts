@@ -143,6 +143,82 @@ test('the pull requests of many branches are asked for at once, and only those o
   expect(host.seen.length - asked).toBe(2)
 })
 
+test('a branch is looked for where it lies, by the name that it has there', async () => {
+  const git = (...args: string[]) => room.git(room.project, ...args).trim()
+  git('init', '--initial-branch=main')
+  git('commit', '--allow-empty', '--message=first')
+  git('remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
+  git('remote', 'add', 'fork', 'https://github.com/ada/quay.git')
+  git('remote', 'add', 'pr-ben', 'https://github.com/ben/quay.git')
+  git('remote', 'add', 'other', 'https://gitlab.com/harbor/quay.git')
+  git('remote', 'add', 'backup', '/srv/backup.git')
+  for (const branch of ['origin/main', 'fork/lamp', 'pr-ben/main']) git('update-ref', `refs/remotes/${branch}`, 'HEAD')
+  git('branch', '--set-upstream-to=origin/main')
+  const follow = (branch: string, remote: string, name: string) => {
+    git('config', `branch.${branch}.remote`, remote)
+    git('config', `branch.${branch}.merge`, `refs/heads/${name}`)
+  }
+  // As worktrees for pull requests are made.
+  git('branch', 'pr-12', git('rev-parse', 'HEAD'))
+  follow('pr-12', 'pr-ben', 'main')
+  git('branch', 'begun', 'origin/main')
+  git('branch', 'inherited', 'main')
+  follow('inherited', 'origin', 'main')
+  git('branch', 'renamed-there', 'main')
+  follow('renamed-there', 'fork', 'lamp')
+  git('branch', '--track', 'follows-local', 'main')
+  git('branch', 'signed-out', 'main')
+  follow('signed-out', 'other', 'signed-out')
+  git('branch', 'backed-up', 'main')
+  follow('backed-up', 'backup', 'backed-up')
+  host.data.addRepository('ben/quay', { parent: 'harbor/quay' })
+  host.data.addItem('harbor/quay', { kind: 'pull', number: 12, head: 'main', headRepo: 'ben/quay' })
+
+  const expected: Record<string, string> = {
+    'pr-12': 'pr-ben ben main #12', begun: 'origin harbor begun', inherited: 'origin harbor inherited', 'renamed-there': 'fork ada lamp',
+    'follows-local': 'origin harbor follows-local', 'signed-out': 'nobody at https://gitlab.com', 'backed-up': 'nobody',
+  }
+  const branches = Object.keys(expected).map((branch) => ({ directory: room.project, branch }))
+  const { statuses } = (await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body
+  const found = statuses.map((status) => {
+    if (status.state !== 'known') return ['nobody', status.state === 'unavailable' && status.host && `at ${status.host.instance}`].filter(Boolean).join(' ')
+    const { place: { remote, name, context }, pull } = status
+    return [remote, context.owner, name, pull && `#${pull.number}`].filter(Boolean).join(' ')
+  })
+  expect(Object.fromEntries(branches.map(({ branch }, index) => [branch, found[index]]))).toEqual(expected)
+})
+
+test('a repository is found by the name that it had before', async () => {
+  room.git(room.project, 'init', '--initial-branch=lamp')
+  room.git(room.project, 'commit', '--allow-empty', '--message=first')
+  room.git(room.project, 'remote', 'add', 'origin', 'git@github.com:ada/quay.git')
+  host.data.addItem('ada/quay', { kind: 'pull', head: 'lamp' })
+  host.data.rename('ada/quay', 'pier')
+  const branches = [{ directory: room.project, branch: 'lamp' }]
+  expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([{ pull: { number: 1, repo: 'pier' } }])
+  expect((await read<ReferencePage>('references', { kind: 'pull' })).items).toMatchObject([{ sourceRepo: { repo: 'pier', source: 'origin' } }])
+  expect(await act({ type: 'comment', kind: 'pull', number: 1, body: 'Done.' })).toMatchObject({ status: 200 })
+  expect(host.data.find('ada/pier')!.items[0]!.comments).toMatchObject([{ body: 'Done.' }])
+})
+
+test('a number finds the items of both, and what may not be read is named', async () => {
+  for (const path of ['ada/quay', 'harbor/quay']) host.data.addItem(path, { kind: 'issue', number: 12, title: 'Lamp' })
+  host.data.addItem('harbor/quay', { kind: 'issue', number: 13, title: 'Crane' })
+  expect(titles(await read<ReferencePage>('references', { kind: 'issue', query: '#12' }))).toEqual(['Lamp ada', 'Lamp harbor'])
+  expect(titles(await read<ReferencePage>('references', { kind: 'issue', query: '13' }))).toEqual(['Crane harbor'])
+  host.data.find('harbor/quay')!.isHidden = true
+  for (const query of ['', 'lamp']) {
+    const page = await read<ReferencePage>('references', { kind: 'issue', query, people: 'any', fresh: '1' })
+    expect([titles(page), page.problem]).toEqual([['Lamp ada'], expect.stringContaining('forked from')])
+  }
+})
+
+test('a diff that is too large for its host is left out', async () => {
+  host.data.addItem('ada/quay', { kind: 'pull' })
+  host.data.find('ada/quay')!.diff = null
+  expect(await read('diff', { number: '1' })).toEqual({ diff: '', isCut: true })
+})
+
 test.each([
   ['https://github.com/user-attachments/assets/lamp', 200],
   ['https://private.githubusercontent.com/lamp.png', 200],

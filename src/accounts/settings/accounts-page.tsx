@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { BrowseCatalogButton } from '../../kit/settings/browse-catalog-button'
 import { PageProblem } from '../../kit/settings/page-problem'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { Spinner } from '../../ui/spinner'
@@ -17,7 +18,7 @@ export function AccountsPage() {
     <SettingsPageFrame
       title={t('settings.page.integrations.title')}
       description={t('settings.page.integrations.description')}
-      headerEnd={isLoading && <Spinner className="size-4 text-muted-foreground" />}
+      headerEnd={<>{isLoading && <Spinner className="size-4 text-muted-foreground" />}<BrowseCatalogButton /></>}
     >
       {failure && <PageProblem text={failure} onRetry={reload} />}
       {isKnown && (['github', 'gitlab'] as const).map((provider) => (

@@ -80,7 +80,7 @@ function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone,
     <AccountEntry
       avatarUrl={user.avatarUrl}
       name={user.name}
-      label={name}
+      label={[name, user.email].filter(Boolean).join(' · ')}
       isCurrent={!isAlone && current}
       problem={status === 'invalid' ? t('settings.integrations.account.invalidHint', { host: 'Linear' }) : null}
       onUse={current ? null : () => void change('POST', '/activate')}

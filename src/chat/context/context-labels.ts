@@ -1,5 +1,6 @@
 import type { Translate } from '../../i18n/translate'
 import { isAbsolutePath, pathBaseName } from '../../lib/paths'
+import { pullLabel } from '../../shell/branch-pulls'
 import type { IconName } from '../../ui/icons/icon'
 import type { ContextPayload } from './context-payload'
 
@@ -50,8 +51,9 @@ export function contextPartLabel(
     case 'chat-quote':
       return t('chat.message.context.chatQuote')
     case 'repository-issue':
-    case 'change-request':
       return `#${payload.number} ${payload.title}`
+    case 'change-request':
+      return `${pullLabel({ provider: payload.provider ?? 'github', number: payload.number })} ${payload.title}`
     case 'linear-issue':
       return `${payload.identifier} ${payload.title}`
     default:

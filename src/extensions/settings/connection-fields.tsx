@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
+import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { askConnection, useConnection } from '../state/connections-store'
@@ -17,7 +18,11 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
     askConnection(guestId).catch(() => {})
   }, [guestId])
 
+  const { confirm, dialog } = useConfirmDialog()
   const disconnect = async () => {
+    const action = t('settings.integrations.guests.actions.disconnect')
+    const title = t('settings.integrations.guests.disconnect.title', { name })
+    if (!(await confirm({ title, message: t('settings.integrations.account.removeMessage', { host: name }), action, destructive: true }))) return
     setBusy(true)
     await askConnection(guestId, { method: 'DELETE' }).then(
       () => toast.success(t('settings.integrations.guests.toast.disconnected', { name })),
@@ -25,11 +30,12 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
     )
     setBusy(false)
   }
-  const saveSettings = () => {
-    const values = { ...stored, ...edited }
-    if (settings.every(({ id }) => (values[id] ?? '') === (stored[id] ?? ''))) return
-    askConnection(guestId, { method: 'PUT', part: '/settings', body: { settings: values } }).then(
-      () => setEdited({}),
+  const saveSetting = (id: string) => {
+    const value = edited[id] ?? ''
+    if (!(id in edited) || value === (stored[id] ?? '')) return
+    askConnection(guestId, { method: 'PUT', part: '/settings', body: { settings: { [id]: value } } }).then(
+      // What was typed meanwhile, here or in the others, stays.
+      () => setEdited(({ [id]: now, ...others }) => (now === undefined || now === value ? others : { ...others, [id]: now })),
       (error: unknown) => toast.failure(t('settings.integrations.guests.toast.saveFailed', { name }), error),
     )
   }
@@ -38,7 +44,7 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
   return (
     <div className="flex flex-col gap-2 px-3.5 py-3">
       {settings.map(({ id, label }) => (
-        <Input key={id} aria-label={label} placeholder={label} value={edited[id] ?? stored[id] ?? ''} onBlur={saveSettings} onChange={({ target }) => setEdited({ ...edited, [id]: target.value })} />
+        <Input key={id} aria-label={label} placeholder={label} value={edited[id] ?? stored[id] ?? ''} onBlur={() => saveSetting(id)} onChange={({ target }) => setEdited((held) => ({ ...held, [id]: target.value }))} />
       ))}
       {connection.connected ? (
         <div className="flex items-center gap-3">
@@ -46,6 +52,7 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void disconnect()}>{t('settings.integrations.guests.actions.disconnect')}</Button>
         </div>
       ) : <SignIn guestId={guestId} integration={integration} />}
+      {dialog}
     </div>
   )
 }

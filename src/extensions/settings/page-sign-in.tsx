@@ -28,7 +28,8 @@ export function PageSignIn({ guestId, integration: { name } }: ConnectionFieldsP
     setBusy(true)
     try {
       // What was saved before stays as long as nobody types another one.
-      if (clientId.trim()) await askConnection(guestId, { method: 'PUT', part: '/client', body: { clientId, clientSecret } })
+      const typed = { clientId: clientId.trim() || undefined, clientSecret: clientSecret.trim() || undefined }
+      if (typed.clientId || typed.clientSecret) await askConnection(guestId, { method: 'PUT', part: '/client', body: typed })
       setClientId('')
       setClientSecret('')
       start()

@@ -18,6 +18,7 @@ export const header = {
   'header.services.remoteUpdate.actions.open': 'Update this server to {version}',
   'header.services.remoteUpdate.checking': 'Looking for a newer version of this server…',
   'header.services.remoteUpdate.upToDate': 'This server is up to date.',
+  'header.account': 'Signed in as {account}',
   'header.services.local': 'Local',
   'header.services.openWithCurrent': 'Server: {current}',
 } as const

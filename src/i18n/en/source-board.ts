@@ -37,6 +37,8 @@ export const sourceBoard = {
   'sourceBoard.toast.reopenFailed': '{reference} was not reopened',
   'sourceBoard.toast.labelsFailed': 'The labels of {reference} were not changed',
   'sourceBoard.toast.reviewersFailed': 'The reviewers of {reference} were not changed',
+  'sourceBoard.toast.replayed': 'That was done already',
+  'sourceBoard.toast.replayedDescription': 'Nothing was sent now. Press again if you mean it once more.',
   'sourceBoard.labels.edit': 'Change labels',
   'sourceBoard.labels.search': 'Search labels',
   'sourceBoard.labels.empty': 'No such label',

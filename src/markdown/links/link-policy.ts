@@ -5,8 +5,6 @@ import { openExternalLink } from '../../ui/external-link'
 import { isAppLink } from '../parsing/sanitize'
 
 export type LinkPolicy = {
-  /** Off: the browser follows links to the web by itself. */
-  allowExternalHttp: boolean
   /** Opens an address of another application, after asking. */
   openAppLink(url: string): void
   openExternalHttp(url: string): void
@@ -27,7 +25,7 @@ function attachMarkdownLinkPolicy(container: HTMLElement, policy: LinkPolicy): (
     if (policy.openSessionLink?.(address, policy.ownOrigins)) return event.preventDefault()
     if (isAppLink(address)) return takeAppLink(event, address)
     if (!namesPlace(address)) return event.preventDefault()
-    if (!policy.allowExternalHttp || !isPlainActivation(event) || !/^https?:$/.test(link.protocol)) return
+    if (!isPlainActivation(event) || !/^https?:$/.test(link.protocol)) return
     event.preventDefault()
     event.stopPropagation()
     policy.openExternalHttp(link.href)
@@ -90,15 +88,14 @@ export function registerWebLinkOpener(opener: (url: string) => boolean): void {
   webLinkOpener = opener
 }
 
-export function useMarkdownLinkPolicy({ containerRef, enabled }: { containerRef: RefObject<HTMLElement | null>; enabled: boolean }): void {
+export function useMarkdownLinkPolicy(containerRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!containerRef.current) return undefined
     return attachMarkdownLinkPolicy(containerRef.current, {
-      allowExternalHttp: enabled,
       openAppLink: (url) => void openExternalLink(url),
       openExternalHttp: (url) => void (webLinkOpener?.(url) || openExternalLink(url)),
       openSessionLink: (url, ownOrigins) => !isVSCodeWebView() && (sessionLinkOpener?.(url, ownOrigins) ?? false),
       ownOrigins: [location.origin, URL.canParse(getApiBaseUrl()) ? new URL(getApiBaseUrl()).origin : ''].filter(Boolean),
     })
-  }, [containerRef, enabled])
+  }, [containerRef])
 }

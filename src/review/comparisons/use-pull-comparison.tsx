@@ -4,10 +4,11 @@ import type { RepositoryPlace } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
 import { listPatchedFiles } from '../../lib/patched-files'
 import { normalizePath } from '../../lib/paths'
-import { pullLabel, useBranchPull } from '../../shell/branch-pulls'
+import { pullLabel } from '../../shell/branch-pulls'
 import { HostObstacle } from '../../source-control/data/host-obstacle'
 import { placeOfItem, type HostPlace } from '../../source-control/data/host-place'
 import { usePullDiff } from '../../source-control/data/references'
+import { useBranchPlace } from '../../source-control/pulls/use-branch-place'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { listComparedFiles } from '../files/review-files'
@@ -28,8 +29,12 @@ type Options = {
 /** What a pull request changes, as its host tells it: that of the checked out branch until somebody chooses another one. */
 export function usePullComparison({ isWanted, folder, host, repository, branch }: Options): (ShownComparison & { pull: ComparedPull | null }) | null {
   const { t } = useI18n()
-  const context = isWanted && host.state === 'ready' ? host.context : null
-  const own = useBranchPull(context && folder, branch)
+  const place = useBranchPlace(folder, isWanted ? branch : null, isWanted)
+  const isBranchKnown = place.state === 'ready'
+  const usual = host.state === 'ready' ? host.context : null
+  // The branch may lie at another host than the repository's other items.
+  const context = !isWanted ? null : isBranchKnown ? place.context : usual
+  const own = isBranchKnown ? place.pull : null
   const chosen = useComparedPulls(({ pulls }) => pulls[normalizePath(folder)])
   const pull = useMemo((): ComparedPull | null => {
     if (!context) return null
@@ -46,7 +51,7 @@ export function usePullComparison({ isWanted, folder, host, repository, branch }
 
   const draw = () => {
     if (!context) return <HostObstacle place={host} />
-    if (!pull && own === undefined && branch) return <Placeholder isBusy title={t('references.picker.loading')} />
+    if (!pull && place.state === 'loading' && branch) return <Placeholder isBusy title={t('references.picker.loading')} />
     if (!pull) return <Placeholder icon="git-pull-request" title={t('diffView.pull.none', { provider: context.provider })}>{t('diffView.pull.noneHint')}</Placeholder>
     if (failure) return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>{failure}</LoadFailure>
     return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
@@ -57,6 +62,6 @@ export function usePullComparison({ isWanted, folder, host, repository, branch }
     source: pull && { kind: 'pull', ...pull },
     picker: context && <PullPicker folder={folder} context={context} label={pull && pullLabel({ provider: context.provider, number: pull.number })} />,
     notice: !files && draw(),
-    emptyText: t('references.picker.changes.none'),
+    emptyText: t(value?.isCut ? 'references.picker.changes.tooLarge' : 'references.picker.changes.none'),
   }
 }

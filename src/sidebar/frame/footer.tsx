@@ -40,13 +40,6 @@ const buttons: readonly FooterButton[] = [
     press: (state) => state.setArchivePageOpen(!state.isArchivePageOpen),
   },
   {
-    icon: 'git-pull-request',
-    labelKey: 'sourceBoard.title',
-    isOffered: ({ pages }) => pages.isSourceBoardOpen !== undefined && hasIssues(useRailFacts.getState()),
-    isPressed: (state) => state.isSourceBoardOpen,
-    press: (state) => state.setSourceBoardOpen(!state.isSourceBoardOpen),
-  },
-  {
     icon: 'calendar-schedule',
     labelKey: 'sessions.scheduledTasks.dialog.title',
     isOffered: ({ pages }) => pages.isScheduledTasksDialogOpen !== undefined,
@@ -72,6 +65,14 @@ const buttons: readonly FooterButton[] = [
     labelKey: 'commandPalette.title',
     isOffered: (_, isPhone, isTouch) => isPhone || isTouch,
     press: (state) => state.setCommandPaletteOpen(true),
+  },
+  {
+    // It comes late, once the accounts are known, and must not push the others aside.
+    icon: 'git-pull-request',
+    labelKey: 'sourceBoard.title',
+    isOffered: ({ pages }) => pages.isSourceBoardOpen !== undefined && hasIssues(useRailFacts.getState()),
+    isPressed: (state) => state.isSourceBoardOpen,
+    press: (state) => state.setSourceBoardOpen(!state.isSourceBoardOpen),
   },
 ]
 

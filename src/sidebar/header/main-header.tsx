@@ -1,6 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { getMultiRunIndex } from '../../sessions/attempts/run-index'
@@ -12,6 +13,7 @@ import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { BranchIcon, describePull } from '../../kit/rows/branch-icon'
 import { showPull, useBranchPull } from '../../shell/branch-pulls'
+import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -38,6 +40,7 @@ import { useHeaderShortcuts } from './use-header-shortcuts'
 const ProjectActionButton = lateView(
   () => import('../../terminal/actions/project-action-button').then((module) => module.ProjectActionButton), { isInFirstPicture: true },
 )
+const AccountSwitcher = lateView(() => import('../../accounts/account-switcher').then((module) => module.AccountSwitcher))
 const lateMoveDialog = lateModule(() => import('./move-chat-dialog'))
 
 const unknownSession = { id: '', title: '' }
@@ -107,6 +110,7 @@ export function MainHeader() {
       {session && isArchived(session) && <StatusBadge className="shrink-0">{t('sessions.sidebar.grouping.archived')}</StatusBadge>}
       <ProjectActionButton />
       {session && <Branch directory={resolveSessionDirectory(session)} />}
+      {session && !isPhone && !isVSCodeWebView() && <Account directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">
           <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" className="mv-session-switcher pointer-coarse:size-touch" />
@@ -166,6 +170,13 @@ function WorkStatusToggle() {
       onClick={toggleWorkStatus}
     />
   )
+}
+
+/** With a host to be signed in at, there is somebody to name. */
+function Account({ directory }: { directory: string | null }) {
+  const branch = useDirectoryBranch(isInChatDirectory(directory) ? null : directory)
+  const isSignedIn = useRailFacts(({ hasSourceControl }) => hasSourceControl === true)
+  return directory && branch && isSignedIn ? <AccountSwitcher directory={normalizePath(directory)} /> : null
 }
 
 const branchClasses = 'flex max-w-44 shrink-0 items-center justify-start gap-1.5 px-2 text-meta font-normal text-muted-foreground @max-xl:hidden'

@@ -1,24 +1,30 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { type ShownWork, workIcons } from '../../sessions/metadata/linked-work'
-import { lookOfState } from '../../source-control/items/item-looks'
-import { useItemStates } from '../../source-control/items/item-states'
+import type { ShownWork } from '../../sessions/metadata/linked-work'
+import { useWorkLooks } from '../../source-control/items/work-looks'
 import { Icon } from '../../ui/icons/icon'
 
 /** What a session is about, and how that stands by now. */
 export function LinkedWorkLines({ works }: { works: readonly ShownWork[] }) {
   const { t } = useI18n()
-  const asked = works.filter(({ item }) => item)
-  const states = useItemStates(asked.flatMap(({ item }) => item ?? []))
-  return works.map((work) => {
-    const state = states[asked.indexOf(work)]
-    const look = state && lookOfState(state)
-    return (
-      <p key={work.url} className="flex items-center gap-1.5 text-muted-foreground">
-        <Icon name={look?.icon ?? workIcons[work.kind]} className={`size-3.5 shrink-0 ${look?.color ?? ''}`} />
-        <span className="line-clamp-2">
-          {work.label} {look && `${t(look.labelKey)} `}· <bdi>{state?.title ?? work.title}</bdi>
-        </span>
-      </p>
-    )
-  })
+  return useWorkLooks(works).map(({ work, icon, color, state, title }) => (
+    <p key={work.url} className="flex items-center gap-1.5 text-muted-foreground">
+      <Icon name={icon} className={`size-3.5 shrink-0 ${color}`} />
+      <span className="line-clamp-2">{[work.label, state(t)].filter(Boolean).join(' ')} · <bdi>{title}</bdi></span>
+    </p>
+  ))
+}
+
+/** The one that needs somebody most, where there is little room. */
+export function LinkedWorkMark({ works }: { works: readonly ShownWork[] }) {
+  const { t } = useI18n()
+  const [first, ...others] = useWorkLooks(works)
+  if (!first) return null
+  const { work, icon, color, state } = first
+  return (
+    <span className="flex shrink-0 items-center gap-0.5">
+      <Icon name={icon} aria-label={state(t) || undefined} className={`size-3 ${color}`} />
+      <bdi className="max-w-20 truncate">{work.label}</bdi>
+      {others.length > 0 && <span>+{others.length}</span>}
+    </span>
+  )
 }

@@ -19,6 +19,7 @@ import { branchOfRow, directoryOfRow, projectLabelOfRow } from './row-facts'
 import type { RowState } from './row-state'
 import { Mark, RequestLabel, StatusGlyph } from './session-status'
 
+const LinkedWorkMark = lateView(() => import('./linked-work-lines').then((module) => module.LinkedWorkMark))
 const SessionGoalMark = lateView(() => import('./session-goal-mark').then((module) => module.SessionGoalMark))
 
 type RowProps = { row: SessionRow; state: RowState }
@@ -70,7 +71,7 @@ export function SecondLine({ row, state }: RowProps) {
   const space = useSessionSpace(directoryOfRow(row))
   useWantedBranchPull(directoryOfRow(row), branch)
   const providerId = row.node.session.model?.providerID
-  const [work, ...others] = listLinkedWork(row.node.session, state.pull)
+  const works = listLinkedWork(row.node.session, state.pull)
   return (
     <span className="flex h-4 items-center gap-1 text-micro text-faint-foreground">
       {project && row.renderContext === 'timeline-mixed' && (
@@ -81,13 +82,7 @@ export function SecondLine({ row, state }: RowProps) {
       {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
       <bdi className="truncate">{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       <span className="grow" />
-      {work && (
-        <span className="flex shrink-0 items-center gap-0.5">
-          <Icon name={workIcons[work.kind]} className="size-3" />
-          <bdi className="max-w-20 truncate">{work.label}</bdi>
-          {others.length > 0 && <span>+{others.length}</span>}
-        </span>
-      )}
+      {works.length > 0 && <LinkedWorkMark works={works} />}
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>
   )

@@ -26,7 +26,7 @@ export function LabelsControl({ item, context, actions }: ControlProps & { item:
         selected={labels.map(labelChoice)}
         load={async () => (await readFromHost('labels', trackerLabelsSchema, context)).labels.map(labelChoice)}
         onCommit={(change) => void actions.run({ type: 'change-labels', kind, number, ...change }, { failed: t('sourceBoard.toast.labelsFailed', { reference: itemLabel(item) }) })}
-        isBusy={actions.busy === 'change-labels'}
+        isBusy={actions.isBusy('change-labels')}
       />
     </>
   )
@@ -50,7 +50,7 @@ export function ReviewersControl({ pull, reviewers, context, actions }: ControlP
           selected={reviewers.map(reviewerChoice)}
           load={async () => (await readFromHost('reviewers', reviewersSchema, context)).reviewers.filter(isOffered).map(reviewerChoice)}
           onCommit={(change) => void actions.run({ type: 'change-reviewers', number, ...change }, { failed: t('sourceBoard.toast.reviewersFailed', { reference: itemLabel(pull) }) })}
-          isBusy={actions.busy === 'change-reviewers'}
+          isBusy={actions.isBusy('change-reviewers')}
         />
       )}
     </>

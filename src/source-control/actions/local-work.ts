@@ -1,12 +1,13 @@
-import { peekBinding } from '../../accounts/repository-bindings'
-import type { PullReference } from '../../contract/trackers'
+import { branchPullsSchema, type BranchPlace, type PullReference } from '../../contract/trackers'
 import { getUnpushedCounts } from '../../git/api/branches-api'
 import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
+import { callServer } from '../../runtime/call-server'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
+import { isSameRepository } from '../data/host-place'
 
 export type LocalWork = {
   /** Commits of its branch that only this computer has. */
@@ -15,26 +16,40 @@ export type LocalWork = {
   hasAgent: boolean
 }
 
+type Checkout = { directory: string; branch: string }
+
 /** What is going on here on the branch of a pull request, in whichever worktree. `directory`: any folder of the repository. */
 export async function findLocalWork({ head, headRepo }: PullReference, directory: string): Promise<LocalWork> {
   const folder = normalizePath(directory)
-  const nameOf = ({ owner, repo }: { owner: string; repo: string }) => `${owner}/${repo}`.toLowerCase()
-  // A stranger's branch may be called like one of these.
-  const isOwn = headRepo !== null && peekBinding(folder)?.hosted.some((hosted) => nameOf(hosted) === nameOf(headRepo))
-  if (!isOwn) return { unpushed: 0, hasAgent: false }
-  const hasAgent = listCheckouts(folder, head).some(isAgentAtWork)
-  const unpushed = await getUnpushedCounts(folder, [head]).then((counts) => counts[head] ?? 0, () => 0)
-  return { unpushed, hasAgent }
+  const checkouts = listCheckouts(folder)
+  // The branch may have another name here, and a stranger's one may be called like one of these.
+  const known = [...checkouts, { directory: folder, branch: head }]
+  const own = headRepo ? await listThose(known, (place) => place.name === head && isSameRepository(place.context, headRepo)).catch(() => []) : []
+  if (own.length === 0) return { unpushed: 0, hasAgent: false }
+  const counts = await getUnpushedCounts(folder, [...new Set(own.map(({ branch }) => branch))].slice(0, 5)).catch(() => ({}))
+  return { unpushed: Math.max(0, ...Object.values(counts)), hasAgent: own.some((one) => checkouts.includes(one) && isAgentAtWork(one.directory)) }
 }
 
-/** The folders of the repository in which the branch is checked out. */
-function listCheckouts(folder: string, branch: string): string[] {
+async function listThose(branches: readonly Checkout[], isIt: (place: BranchPlace) => boolean): Promise<Checkout[]> {
+  const call = { method: 'POST', body: { branches: branches.slice(0, 200) }, failure: 'Failed to read the pull requests' }
+  const { statuses } = await callServer('/api/source-control/branch-pulls', branchPullsSchema, call)
+  return branches.filter((_branch, index) => {
+    const status = statuses[index]
+    return status?.state === 'known' && isIt(status.place)
+  })
+}
+
+/** The folders of the repository, and what is checked out there. */
+function listCheckouts(folder: string): Checkout[] {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const [project, worktrees = []] = [...availableWorktreesByProject].find(([path, list]) => {
     return [path, ...list.map((worktree) => worktree.path)].some((each) => normalizePath(each) === folder)
   }) ?? [folder]
   const branchOf = (path: string) => useGitStore.getState().directories.get(path)?.status?.current ?? worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch
-  return [...new Set([project, folder, ...worktrees.map(({ path }) => path)].map(normalizePath))].filter((path) => branchOf(path) === branch)
+  return [...new Set([project, folder, ...worktrees.map(({ path }) => path)].map(normalizePath))].flatMap((directory) => {
+    const branch = branchOf(directory)
+    return branch ? { directory, branch } : []
+  })
 }
 
 function isAgentAtWork(folder: string): boolean {

@@ -32,11 +32,13 @@ export function ReplyBox({ item, context, actions, headSha, account }: ReplyBoxP
   const hasText = text.trim() !== ''
   const reference = itemLabel(item)
   const isReviewed = kind === 'pull' && item.state === 'open'
+  // Hosts refuse verdicts on one's own work.
+  const isOwn = item.author !== null && item.author.login === account
   const canStartThread = kind === 'pull' && item.provider === 'gitlab'
 
   const send = async (action: HostAction, done: string, failed: string) => {
     const result = await actions.run(action, { done, failed })
-    if (result && !result.notice) endReply(key, text)
+    if (result && !result.notice && !result.replayed) endReply(key, text)
   }
   const comment = () => send({ type: 'comment', kind, number, body: text }, t('sourceBoard.reply.toast.commented', { reference }), t('sourceBoard.reply.toast.commentFailed', { reference }))
   const startThread = () => send({ type: 'start-thread', number, body: text }, t('sourceBoard.reply.toast.threadStarted', { reference }), t('sourceBoard.reply.toast.commentFailed', { reference }))
@@ -45,8 +47,8 @@ export function ReplyBox({ item, context, actions, headSha, account }: ReplyBoxP
     return send({ type: 'review', number, headSha, verdict, body: text }, done, t('sourceBoard.reply.toast.reviewFailed', { reference }))
   }
   const button = (type: HostAction['type'], label: string, onClick: () => unknown, { isMain = false, isOn = hasText, hint = '' }): ReactNode => (
-    <Button variant={isMain ? 'default' : 'outline'} size="sm" title={hint || undefined} disabled={!isOn || actions.busy !== null} onClick={() => void onClick()}>
-      {actions.busy === type && isMain === (type === 'comment') && <Spinner className="size-3.5" />}
+    <Button variant={isMain ? 'default' : 'outline'} size="sm" title={hint || undefined} disabled={!isOn || actions.isBusy()} onClick={() => void onClick()}>
+      {actions.isBusy(type) && isMain === (type === 'comment') && <Spinner className="size-3.5" />}
       {label}
     </Button>
   )
@@ -66,8 +68,8 @@ export function ReplyBox({ item, context, actions, headSha, account }: ReplyBoxP
         }}
       />
       <div className="flex flex-wrap justify-end gap-2">
-        {isReviewed && button('review', t('sourceBoard.reply.requestChanges'), () => review('request-changes'), { hint: t('sourceBoard.reply.requestChangesHint') })}
-        {isReviewed && button('review', t('sourceBoard.reply.approve'), () => review('approve'), { isOn: true })}
+        {isReviewed && !isOwn && button('review', t('sourceBoard.reply.requestChanges'), () => review('request-changes'), { hint: t('sourceBoard.reply.requestChangesHint') })}
+        {isReviewed && !isOwn && button('review', t('sourceBoard.reply.approve'), () => review('approve'), { isOn: true })}
         {canStartThread && button('start-thread', t('sourceBoard.reply.startThread'), startThread, { hint: t('sourceBoard.reply.startThreadHint') })}
         {button('comment', t('sourceBoard.reply.comment'), comment, {
           isMain: true, hint: t('sourceBoard.reply.commentShortcut', { shortcut: formatShortcutBinding('mod+enter') }),

@@ -8,21 +8,23 @@ import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { showChat } from '../../shell/show-chat'
-import { Button } from '../../ui/button'
+import { Button, type ButtonVariant } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { findChat } from '../attaching/attach-to-chat'
 import { giveToDraft } from '../attaching/give-to-draft'
 
 type WorkMenuProps = {
-  project: ProjectRecord
+  /** Null: a chat that belongs to none can still take the item along. */
+  project: ProjectRecord | null
   wish: WorktreeWish
   /** Has the next message of a chat take the item along. */
   onLink(chat: ContextDraftTarget): void
+  variant?: ButtonVariant
 }
 
 /** Hands an item to an agent: in the chat that was open, in a new session, or in a worktree of its own. */
-export function WorkMenu({ project, wish, onLink }: WorkMenuProps) {
+export function WorkMenu({ project, wish, onLink, variant }: WorkMenuProps) {
   const { t } = useI18n()
   const current = useSessionUiStore((state) => (state.newSessionDraft.open ? null : state.currentSessionId))
   const title = useGlobalSessions(({ entityById }) => entityById.get(current ?? '')?.title)
@@ -39,19 +41,20 @@ export function WorkMenu({ project, wish, onLink }: WorkMenuProps) {
     giveToDraft(onLink)
     goToChat()
   }
-  const startSession = () => {
-    openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: project.path })
+  const startSession = ({ id, path }: ProjectRecord) => {
+    openNewSessionDraft({ selectedProjectId: id, directoryOverride: path })
     linkNew()
   }
-  const startWorktree = () => {
-    openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: project.path })
-    void startDraftWorktree(project, wish)
+  const startWorktree = (own: ProjectRecord) => {
+    openNewSessionDraft({ selectedProjectId: own.id, directoryOverride: own.path })
+    void startDraftWorktree(own, wish)
     linkNew()
   }
+  if (!project && !current) return null
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button size="sm"><Icon name="chat-new" />{t('sourceBoard.actions.work')}<Icon name="arrow-down-s" /></Button>
+        <Button size="sm" variant={variant}><Icon name="chat-new" />{t('sourceBoard.actions.work')}<Icon name="arrow-down-s" /></Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start" className="max-w-80">
         {current && (
@@ -63,11 +66,15 @@ export function WorkMenu({ project, wish, onLink }: WorkMenuProps) {
             </span>
           </DropdownMenuItem>
         )}
-        <DropdownMenuItem onSelect={startSession}><Icon name="chat-new" />{t('sourceBoard.actions.newSession')}</DropdownMenuItem>
-        <DropdownMenuItem onSelect={startWorktree}>
-          <Icon name="git-branch" />
-          {t(wish.pull ? 'sourceBoard.actions.checkoutWorktree' : 'sourceBoard.actions.newWorktreeSession')}
-        </DropdownMenuItem>
+        {project && (
+          <>
+            <DropdownMenuItem onSelect={() => startSession(project)}><Icon name="chat-new" />{t('sourceBoard.actions.newSession')}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => startWorktree(project)}>
+              <Icon name="git-branch" />
+              {t(wish.pull ? 'sourceBoard.actions.checkoutWorktree' : 'sourceBoard.actions.newWorktreeSession')}
+            </DropdownMenuItem>
+          </>
+        )}
       </DropdownMenuContent>
     </DropdownMenu>
   )

@@ -2,6 +2,7 @@ import type { CiRun, RepositoryReference, TrackerComment } from '../../contract/
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
@@ -30,7 +31,8 @@ function attach(item: RepositoryReference, drafts: readonly Draft[], done: strin
     const isHeld = getDrafts(chat).some(({ source, fileLabel, code }) => source === draft.source && fileLabel === draft.fileLabel && code === draft.code)
     if (!isHeld) addDraft(chat, { ...draft, startLine: 0, endLine: 0, text: '', provider: item.provider })
   }
-  toast.success(done)
+  // The chat may lie below the page on which this was done.
+  toast.success(done, { description: useGlobalSessions.getState().entityById.get(chat.sessionKey)?.title })
 }
 
 const labelOf = (item: RepositoryReference) => (item.kind === 'pull' && item.provider === 'github' ? `PR ${itemLabel(item)}` : itemLabel(item))

@@ -1,10 +1,10 @@
-import type { LinearIssueSummary } from '../../contract/linear'
 import type { Provider, SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference } from '../../contract/trackers'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { LinkedItem } from '../../sync/comment-draft-storage'
 import { placeOfItem } from '../data/host-place'
 import { itemLabel } from '../items/item-looks'
+import type { PlacedIssue } from '../linear/linear-issues'
 
 export type Link = { item: RepositoryReference; withDiff: boolean }
 
@@ -17,8 +17,8 @@ export function linkItems(target: ContextDraftTarget, context: SourceControlCont
   }
 }
 
-export function linkLinearIssues(target: ContextDraftTarget, workspaceId: string, issues: readonly LinearIssueSummary[]): void {
-  for (const { identifier, title, url } of issues) link(target, identifier, { kind: 'linear', identifier, workspaceId, title, url })
+export function linkLinearIssues(target: ContextDraftTarget, issues: readonly PlacedIssue[]): void {
+  for (const { workspaceId, identifier, title, url } of issues) link(target, identifier, { kind: 'linear', identifier, workspaceId, title, url })
 }
 
 function link(target: ContextDraftTarget, label: string, reference: LinkedItem, provider?: Provider): void {

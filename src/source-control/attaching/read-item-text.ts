@@ -1,4 +1,4 @@
-import { pullDiffSchema, trackerDetailSchema } from '../../contract/trackers'
+import { pullChecksSchema, pullDiffSchema, trackerDetailSchema } from '../../contract/trackers'
 import type { HostedItem, LinkedItem } from '../../sync/comment-draft-storage'
 import { readFromHost } from '../data/references'
 import { readLinearIssue } from '../linear/linear-issues'
@@ -27,5 +27,7 @@ async function readHostedItem({ kind, number, context, withDiff }: HostedItem): 
     readFromHost('reference', trackerDetailSchema, context, { kind, ...query }),
     kind === 'pull' && withDiff ? readFromHost('diff', pullDiffSchema, context, query) : null,
   ])
-  return writeItem(detail, diff)
+  // What they are called helps, but nobody waits in vain for it.
+  const checks = detail.pull?.checks?.total ? await readFromHost('checks', pullChecksSchema, context, query).catch(() => null) : null
+  return writeItem(detail, diff, checks?.runs)
 }

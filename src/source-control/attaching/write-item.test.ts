@@ -8,7 +8,7 @@ const comment = (body: string): TrackerComment => {
 const detail = (body: string, comments: TrackerComment[] = []): TrackerDetail => ({
   reference: {
     kind: 'issue', provider: 'github', number: 7, title: 'Slow', url: 'https://github.com/a/b/issues/7', body, bodyTruncated: false, createdAt: null,
-    updatedAt: null, author: null, labels: [], commentCount: comments.length, sourceRepo: { owner: 'a', repo: 'b', source: 'origin' }, state: 'open',
+    updatedAt: null, author: null, labels: [], assignees: [], commentCount: comments.length, sourceRepo: { owner: 'a', repo: 'b', source: 'origin' }, state: 'open',
   },
   comments, commentTotal: comments.length, pull: null,
 })

@@ -1,3 +1,4 @@
+import { useKnownHosts } from '../../accounts/accounts-store'
 import { useLinearWorkspaces } from '../../accounts/linear-workspaces'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -8,11 +9,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { FullPage } from '../../ui/full-page'
 import { Placeholder } from '../../ui/placeholder'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
-import { WorkMenu } from '../actions/work-menu'
-import { wishForItem } from '../actions/worktree-wish'
-import { linkItems } from '../attaching/link-items'
 import { BrowserHead } from '../browser/browser-head'
-import { describeItem } from '../browser/describe-item'
 import { useBrowser } from '../browser/use-browser'
 import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
@@ -33,11 +30,14 @@ export function BoardPage() {
   const { projectId, source } = useBoardStore()
   const { isMobile } = useDeviceInfo()
   const hasLinear = useLinearWorkspaces().length > 0
+  const hosts = useKnownHosts()
+  // Who is signed in nowhere else means Linear, also without a project.
+  const hasHost = projects.length > 0 && (hosts === null || hosts.some(({ accounts }) => accounts.length > 0))
   const project = projects.find(({ id }) => id === projectId) ?? projects.find(({ id }) => id === activeId) ?? projects[0]
-  const shown = hasLinear ? source : 'repository'
+  const shown = !hasLinear ? 'repository' : hasHost ? source : 'linear'
   const choices = (
     <>
-      {hasLinear && (
+      {hasLinear && hasHost && (
         <SettingsSegmentedControl
           aria-label={t('sourceBoard.source.label')}
           className="shrink-0 flex-nowrap"
@@ -53,41 +53,39 @@ export function BoardPage() {
   )
   return (
     <FullPage title={t('sourceBoard.title')} backLabel={t('sourceBoard.leave')} actions={!isMobile && choices} isWide onLeave={leave}>
-      {isMobile && (hasLinear || projects.length > 1) && <div className="flex flex-wrap gap-2 px-3 pb-2">{choices}</div>}
-      {!project && <Placeholder icon="folder" title={t('sourceBoard.empty.noProjects')} />}
+      {isMobile && ((hasLinear && hasHost) || (shown === 'repository' && projects.length > 1)) && <div className="flex flex-wrap gap-2 px-4 pb-2">{choices}</div>}
+      {!project && shown === 'repository' && <Placeholder icon="folder" title={t('sourceBoard.empty.noProjects')} />}
       {project && shown === 'repository' && <ProjectBoard key={project.id} project={project} />}
-      {project && shown === 'linear' && <LinearBoard usualProject={project} />}
+      {shown === 'linear' && <LinearBoard usualProject={project ?? null} />}
     </FullPage>
   )
 }
 
 function ProjectBoard({ project }: { project: ProjectRecord }) {
   const { t } = useI18n()
-  const { repository: directory } = useProjectRepository(project.path, true)
-  const place = useHostPlace(directory)
-  const context = place.state === 'ready' ? place.context : null
+  const { repository: directory, hasNone } = useProjectRepository(project.path, true)
+  const place = useHostPlace(directory, !hasNone)
+  const context = !hasNone && place.state === 'ready' ? place.context : null
   const browser = useBrowser(context, memoryOf(directory))
   const { highlighted, kind } = browser
-  if (!context) return <HostObstacle place={place} />
+  if (!context) return <HostObstacle place={hasNone ? { state: 'no-repository' } : place} />
   return (
     <ListAndItem
       browser={browser}
-      describe={describeItem}
+      describe={browser.describe}
       emptyText={t(kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues', { provider: context.provider })}
       head={<BrowserHead browser={browser} provider={context.provider} />}
       backLabel={t(highlighted?.kind === 'pull' ? 'sourceBoard.allPulls' : 'sourceBoard.allIssues', { provider: context.provider })}
     >
       {highlighted && (
-        <>
-          <div className="px-4 pt-4"><WorkMenu project={project} wish={wishForItem(highlighted, context)} onLink={(chat) => linkItems(chat, context, [{ item: highlighted, withDiff: false }])} /></div>
-          <ItemView
-            key={referenceKey(highlighted)}
-            item={highlighted}
-            context={placeOfItem(context, highlighted.sourceRepo)}
-            directory={directory}
-            onChanged={() => void browser.list.reload()}
-          />
-        </>
+        <ItemView
+          key={referenceKey(highlighted)}
+          item={highlighted}
+          context={placeOfItem(context, highlighted.sourceRepo)}
+          directory={directory}
+          project={project}
+          onChanged={() => void browser.list.reload()}
+        />
       )}
     </ListAndItem>
   )

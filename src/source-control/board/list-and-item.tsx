@@ -31,11 +31,19 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
   const wayBack = useRef<HTMLDivElement>(null)
   // A phone's way back leads to the list as well, and so does Escape.
   useEffect(() => (isItemOpen && wayBack.current?.checkVisibility() ? enterOverlayStack(() => setItemOpen(false)) : undefined), [isItemOpen])
+  // What the focus was on is hidden then.
+  const showItem = () => {
+    setItemOpen(true)
+    requestAnimationFrame(() => wayBack.current?.checkVisibility() && wayBack.current.querySelector('button')?.focus())
+  }
+  const showList = () => {
+    setItemOpen(false)
+    requestAnimationFrame(() => listRef.current?.querySelector<HTMLElement>('[role="listbox"]')?.focus())
+  }
   const leaveItem = (event: KeyboardEvent) => {
     if (event.defaultPrevented || !isPlainEscape(event) || !wayBack.current?.checkVisibility()) return
     event.preventDefault()
-    setItemOpen(false)
-    requestAnimationFrame(() => listRef.current?.querySelector<HTMLElement>('[role="listbox"]')?.focus())
+    showList()
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -43,20 +51,20 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
     const step = (key: string) => browser.step(key === 'ArrowDown' ? 1 : -1)
     if (handleListNavigationKeys(event, step)) return
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') step(event.key)
-    else if (event.key === 'Enter' && browser.highlighted) setItemOpen(true)
+    else if (event.key === 'Enter' && browser.highlighted) showItem()
     else return
     event.preventDefault()
   }
   return (
     <>
-      <div className={`border-b px-3 pb-3 ${isItemOpen ? '@max-3xl:hidden' : ''}`} onKeyDown={onKeyDown}>{head}</div>
+      <div className={`border-b px-4 pb-3 ${isItemOpen ? '@max-3xl:hidden' : ''}`} onKeyDown={onKeyDown}>{head}</div>
       <div className="flex min-h-0 flex-1">
         <div
           ref={listRef}
           style={{ width: listWidth }}
           className={`relative max-w-[60%] shrink-0 border-e @max-3xl:w-full! @max-3xl:max-w-none @max-3xl:border-e-0 ${isItemOpen ? '@max-3xl:hidden' : ''}`}
         >
-          <ItemList {...{ browser, describe, emptyText }} label={t('sourceBoard.title')} onShow={() => setItemOpen(true)} />
+          <ItemList {...{ browser, describe, emptyText }} label={t('sourceBoard.title')} onShow={showItem} />
           <ResizeHandle
             label={t('sourceBoard.listWidth')}
             edge="end"
@@ -71,7 +79,7 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
         </div>
         <div className={`flex min-w-0 flex-1 flex-col ${isItemOpen ? '' : '@max-3xl:hidden'}`} onKeyDown={leaveItem}>
           <div ref={wayBack} className="px-2 py-1 @3xl:hidden">
-            <Button variant="ghost" size="sm" className="px-2" onClick={() => setItemOpen(false)}>
+            <Button variant="ghost" size="sm" className="px-2" onClick={showList}>
               <Icon name="arrow-left-s" />
               {backLabel}
             </Button>

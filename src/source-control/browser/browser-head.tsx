@@ -10,6 +10,7 @@ import {
 } from '../../ui/popups/dropdown-menu'
 import { SearchInput } from '../../ui/search-input'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { focusInFront } from './focus-in-front'
 import { idOfHighlighted } from './item-list'
 import type { Browser, ItemKind } from './use-browser'
 
@@ -33,7 +34,7 @@ export function BrowserHead({ browser, provider }: { browser: Browser; provider?
         ]}
         onChange={browser.chooseKind}
       />
-      <SearchInput className="min-w-40 flex-1" value={query} label={t('references.picker.search')} autoFocus={!hasTouchOnlyPointer} aria-activedescendant={idOfHighlighted(browser)} onValueChange={browser.search} />
+      <SearchInput className="min-w-40 flex-1" value={query} label={t('references.picker.search')} ref={hasTouchOnlyPointer ? undefined : focusInFront} aria-activedescendant={idOfHighlighted(browser)} onValueChange={browser.search} />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="outline" aria-label={`${t('references.picker.filter.label')}: ${summary}`}>

@@ -1,21 +1,29 @@
-import type { RepositoryReference } from '../../contract/trackers'
+import type { ItemState, RepositoryReference } from '../../contract/trackers'
 import type { Translate } from '../../i18n/translate'
 import { Icon } from '../../ui/icons/icon'
 import { itemLabel, lookOfItem } from '../items/item-looks'
-import { ItemTime, LabelChips } from '../items/item-parts'
+import { Avatar, ItemTime, LabelChips } from '../items/item-parts'
 import type { RowContent } from './item-list'
 
-/** An issue or pull request as lists show it. */
-export function describeItem(item: RepositoryReference, t: Translate): RowContent {
-  const { icon, color, labelKey } = lookOfItem(item)
-  const { title, author, updatedAt, commentCount, labels, sourceRepo } = item
+/** An issue or pull request as lists show it. `state`: how it stands, which lists of hosts don't tell. */
+export function describeItem(item: RepositoryReference, t: Translate, state: ItemState | null): RowContent {
+  const pull = state?.kind === 'pull' ? state : null
+  const { icon, color, labelKey } = lookOfItem(item, pull ?? undefined)
+  const isInTheWay = item.state === 'open' && (pull?.mergeableState === 'dirty' || pull?.checks?.state === 'failure')
+  const { title, assignees, author, updatedAt, commentCount, labels, sourceRepo } = item
   const facts = (
     <>
       <span>{itemLabel(item)}</span>
+      {isInTheWay && <span className={color}>{t(labelKey)}</span>}
       {sourceRepo.source === 'upstream' && <span>{sourceRepo.owner}/{sourceRepo.repo}</span>}
       {author && <bdi>{author.login}</bdi>}
       <ItemTime time={updatedAt} />
       {commentCount > 0 && <span className="inline-flex items-center gap-1"><Icon name="chat-1" className="size-3" />{commentCount}</span>}
+      {assignees.length > 0 && (
+        <span title={`${t('references.picker.preview.assignees')}: ${assignees.map(({ login }) => login).join(', ')}`} className="inline-flex gap-0.5">
+          {assignees.slice(0, 3).map((person) => <Avatar key={person.login} person={person} />)}
+        </span>
+      )}
       <LabelChips labels={labels} max={2} />
     </>
   )

@@ -39,7 +39,8 @@ export function ItemList<Item extends object>({ browser, label, describe, emptyT
   const end = useRef<HTMLDivElement>(null)
   const hasMore = value?.cursor != null
   const count = items.length
-  const more = useEffectEvent(() => void loadMore())
+  // A page that fails is asked for again when somebody says so.
+  const more = useEffectEvent(() => void (!failure && loadMore()))
   useEffect(() => {
     const marker = end.current
     if (!marker) return undefined
@@ -56,6 +57,7 @@ export function ItemList<Item extends object>({ browser, label, describe, emptyT
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll tabIndex={-1} {...role}>
       {failure && <FailureLine className="border-b p-3" onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
+      {!failure && value.problem && <p className="border-b p-3 text-warning wrap-anywhere">{value.problem}</p>}
       {count === 0 && <Placeholder title={query.trim() ? t('references.picker.empty.search') : emptyText} className="h-40" />}
       {items.map((item) => {
         const key = keyOf(item)
@@ -107,14 +109,14 @@ function ItemRow({ id, content, isHighlighted, isTicked, onToggle, onPress, onAc
       id={id}
       role="option"
       aria-selected={isTicked ?? isHighlighted}
-      className={`flex cursor-default items-start gap-2.5 border-b px-3 py-2 ${isHighlighted ? 'bg-selection' : 'hover:bg-hover'}`}
+      className={`flex cursor-default items-start gap-2.5 border-b px-4 py-2 ${isHighlighted ? 'bg-selection' : 'hover:bg-hover'}`}
       onClick={onPress}
       onDoubleClick={onActivate}
     >
       {isTicked !== undefined && (
         // For the pointer. The keyboard has keys of its own.
         <span
-          className="-my-2 -ms-3 flex self-stretch py-2 ps-3 pt-2.5"
+          className="-my-2 -ms-4 flex self-stretch py-2 ps-4 pt-2.5"
           onClick={(event) => {
             event.stopPropagation()
             onToggle()

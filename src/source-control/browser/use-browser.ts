@@ -1,7 +1,10 @@
 import { useState } from 'react'
+import type { Translate } from '../../i18n/translate'
 import type { SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference } from '../../contract/trackers'
 import { referenceKey, useReferences, type ReferenceFilter } from '../data/references'
+import { describeItem } from './describe-item'
+import { useListedStates } from './use-listed-states'
 import { type ListMemory, useListBrowser, useSearchWords } from './use-list-browser'
 
 export type ItemKind = RepositoryReference['kind']
@@ -12,6 +15,9 @@ const defaultFilter: KindFilter = { state: 'open', people: 'any' }
 /** What was looked for last, for the next look on this page. */
 const remembered = { kind: 'issue' as ItemKind, filters: { issue: defaultFilter, pull: defaultFilter } }
 
+/** What the next look begins with. */
+export const rememberKind = (kind: ItemKind) => void (remembered.kind = kind)
+
 /** The issues and pull requests of a repository: which of them show, and which one is highlighted. */
 export function useBrowser(context: SourceControlContext | null, memory?: ListMemory<RepositoryReference>) {
   const [kind, setKind] = useState(remembered.kind)
@@ -19,10 +25,12 @@ export function useBrowser(context: SourceControlContext | null, memory?: ListMe
   const words = useSearchWords(memory)
   const list = useReferences(context && { context, filter: { kind, ...filter, query: words.settled } })
   const browser = useListBrowser({ words, list, keyOf: referenceKey, memory })
+  const states = useListedStates(context, browser.items)
   return {
     ...browser, kind, filter,
+    describe: (item: RepositoryReference, t: Translate) => describeItem(item, t, states[referenceKey(item)] ?? null),
     chooseKind(next: ItemKind) {
-      remembered.kind = next
+      rememberKind(next)
       setKind(next)
       setFilter(remembered.filters[next])
       browser.highlight(null)

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { Fragment, type ReactNode } from 'react'
 import type { CiRun } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatStopwatch } from '../../sessions/lists/time-labels'
@@ -75,15 +75,39 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
       )}
       {steps.length > 0 && (
         <Part title={t('gitView.pr.checks.steps')}>
-          {steps.map((step, index) => (
-            <li key={index} className={`flex items-center gap-2 ${isFailedConclusion(step.conclusion) ? 'text-error' : 'text-muted-foreground'}`}>
-              <Icon name={isFailedConclusion(step.conclusion) ? 'close-circle' : step.conclusion === 'success' ? 'check' : 'subtract'} className="size-3.5" />
+          {steps.map((step, index) => (isFailedConclusion(step.conclusion) ? <FailedStep key={index} step={step} /> : (
+            <li key={index} className="flex items-center gap-2 text-muted-foreground">
+              <Icon name={step.conclusion === 'success' ? 'check' : 'subtract'} className="size-3.5" />
               {step.name}
             </li>
-          ))}
+          )))}
         </Part>
       )}
     </div>
+  )
+}
+
+/** Opens for what helps to find it in the log. */
+function FailedStep({ step: { name, number, conclusion, startedAt, completedAt } }: { step: CiRun['steps'][number] }) {
+  const { t } = useI18n()
+  const timeOf = (time: string | undefined) => time && new Date(time).toLocaleString()
+  const facts = [
+    [t('gitView.pr.checks.stepNumber'), number], [t('gitView.pr.checks.stepConclusion'), conclusion],
+    [t('gitView.pr.checks.stepStarted'), timeOf(startedAt)], [t('gitView.pr.checks.stepCompleted'), timeOf(completedAt)],
+  ] as const
+  return (
+    <li>
+      <details className="group/step">
+        <summary className="flex items-center gap-2 text-error pointer-coarse:min-h-touch">
+          <Icon name="close-circle" className="size-3.5" />
+          {name}
+          <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground group-open/step:rotate-180" />
+        </summary>
+        <dl className="grid grid-cols-[auto_1fr] gap-x-3 ps-5.5 text-meta text-muted-foreground">
+          {facts.map(([label, value]) => value && <Fragment key={label}><dt>{label}</dt><dd>{value}</dd></Fragment>)}
+        </dl>
+      </details>
+    </li>
   )
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { SourceControlContext } from '../../contract/source-control'
 import type { CiRun, PullReference } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -31,14 +31,21 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
   // Checks of earlier commits say nothing about this one.
   const runs = value?.headSha === pull.headSha ? value.runs : []
   const isPending = runs.some(({ status }) => status !== 'completed')
+  const isOutdated = value !== undefined && value.headSha !== pull.headSha
+  const lookAfterPush = useEffectEvent(() => void (open && isOutdated && reload()))
+  useEffect(() => lookAfterPush(), [pull.headSha])
   useEffect(() => {
-    if (!isPending || isLoading) return undefined
-    const timer = setTimeout(() => !document.hidden && void reload(), lookingAgain)
-    return () => clearTimeout(timer)
-  }, [isPending, isLoading, loadedAt, reload])
+    if (!(isPending || isOutdated) || isLoading) return undefined
+    const timer = setInterval(() => !document.hidden && void reload(), lookingAgain)
+    return () => clearInterval(timer)
+  }, [isPending, isOutdated, isLoading, loadedAt, reload])
   const [openIds, setOpenIds] = useState<readonly string[]>([])
   const toggle = (id: string) => setOpenIds((ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]))
   const failed = runs.filter(({ conclusion }) => isFailedConclusion(conclusion))
+  const attachFailed = (give: (given: readonly CiRun[]) => void) => {
+    give(failed)
+    onOpenChange(false)
+  }
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-h-[85dvh] max-w-2xl">
@@ -47,7 +54,7 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
           <div className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-2 text-muted-foreground">
             <ChecksSummary checks={value?.summary ?? null} />
             {onAttachFailed && failed.length > 0 && (
-              <Button variant="outline" size="xs" className="ms-auto" onClick={() => onAttachFailed(failed)}>
+              <Button variant="outline" size="xs" className="ms-auto" onClick={() => attachFailed(onAttachFailed)}>
                 {t('gitView.pr.actions.resolveFailedChecks')}
               </Button>
             )}

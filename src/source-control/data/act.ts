@@ -31,23 +31,30 @@ function noteKey(change: string, key: string | null): void {
 /** In milliseconds, between tries of which none was answered. */
 const pauses = [500, 2_000]
 
-/** Changes something at the host. Rejects with a sentence for the user. */
+/** Of changes of which this page has said that they failed: whoever repeats them means the same one. */
+const toldAsFailed = new Set<string>()
+
+/** Changes something at the host. "replayed": an earlier page had done it already. Rejects with a sentence for the user. */
 export async function act(context: SourceControlContext, action: HostAction): Promise<ActResult> {
   const runtime = captureRuntime()
   const change = JSON.stringify([runtime.runtimeKey, Object.values(context), action])
-  const idempotencyKey = useOpenKeys.getState().keys[change] ?? randomId()
+  const openKey = useOpenKeys.getState().keys[change]
+  const idempotencyKey = openKey ?? randomId()
   noteKey(change, idempotencyKey)
   const body: ActRequest = { context, idempotencyKey, action }
   for (let tries = 0; ; tries += 1) {
     try {
       const result = await callServer('/api/source-control/act', actResultSchema, { method: 'POST', body, failure: 'The change failed' })
       noteKey(change, null)
-      return result
+      return { ...result, replayed: result.replayed && openKey !== undefined && !toldAsFailed.has(openKey) }
     } catch (error) {
       const isRefused = error instanceof ServerCallError && error.status >= 400 && error.status < 500
       if (isRefused) noteKey(change, null)
       const wait = pauses[tries]
-      if (isRefused || wait === undefined || !runtime.isCurrent()) throw error
+      if (isRefused || wait === undefined || !runtime.isCurrent()) {
+        toldAsFailed.add(idempotencyKey)
+        throw error
+      }
       await pause(wait)
       runtime.assertCurrent()
     }

@@ -4,6 +4,8 @@ export type ItemPage<Item> = {
   items: Item[]
   /** For the next page; null: there is none. */
   cursor: string | null
+  /** Why some are missing. */
+  problem?: string
 }
 
 /**
@@ -17,7 +19,7 @@ export function joinPages<Item>(first: ItemPage<Item>, held: ItemPage<Item> | un
   // What has changed comes first, and the others follow as they stood: where the page ends with two of these, it ended there before.
   const [last = -1, before = last] = keys.flatMap((key) => former.get(key) ?? []).slice(-2).reverse()
   const rest = held.items.slice(before < last ? last + 1 : 0).filter((item) => !keys.includes(keyOf(item)))
-  return { items: [...first.items, ...rest], cursor: held.cursor }
+  return { ...first, items: [...first.items, ...rest], cursor: held.cursor }
 }
 
 /** Lists that grow as one scrolls. `read` without a cursor reads the first page. */
@@ -40,7 +42,7 @@ export function createPagedLists<Question, Item>(
       await lists.change(question, async (held) => {
         if (held?.cursor !== cursor) return held!
         const next = await read(question, { cursor })
-        return { items: [...held.items, ...withoutThose(held.items, next.items)], cursor: next.cursor }
+        return { ...held, items: [...held.items, ...withoutThose(held.items, next.items)], cursor: next.cursor }
       })
     }
     return { ...loaded, loadMore }

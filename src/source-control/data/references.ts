@@ -69,6 +69,8 @@ const facts = createLoadCache<SourceControlContext, RepositoryFacts>((context, {
   return readFromHost('repository', repositoryFactsSchema, context, {}, isFresh)
 })
 export const useRepositoryFacts = facts.useLoaded
+/** Unless they are known and new. */
+export const loadRepositoryFacts = (context: SourceControlContext) => facts.load(context)
 
 /** What a repository was forked from, if some view has asked for that. */
 export const knownUpstreamOf = (context: SourceControlContext) => facts.get(context)?.value?.upstream ?? null

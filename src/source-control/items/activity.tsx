@@ -6,7 +6,7 @@ import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import type { ItemActions } from '../actions/use-host-actions'
 import { HostText } from './host-text'
-import { Avatar, ItemTime } from './item-parts'
+import { Avatar, ItemTime, Person } from './item-parts'
 import { ReviewThread } from './review-thread'
 import { mergeTimeline, type TimelineEntry } from './timeline'
 
@@ -55,13 +55,16 @@ export function Activity({ detail, actions, onAttach }: ActivityProps) {
 function Commits({ commits }: { commits: Extract<TimelineEntry, { kind: 'commits' }>['commits'] }) {
   return (
     <ul className="flex flex-col gap-1 text-muted-foreground">
-      {commits.map(({ sha, headline, url, committedAt }) => (
+      {commits.map(({ sha, headline, url, committedAt, author, authorName }) => (
         <li key={sha} className="flex items-center gap-2">
           <Icon name="git-commit" className="mx-0.5 size-4" />
           <button type="button" title={headline} className="min-w-0 truncate text-start hover:text-foreground hover:underline pointer-coarse:min-h-touch" onClick={() => void openExternalLink(url)}>
             <bdi>{headline}</bdi>
           </button>
-          <code className="ms-auto shrink-0 text-meta">{sha.slice(0, 7)}</code>
+          {(author || authorName) && (
+            <span className="ms-auto flex max-w-32 min-w-8 shrink text-meta"><Person person={author ?? { login: authorName! }} /></span>
+          )}
+          <code className={`shrink-0 text-meta ${author || authorName ? '' : 'ms-auto'}`}>{sha.slice(0, 7)}</code>
           <span className="shrink-0 text-meta"><ItemTime time={committedAt} /></span>
         </li>
       ))}

@@ -33,7 +33,7 @@ export function ChangesDialog({ onClose, pull, context }: ChangesDialogProps) {
         </header>
         {!value && failure && <LoadFailure title={t('references.picker.changes.failed')} onTryAgain={reload}>{failure}</LoadFailure>}
         {!value && !failure && <Placeholder isBusy title={t('references.picker.loading')} />}
-        {value && files.length === 0 && <Placeholder title={t('references.picker.changes.none')} />}
+        {value && files.length === 0 && <Placeholder title={t(value.isCut ? 'references.picker.changes.tooLarge' : 'references.picker.changes.none')} />}
         {files.length > 0 && (
           <ScrollableOverlay outerClassName="min-h-0 flex-1" preventOverscroll disableHorizontal tabIndex={0}>
             <ul className="flex flex-col divide-y">

@@ -6,6 +6,7 @@ test.each([
   ['https://github.com/harbor/quay/pull/7/files', 'pull harbor quay 7'],
   ['https://gitlab.example/tools/platform/beacon/-/merge_requests/3', 'pull tools/platform beacon 3'],
   ['https://gitlab.example/tools/beacon/-/issues/4', 'issue tools beacon 4'],
+  ['https://github.com/harbor/caf%E9/issues/12', 'issue harbor caf%E9 12'],
   ['https://github.com/harbor/quay/issues', null],
   ['https://github.com/harbor/quay/blob/main/issues/12', null],
   ['https://ada@github.com/harbor/quay/issues/12', null],

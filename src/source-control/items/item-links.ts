@@ -2,11 +2,13 @@ import { useLinearStore } from '../../accounts/linear-workspaces'
 import { peekBinding } from '../../accounts/repository-bindings'
 import { originOf } from '../../contract/source-control'
 import type { RepositoryReference } from '../../contract/trackers'
+import { decodeAddress } from '../../lib/decode-address'
 import { parseUrl } from '../../lib/parse-url'
 import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
+import { contextOf, isSameRepository } from '../data/host-place'
 import { knownUpstreamOf } from '../data/references'
 
 export type ItemLink = { origin: string; owner: string; repo: string; kind: RepositoryReference['kind']; number: number }
@@ -17,7 +19,7 @@ const itemPath = /^\/(?<owner>.+?)\/(?<repo>[^/]+)(?:\/-)?\/(?<kind>issues|pull|
 /** The issue or pull request behind an address. Null: it is something else. */
 export function readItemLink(address: string): ItemLink | null {
   const url = parseUrl(address)
-  const parts = url && /^https?:$/.test(url.protocol) && !url.username ? itemPath.exec(decodeURI(url.pathname))?.groups : null
+  const parts = url && /^https?:$/.test(url.protocol) && !url.username ? itemPath.exec(decodeAddress(url.pathname))?.groups : null
   if (!url || !parts) return null
   const { owner = '', repo = '', kind, number } = parts
   const isGitLab = url.pathname.includes('/-/')
@@ -52,11 +54,11 @@ export function openItemLink(address: string): boolean {
   }
   const link = readItemLink(address)
   if (!link) return false
-  const isSame = (one: { owner: string; repo: string }) => `${one.owner}/${one.repo}`.toLowerCase() === `${link.owner}/${link.repo}`.toLowerCase()
-  const isOwn = peekBinding(normalizePath(directory))?.hosted.some(({ remote: _remote, accountId, ...place }) => {
-    if (accountId === null || originOf(place) !== link.origin) return false
-    const upstream = knownUpstreamOf({ ...place, accountId })
-    return isSame(place) || (upstream !== null && isSame(upstream))
+  const isOwn = peekBinding(normalizePath(directory))?.hosted.some((hosted) => {
+    const context = contextOf(hosted)
+    if (!context || originOf(context) !== link.origin) return false
+    const upstream = knownUpstreamOf(context)
+    return isSameRepository(context, link) || (upstream !== null && isSameRepository(upstream, link))
   })
   if (!isOwn) return false
   const label = `${link.kind === 'pull' && address.includes('/-/') ? '!' : '#'}${link.number}`

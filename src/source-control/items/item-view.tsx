@@ -1,8 +1,10 @@
 import { useRef, useState } from 'react'
-import { useHostAccounts } from '../../accounts/accounts-store'
+import { findHost, useKnownHosts } from '../../accounts/accounts-store'
 import type { SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference, TrackerDetail } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { ProjectRecord } from '../../sessions/projects/project-records'
+import { useProjectOfDirectory } from '../../sessions/projects/use-project-of-directory'
 import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
@@ -17,8 +19,11 @@ import { LabelsControl, ReviewersControl } from '../actions/item-lists'
 import { MergeControl } from '../actions/merge-control'
 import { ReplyBox } from '../actions/reply-box'
 import { useHostActions, type ItemActions } from '../actions/use-host-actions'
+import { WorkMenu } from '../actions/work-menu'
+import { wishForItem } from '../actions/worktree-wish'
 import { attachComments, attachFailedChecks } from '../attaching/attach-to-chat'
-import { useReferenceDetail } from '../data/references'
+import { linkItems } from '../attaching/link-items'
+import { loadRepositoryFacts, useReferenceDetail } from '../data/references'
 import { refreshBranchPulls } from '../pulls/follow-branch-pulls'
 import { Activity } from './activity'
 import { TextPlace } from './host-pictures'
@@ -39,6 +44,8 @@ type ItemViewProps = {
   context: SourceControlContext
   /** The folder beside which it shows. */
   directory: string
+  /** Where an agent can begin to work on it. Left out: that of the folder. */
+  project?: ProjectRecord
   /** It is only looked at: nothing in it changes anything. */
   isReadOnly?: boolean
   /** It may be another one now than lists tell. */
@@ -46,7 +53,7 @@ type ItemViewProps = {
 }
 
 /** One issue or pull request with all that was said about it, and what can be done with it. Give it the item as its key. */
-export function ItemView({ item, context, directory, isReadOnly = false, onChanged }: ItemViewProps) {
+export function ItemView({ item, context, directory, project, isReadOnly = false, onChanged }: ItemViewProps) {
   const { t } = useI18n()
   const loaded = useReferenceDetail({ context, kind: item.kind, number: item.number })
   const { value: detail, failure, isLoading, reload } = loaded
@@ -54,6 +61,7 @@ export function ItemView({ item, context, directory, isReadOnly = false, onChang
   useLookingAgain(view, loaded)
   const refresh = async () => {
     refreshBranchPulls()
+    void loadRepositoryFacts(context)
     onChanged?.()
     await reload()
   }
@@ -70,10 +78,10 @@ export function ItemView({ item, context, directory, isReadOnly = false, onChang
   if (!reference) return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
   return (
     <TextPlace value={context}>
-      <article ref={view} className="flex flex-col gap-5 p-4">
+      <article ref={view} tabIndex={-1} className="flex flex-col gap-5 p-4 outline-none">
         <Header {...{ reference, detail, isLoading, refresh }} actions={isReadOnly ? null : actions} />
         {failure && <FailureLine onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
-        {detail ? <Body {...{ detail, context, directory, actions, isReadOnly }} /> : <HostText text={reference.body} />}
+        {detail ? <Body {...{ detail, context, directory, project, actions, isReadOnly }} /> : <HostText text={reference.body} />}
       </article>
     </TextPlace>
   )
@@ -124,7 +132,7 @@ function StateMenu({ reference, actions }: { reference: RepositoryReference; act
     <DropdownMenu>
       <DropdownMenuTrigger asChild><IconButton icon="more-2" label={t('references.picker.preview.more')} /></DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        <DropdownMenuItem disabled={actions.busy !== null} onSelect={() => void change()}>
+        <DropdownMenuItem disabled={actions.isBusy()} onSelect={() => void change()}>
           <Icon name={isOpen ? (kind === 'pull' ? 'git-close-pull-request' : 'checkbox-circle') : 'arrow-go-back'} />
           {t(`sourceBoard.actions.${isOpen ? 'close' : 'reopen'}`, { reference: label })}
         </DropdownMenuItem>
@@ -133,9 +141,9 @@ function StateMenu({ reference, actions }: { reference: RepositoryReference; act
   )
 }
 
-type BodyProps = { detail: TrackerDetail; context: SourceControlContext; directory: string; actions: ItemActions; isReadOnly: boolean }
+type BodyProps = Pick<ItemViewProps, 'context' | 'directory' | 'project'> & { detail: TrackerDetail; actions: ItemActions; isReadOnly: boolean }
 
-function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
+function Body({ detail, context, directory, project, actions, isReadOnly }: BodyProps) {
   const { t } = useI18n()
   const { reference, pull } = detail
   const [areChecksOpen, setChecksOpen] = useState(false)
@@ -144,8 +152,8 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
   const headSha = reference.kind === 'pull' ? reference.headSha : ''
   const [seenSha, setSeenSha] = useState(headSha)
   const links = pullLinks.useEntries()
-  const { accounts } = useHostAccounts()
-  const account = accounts.find(({ accountId, instance }) => accountId === context.accountId && instance === context.instance)?.account.user.username
+  const account = findHost(useKnownHosts(), context)?.accounts.find(({ id }) => id === context.accountId)?.user.username
+  const ownProject = useProjectOfDirectory(directory)
   const failed = pull?.checks && (
     <button type="button" className="hover:underline pointer-coarse:min-h-touch" onClick={() => setChecksOpen(true)}><ChecksSummary checks={pull.checks} /></button>
   )
@@ -161,6 +169,9 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
           <Person person={reference.author} />
           <span className="text-muted-foreground"><ItemTime time={reference.updatedAt} /></span>
         </ItemField>
+        {reference.assignees.length > 0 && (
+          <ItemField label={t('references.picker.preview.assignees')}>{reference.assignees.map((person) => <Person key={person.login} person={person} />)}</ItemField>
+        )}
         {reference.kind === 'pull' && (
           <ItemField label={t('references.picker.preview.branch')}>
             <span dir="ltr" className="min-w-0 font-mono text-meta wrap-anywhere">{reference.head} → {reference.base}</span>
@@ -191,8 +202,18 @@ function Body({ detail, context, directory, actions, isReadOnly }: BodyProps) {
           </ItemField>
         )}
       </dl>
-      {reference.kind === 'pull' && reference.state === 'open' && !isReadOnly && (
-        <div className="flex flex-wrap gap-2"><MergeControl pull={reference} headSha={seenSha} {...{ context, actions, directory }} /></div>
+      {!isReadOnly && (
+        <div className="flex flex-wrap gap-2">
+          {pull && reference.kind === 'pull' && reference.state === 'open' && (
+            <MergeControl pull={reference} detail={pull} headSha={seenSha} {...{ context, actions, directory }} />
+          )}
+          <WorkMenu
+            project={project ?? ownProject}
+            variant={reference.kind === 'pull' ? 'outline' : undefined}
+            wish={wishForItem(reference, context)}
+            onLink={(chat) => linkItems(chat, context, [{ item: reference, withDiff: false }])}
+          />
+        </div>
       )}
       {reference.body.trim() ? <HostText text={reference.body} /> : <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>}
       {reference.bodyTruncated && <p className="text-meta text-muted-foreground">{t('references.picker.preview.truncated')}</p>}

@@ -46,7 +46,7 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
   const send = async () => {
     if (!actions || !text.trim()) return
     const result = await actions.run({ type: 'reply', number, threadId: id, body: text }, { failed: t('sourceBoard.thread.toast.replyFailed') })
-    if (!result) return
+    if (!result || result.replayed) return
     endReply(key, text)
     setReplying(false)
   }
@@ -56,7 +56,7 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
     await actions?.run({ type: 'resolve-thread', number, threadId: id, resolved: !resolved }, { failed })
     setResolving(false)
   }
-  const isBusy = actions?.busy != null
+  const isBusy = actions?.isBusy() ?? false
   return (
     <div className="flex flex-col gap-3">
       <HostText text={comment.body} />

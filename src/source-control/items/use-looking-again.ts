@@ -7,12 +7,13 @@ const whileChecksRun = 10_000
 const otherwise = 60_000
 
 /** Reads an open pull request again and again while its view can be seen: checks end, others answer, agents push. */
-export function useLookingAgain(view: RefObject<HTMLElement | null>, { value, loadedAt, reload }: Loaded<TrackerDetail> & { reload(): Promise<void> }): void {
+export function useLookingAgain(view: RefObject<HTMLElement | null>, { value, isLoading, loadedAt, reload }: Loaded<TrackerDetail> & { reload(): Promise<void> }): void {
   const isOpenPull = value?.reference.kind === 'pull' && value.reference.state === 'open'
   const wait = value?.pull?.checks?.pending ? whileChecksRun : otherwise
   useEffect(() => {
-    if (!isOpenPull) return undefined
+    // The last answer may still be out.
+    if (!isOpenPull || isLoading) return undefined
     const timer = setInterval(() => !document.hidden && view.current?.checkVisibility() && void reload(), wait)
     return () => clearInterval(timer)
-  }, [isOpenPull, wait, loadedAt, reload, view])
+  }, [isOpenPull, isLoading, wait, loadedAt, reload, view])
 }

@@ -6,6 +6,7 @@ import {
   DropdownMenu, DropdownMenuContent, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuSeparator, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { SearchInput } from '../../ui/search-input'
+import { focusInFront } from '../browser/focus-in-front'
 import { idOfHighlighted } from '../browser/item-list'
 import { useLinearMapping } from './linear-issues'
 import type { LinearBrowser } from './use-linear-browser'
@@ -61,7 +62,7 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
         className="min-w-40 flex-1 max-sm:order-first max-sm:basis-full"
         value={query}
         label={t('linear.search')}
-        autoFocus={!hasTouchOnlyPointer}
+        ref={hasTouchOnlyPointer ? undefined : focusInFront}
         aria-activedescendant={idOfHighlighted(browser)}
         onValueChange={browser.search}
       />

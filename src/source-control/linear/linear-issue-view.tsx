@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import type { LinearIssue, LinearIssueSummary, LinearState } from '../../contract/linear'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
@@ -14,11 +15,14 @@ import { HostText } from '../items/host-text'
 import { ItemField, ItemTime, LabelChips, Person } from '../items/item-parts'
 import { setLinearState, useLinearIssue, useLinearStates } from './linear-issues'
 import { looks, priorityKey } from './linear-looks'
+import { LinearWork } from './linear-work'
 
 type LinearIssueViewProps = {
   /** As lists tell it, or only which one it is. */
   issue: LinearIssueSummary | Pick<LinearIssueSummary, 'identifier'>
   workspaceId: string
+  /** Where agents work on it unless its team has another project. Left out: nobody can begin here. */
+  usualProject?: ProjectRecord | null
   /** The issue's state was changed. Left out: the issue is only looked at. */
   onChanged?: () => void
   /** Shows what it is a part of, or one of its parts. */
@@ -28,7 +32,7 @@ type LinearIssueViewProps = {
 const personOf = (who: LinearIssue['assignee']) => who && { login: who.displayName, avatarUrl: who.avatarUrl }
 
 /** One issue with all that was said about it. Give it the issue as its key. */
-export function LinearIssueView({ issue, workspaceId, onChanged, onOpen }: LinearIssueViewProps) {
+export function LinearIssueView({ issue, workspaceId, usualProject, onChanged, onOpen }: LinearIssueViewProps) {
   const { t } = useI18n()
   const { identifier } = issue
   const { value: detail, failure, isLoading, reload } = useLinearIssue({ workspaceId, identifier })
@@ -59,6 +63,7 @@ export function LinearIssueView({ issue, workspaceId, onChanged, onOpen }: Linea
         {labels.length > 0 && <ItemField label={t('references.picker.preview.labels')}><LabelChips labels={labels} /></ItemField>}
         {parent && <ItemField label={t('linear.partOf')}><IssueLink issue={parent} onOpen={onOpen} /></ItemField>}
       </dl>
+      {usualProject !== undefined && <LinearWork issue={known} {...{ workspaceId, usualProject }} />}
       {detail && <TextPlace value={place}><Body issue={detail} onOpen={onOpen} /></TextPlace>}
       {!detail && !failure && <Loading />}
     </article>
@@ -80,18 +85,19 @@ function IssueLink({ issue: { identifier, title }, onOpen }: IssueLinkProps) {
   )
 }
 
-function Body({ issue: { description, subIssues, comments }, onOpen }: Pick<LinearIssueViewProps, 'onOpen'> & { issue: LinearIssue }) {
+function Body({ issue: { description, subIssues, subIssueProgress: { done, total, more }, comments }, onOpen }: Pick<LinearIssueViewProps, 'onOpen'> & { issue: LinearIssue }) {
   const { t } = useI18n()
   return (
     <>
       {description.trim() ? <HostText text={description} /> : <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>}
       {subIssues.length > 0 && (
-        <Section title={t('linear.parts')}>
+        <Section title={`${t('linear.parts')} ${done}/${total}${more ? '+' : ''}`}>
           <ul className="flex flex-col gap-1.5">
             {subIssues.map((part) => (
               <li key={part.id} className="flex items-start gap-2">
                 <Icon name={looks[part.state.type].icon} aria-label={part.state.name} className={`mt-0.5 shrink-0 ${looks[part.state.type].color}`} />
                 <IssueLink issue={part} onOpen={onOpen} />
+                {part.assignee && <span className="ms-auto min-w-0 shrink-0 text-muted-foreground"><Person person={personOf(part.assignee)} /></span>}
               </li>
             ))}
           </ul>

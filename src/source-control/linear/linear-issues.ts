@@ -13,11 +13,14 @@ type ListQuestion = { workspaceId: string; filter: LinearFilter; query: string }
 
 const failure = 'Failed to ask Linear'
 
-export const keyOfIssue = ({ identifier }: Pick<LinearIssueSummary, 'identifier'>) => identifier
+/** Each workspace counts its issues by itself: another one's "ENG-12" is another issue. */
+export type PlacedIssue = LinearIssueSummary & { workspaceId: string }
 
-export const useLinearIssues = createPagedLists<ListQuestion, LinearIssueSummary>(async ({ workspaceId, filter, query }, { cursor }) => {
+export const keyOfIssue = ({ workspaceId, identifier }: Pick<PlacedIssue, 'workspaceId' | 'identifier'>) => `${workspaceId} ${identifier}`
+
+export const useLinearIssues = createPagedLists<ListQuestion, PlacedIssue>(async ({ workspaceId, filter, query }, { cursor }) => {
   const page = await callServer('/api/linear/issues', linearPageSchema, { query: { workspaceId, ...filter, query, cursor }, failure })
-  return { items: page.issues, cursor: page.cursor }
+  return { items: page.issues.map((issue) => ({ ...issue, workspaceId })), cursor: page.cursor }
 }, keyOfIssue)
 
 /** `id` may be an identifier. */

@@ -1,5 +1,6 @@
 import { loadLinear, useLinearStore, useLinearWorkspaces } from '../../accounts/linear-workspaces'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useProjectOfDirectory } from '../../sessions/projects/use-project-of-directory'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { LoadFailure } from '../../ui/load-failure'
@@ -9,10 +10,11 @@ import { openItemLink } from '../items/item-links'
 import { LinearIssueView } from './linear-issue-view'
 
 /** An issue of Linear that a link led to. */
-export function LinkedLinearIssue({ urlKey, identifier }: { urlKey: string; identifier: string }) {
+export function LinkedLinearIssue({ urlKey, identifier, directory }: { urlKey: string; identifier: string; directory: string }) {
   const { t } = useI18n()
   const workspace = useLinearWorkspaces().find((each) => each.urlKey.toLowerCase() === urlKey)
   const { status, failure } = useLinearStore()
+  const usualProject = useProjectOfDirectory(directory)
   if (!workspace) {
     if (!status) return failure ? <LoadFailure title={t('linear.unavailable')} onTryAgain={loadLinear}>{failure}</LoadFailure> : <Placeholder isBusy title={t('references.picker.loading')} />
     const connect = <Button size="sm" onClick={() => useUIStore.getState().requestSettingsJump('integrations')}>{t('gitView.pr.connect')}</Button>
@@ -24,6 +26,7 @@ export function LinkedLinearIssue({ urlKey, identifier }: { urlKey: string; iden
         key={identifier}
         issue={{ identifier }}
         workspaceId={workspace.id}
+        usualProject={usualProject}
         onChanged={() => {}}
         onOpen={(other) => openItemLink(`https://linear.app/${urlKey}/issue/${other}`)}
       />

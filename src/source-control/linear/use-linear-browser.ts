@@ -1,9 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { useLinearWorkspaces } from '../../accounts/linear-workspaces'
-import type { LinearIssueSummary } from '../../contract/linear'
 import { toast } from '../../ui/toast'
 import { type ListMemory, useListBrowser, useSearchWords } from '../browser/use-list-browser'
-import { keyOfIssue, loadLinearIssue, useLinearIssues, type LinearFilter } from './linear-issues'
+import { keyOfIssue, loadLinearIssue, useLinearIssues, useLinearMapping, type LinearFilter, type PlacedIssue } from './linear-issues'
 
 type Choice = {
   /** Null: the one that is in use. */
@@ -15,13 +14,18 @@ type Choice = {
 let remembered: Choice = { workspaceId: null, filter: { status: 'open', assignee: 'any', priority: 'all' } }
 
 /** The issues of a workspace: which of them show, and which one is highlighted. */
-export function useLinearBrowser(memory?: ListMemory<LinearIssueSummary>) {
+export function useLinearBrowser(memory?: ListMemory<PlacedIssue>) {
   const workspaces = useLinearWorkspaces()
   const [choice, setChoice] = useState(remembered)
   const workspace = workspaces.find(({ id }) => id === choice.workspaceId) ?? workspaces.find(({ current }) => current) ?? workspaces[0] ?? null
-  const { filter } = choice
+  const mapping = useLinearMapping(workspace && { workspaceId: workspace.id })
+  const { teamId } = choice.filter
+  // The team may be one of the workspace that was in use before.
+  const isForeign = mapping.value !== undefined && !mapping.value.teams.some(({ id }) => id === teamId)
+  const isTeamKnown = !teamId || mapping.value !== undefined || mapping.failure !== undefined
+  const filter = isForeign ? { ...choice.filter, teamId: undefined } : choice.filter
   const words = useSearchWords(memory)
-  const list = useLinearIssues(workspace && { workspaceId: workspace.id, filter, query: words.settled })
+  const list = useLinearIssues(workspace && isTeamKnown ? { workspaceId: workspace.id, filter, query: words.settled } : null)
   const browser = useListBrowser({ words, list, keyOf: keyOfIssue, memory })
   const shown = useRef(browser.highlighted)
   useEffect(() => {
@@ -37,9 +41,10 @@ export function useLinearBrowser(memory?: ListMemory<LinearIssueSummary>) {
     /** Shows an issue that may not be in the list, unless the user has gone on to another one by then. */
     async openIssue(identifier: string) {
       const before = shown.current
-      if (!workspace || !before) return
-      const issue = await loadLinearIssue({ workspaceId: workspace.id, identifier }).catch((error: Error) => void toast.error(error.message))
-      if (issue && shown.current && keyOfIssue(shown.current) === keyOfIssue(before)) browser.highlight(issue)
+      if (!before) return
+      const { workspaceId } = before
+      const issue = await loadLinearIssue({ workspaceId, identifier }).catch((error: Error) => void toast.error(error.message))
+      if (issue && shown.current && keyOfIssue(shown.current) === keyOfIssue(before)) browser.highlight({ ...issue, workspaceId })
     },
     changeFilter: (change: Partial<LinearFilter>) => choose({ ...choice, filter: { ...filter, ...change } }),
     /** Teams are those of one workspace. */

@@ -9,10 +9,9 @@ import { wishForItem } from '../actions/worktree-wish'
 import { giveToDraft } from '../attaching/give-to-draft'
 import { linkItems, type Link } from '../attaching/link-items'
 import { BrowserHead } from '../browser/browser-head'
-import { describeItem } from '../browser/describe-item'
 import { useBrowser } from '../browser/use-browser'
 import { HostObstacle } from '../data/host-obstacle'
-import { placeOfItem, useHostPlace } from '../data/host-place'
+import { type HostPlace, placeOfItem, useHostPlace } from '../data/host-place'
 import { referenceKey } from '../data/references'
 import { itemLabel } from '../items/item-looks'
 import { ItemView } from '../items/item-view'
@@ -53,8 +52,9 @@ type ItemPickerProps = {
 
 function ItemPicker({ title, directory: folder, isSingle, onPick, onClose }: ItemPickerProps) {
   const { t } = useI18n()
-  const { repository: directory } = useProjectRepository(folder, true)
-  const place = useHostPlace(directory)
+  const { repository: directory, hasNone } = useProjectRepository(folder, true)
+  const found = useHostPlace(directory, !hasNone)
+  const place: HostPlace = hasNone ? { state: 'no-repository' } : found
   const context = place.state === 'ready' ? place.context : null
   const browser = useBrowser(context)
   const { highlighted, kind } = browser
@@ -63,7 +63,7 @@ function ItemPicker({ title, directory: folder, isSingle, onPick, onClose }: Ite
   return (
     <PickerFrame
       browser={browser}
-      describe={describeItem}
+      describe={browser.describe}
       emptyText={t(kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues', context ? { provider: context.provider } : undefined)}
       title={title}
       head={<BrowserHead browser={browser} provider={context?.provider} />}

@@ -55,12 +55,17 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
   const attachHighlighted = () => attach(picked.size > 0 ? null : highlighted)
 
   // Whoever types a search and presses Enter means what that finds, not what the list showed before.
-  const isEnterHeld = useRef(false)
-  const actOnEnter = useEffectEvent(attachHighlighted)
+  const heldEnter = useRef<'attach' | 'toggle' | null>(null)
+  const actOn = (wish: 'attach' | 'toggle') => {
+    if (wish === 'attach') attachHighlighted()
+    else if (highlighted) toggle(highlighted)
+  }
+  const actOnHeld = useEffectEvent(actOn)
   const hasItems = items.length > 0
   useEffect(() => {
-    if (isSettled && isEnterHeld.current && hasItems) actOnEnter()
-    if (isSettled) isEnterHeld.current = false
+    if (!isSettled) return
+    if (heldEnter.current && hasItems) actOnHeld(heldEnter.current)
+    heldEnter.current = null
   }, [isSettled, hasItems])
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -68,10 +73,12 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
     const step = (key: string) => browser.step(key === 'ArrowDown' ? 1 : -1)
     if (handleListNavigationKeys(event, step)) return
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') step(event.key)
-    else if (event.key === 'Enter' && event.shiftKey && highlighted && isSettled && !isSingle) toggle(highlighted)
-    else if (event.key === 'Enter' && isSettled) attachHighlighted()
-    else {
-      isEnterHeld.current = event.key === 'Enter'
+    else if (event.key === 'Enter') {
+      const wish = event.shiftKey && !isSingle ? 'toggle' : 'attach'
+      if (isSettled) actOn(wish)
+      else heldEnter.current = wish
+    } else {
+      heldEnter.current = null
       return
     }
     event.preventDefault()
@@ -88,16 +95,19 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
       onShow={() => setPreviewOpen(true)}
     />
   )
+  // What a phone shows in place of the list is meant, too. Beside the list it is only being read.
+  const extra = isInFront || picked.size === 0 ? highlighted : null
+  const count = picked.size + (extra && !picked.has(keyOf(extra)) ? 1 : 0)
   const confirm = (
-    <Button disabled={picked.size === 0 && !highlighted} size={isMobile ? 'touch' : undefined} onClick={() => attach(isPreviewOpen || picked.size === 0 ? highlighted : null)}>
-      {picked.size > 1 ? t('references.picker.actions.attachCount', { count: picked.size }) : t(`references.picker.actions.${isSingle ? 'choose' : 'attach'}`)}
+    <Button disabled={count === 0} size={isMobile ? 'touch' : undefined} onClick={() => attach(extra)}>
+      {count > 1 ? t('references.picker.actions.attachCount', { count }) : t(`references.picker.actions.${isSingle ? 'choose' : 'attach'}`)}
     </Button>
   )
 
   if (isMobile) {
     return (
       <MobileOverlay open title={title} onClose={onClose}>
-        <div className="flex h-[70dvh] flex-col gap-2">
+        <div className="flex h-[60dvh] flex-col gap-2">
           {obstacle ?? (isPreviewOpen ? (
             <>
               <div><IconButton icon="arrow-left-s" label={t('references.picker.actions.back')} onClick={() => setPreviewOpen(false)} /></div>
@@ -110,7 +120,16 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
               <div className="min-h-0 flex-1">{list}</div>
             </>
           ))}
-          {!obstacle && <div className="flex justify-end">{(isPreviewOpen || picked.size > 0) && confirm}</div>}
+          {!obstacle && (
+            <div className="flex justify-end gap-2">
+              {isPreviewOpen && !isSingle && highlighted && (
+                <Button variant="outline" size="touch" onClick={() => toggle(highlighted)}>
+                  {t(`references.picker.actions.${picked.has(keyOf(highlighted)) ? 'unselect' : 'select'}`)}
+                </Button>
+              )}
+              {(isPreviewOpen || picked.size > 0) && confirm}
+            </div>
+          )}
         </div>
       </MobileOverlay>
     )

@@ -1,24 +1,28 @@
 import type { HostRepository, SourceControlContext } from '../../contract/source-control'
-import { loadRemotes } from '../../git/network/run-transfer'
+import { isTransferring, loadRemotes } from '../../git/network/run-transfer'
 import { pushBranch } from '../../git/sync/run-sync'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { branchKey, pullLabel, useBranchPulls } from '../../shell/branch-pulls'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { act } from '../data/act'
-import { placeOfItem } from '../data/host-place'
-import { refreshBranchPulls } from './follow-branch-pulls'
+import { isSameRepository, placeOfItem } from '../data/host-place'
+import { findBranchPull, refreshBranchPulls } from './follow-branch-pulls'
 import { forgetPullTexts } from './pull-texts'
 
 export type NewPull = {
   /** Where its texts are kept. */
   key: string
   directory: string
+  branch: string
+  /** Where the branch lies, or will lie, and under which name. */
   remote: string
   context: SourceControlContext
-  target: HostRepository
   head: string
+  target: HostRepository
   base: string
   title: string
   body: string
@@ -29,29 +33,41 @@ export type NewPull = {
 
 /**
  * Publishes the branch where that is needed, and creates the pull request. All of it is what it was at the click, wherever the user looks
- * meanwhile, and how it ended is told there.
+ * meanwhile, and how it ended is told there. Answers whether it is there.
  */
-export async function createPull(pull: NewPull): Promise<void> {
-  const { key, directory, remote, context, target, head, base, title, body, isDraft, needsPush } = pull
+export async function createPull(pull: NewPull): Promise<boolean> {
+  const { key, directory, branch, remote, context, target, head, base, title, body, isDraft, needsPush } = pull
   const runtime = captureRuntime()
   if (needsPush) {
+    if (isTransferring(normalizePath(directory))) {
+      toast.info(translateNow('gitView.pr.toast.gitBusy'))
+      return false
+    }
     await loadRemotes(normalizePath(directory))
     // A push that fails says so itself.
-    if (!runtime.isCurrent() || !(await pushBranch(directory, { remote, branch: head })) || !runtime.isCurrent()) return
+    if (!runtime.isCurrent() || !(await pushBranch(directory, { remote, branch: head })) || !runtime.isCurrent()) return false
   }
-  try {
-    const isElsewhere = target.owner !== context.owner || target.repo !== context.repo
-    const { number, url } = await act(placeOfItem(context, target), {
-      type: 'create-pull', title: title.trim(), body, base, head, draft: isDraft,
-      ...(isElsewhere && { headRepo: { owner: context.owner, repo: context.repo } }),
-    })
+  const tell = ({ number, url }: { number: number; url?: string }) => {
     forgetPullTexts(key)
     const action = url ? { label: translateNow('common.open'), onClick: () => void openExternalLink(url) } : undefined
-    toast.success(translateNow('gitView.pr.toast.prCreated', { reference: `${context.provider === 'gitlab' ? '!' : '#'}${number}` }), { action })
-  } catch (error) {
-    toast.failure(translateNow('gitView.pr.toast.createPrFailed', { provider: context.provider }), error)
-  } finally {
-    // Also after a failure: it may be there all the same.
+    toast.success(translateNow('gitView.pr.toast.prCreated', { reference: pullLabel({ provider: context.provider, number }) }), { action })
+    return true
+  }
+  const former = useBranchPulls.getState().pulls[branchKey({ directory, branch })]?.pull
+  try {
+    const made = await act(placeOfItem(context, target), {
+      type: 'create-pull', title: title.trim(), body, base, head, draft: isDraft,
+      ...(!isSameRepository(target, context) && { headRepo: { owner: context.owner, repo: context.repo } }),
+    })
     refreshBranchPulls(directory)
+    return tell(made)
+  } catch (error) {
+    if (!runtime.isCurrent()) return false
+    const found = await findBranchPull({ directory: normalizePath(directory), branch })
+    // Where the host has refused it, what is there by now is somebody else's. Else only the answer was lost.
+    const isRefused = error instanceof ServerCallError && error.status >= 400 && error.status < 500
+    if (!isRefused && found?.state === 'open' && found.url !== former?.url) return tell(found)
+    toast.failure(translateNow('gitView.pr.toast.createPrFailed', { provider: context.provider }), error)
+    return false
   }
 }

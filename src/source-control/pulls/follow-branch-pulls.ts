@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { z } from 'zod'
-import { branchPullsSchema, pullStatusSchema, type BranchPullsRequest } from '../../contract/trackers'
+import { branchPlaceSchema, branchPullsSchema, pullStatusSchema, type BranchPullsRequest, type PullStatus } from '../../contract/trackers'
 import { checkEndedSignIn, describeSignIns, useKnownHosts } from '../../accounts/accounts-store'
 import { isUnderWay, useTransfersStore } from '../../git/network/transfers-store'
 import { useI18nStore } from '../../i18n/i18n-store'
@@ -11,17 +11,19 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { readJson, writeText } from '../../sessions/browser-storage'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { enterAttachable, type Attachable } from '../../shell/chat/attachables'
-import { branchKey, useBranchPulls, type KnownPull } from '../../shell/branch-pulls'
+import { branchKey, useBranchPulls, type BranchPulls, type KnownPull } from '../../shell/branch-pulls'
 import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { keepIfSame } from '../../sync/same-content'
 import { openItemLink } from '../items/item-links'
+import { useReadyLinks } from '../items/use-ready-links'
 import { openPicker } from '../picker/open-picker'
 
 /** In milliseconds. So old may an answer be while somebody looks. */
 const freshTime = 60_000
-/** What was merged or closed rarely comes back, and a folder without a host rarely gets one. */
+/** What was merged or closed rarely comes back. */
 const settledTime = 60 * 60_000
 /** Views that come together are asked for together. */
 const collectingTime = 50
@@ -67,26 +69,28 @@ async function ask(branches: Branch[], isCurrent: () => boolean): Promise<void> 
   // What is known stays, and is asked for again in a minute.
   const answer = await callServer('/api/source-control/branch-pulls', branchPullsSchema, call).catch((error: Error) => error)
   if (!isCurrent()) return
-  const tell = (problemOf: (index: number) => string | undefined) => useBranchPulls.setState(({ problems: held }) => {
-    const problems = { ...held }
+  const tell = (problemOf: (index: number) => BranchPulls['problems'][string] | undefined) => useBranchPulls.setState((held) => {
+    const [problems, pulls] = [{ ...held.problems }, { ...held.pulls }]
     for (const [index, key] of keys.entries()) {
       const problem = problemOf(index)
       if (problem) problems[key] = problem
       else delete problems[key]
+      // It lies elsewhere than it did, or nobody may look there any more.
+      if (problem?.state === 'unavailable') delete pulls[key]
     }
-    return { problems: keepIfSame(held, problems) }
+    return { problems: keepIfSame(held.problems, problems), pulls: keepIfSame(held.pulls, pulls) }
   })
-  if (answer instanceof Error) return tell(() => answer.message)
+  if (answer instanceof Error) return tell(() => ({ state: 'failed', problem: answer.message }))
   tell((index) => {
     const status = answer.statuses[index]
-    return status?.state === 'failed' ? status.problem : undefined
+    return status?.state === 'known' ? undefined : status
   })
   if (answer.statuses.some((status) => status.state === 'failed' && status.hasEnded)) checkEndedSignIn()
   const found = answer.statuses.flatMap((status, index): [string, KnownPull][] => {
     const key = keys[index]!
-    const isSettled = status.state === 'unavailable' || (status.state === 'known' && status.pull !== null && status.pull.state !== 'open')
+    const isSettled = status.state === 'known' && status.pull !== null && status.pull.state !== 'open'
     if (isSettled) restsUntil.set(key, Date.now() + settledTime)
-    return status.state === 'known' ? [[key, { pull: status.pull, fetchedAt: status.fetchedAt }]] : []
+    return status.state === 'known' ? [[key, { pull: status.pull, place: status.place, fetchedAt: status.fetchedAt }]] : []
   })
   if (found.length > 0) show(found)
 }
@@ -97,7 +101,7 @@ function show(found: readonly [key: string, known: KnownPull][]): void {
     for (const [key, known] of found) {
       const held = next[key]
       // An answer that comes late doesn't replace a newer one.
-      if (!held || held.fetchedAt <= known.fetchedAt) next[key] = { ...known, pull: keepIfSame(held?.pull, known.pull) }
+      if (!held || held.fetchedAt <= known.fetchedAt) next[key] = { ...known, pull: keepIfSame(held?.pull, known.pull), place: keepIfSame(held?.place, known.place) }
     }
     return { pulls: next }
   })
@@ -112,6 +116,31 @@ export function refreshBranchPulls(directory?: string): void {
   void askForDue()
 }
 
+/** Asks its host now. Null: it has none, or the host can't tell. */
+export async function findBranchPull(branch: Branch): Promise<PullStatus | null> {
+  const key = branchKey(branch)
+  changed.add(key)
+  await ask([branch], captureRuntime().isCurrent)
+  const { pulls, problems } = useBranchPulls.getState()
+  return problems[key] ? null : (pulls[key]?.pull ?? null)
+}
+
+/** Another worktree may take the folder of one that is gone, and use the name of its branch for other work. */
+function followWorktrees(): () => void {
+  return useSessionUiStore.subscribe(({ availableWorktrees }, before) => {
+    if (availableWorktrees === before.availableWorktrees) return
+    const foldersOf = (worktrees: typeof availableWorktrees) => new Set(worktrees.map(({ path }) => normalizePath(path)))
+    const [now, then] = [foldersOf(availableWorktrees), foldersOf(before.availableWorktrees)]
+    const others = new Set([...now, ...then].filter((folder) => now.has(folder) !== then.has(folder)))
+    if (others.size === 0) return
+    const isKept = (key: string) => !others.has(key.slice(0, key.lastIndexOf('\n')))
+    for (const key of restsUntil.keys()) if (!isKept(key)) restsUntil.delete(key)
+    useBranchPulls.setState(({ pulls }) => ({ pulls: keepIfSame(pulls, Object.fromEntries(Object.entries(pulls).filter(([key]) => isKept(key)))) }))
+    save()
+    void askForDue()
+  })
+}
+
 /** A push or pull has ended in their folder. */
 function followTransfers(): () => void {
   return useTransfersStore.subscribe(({ transfers }, before) => {
@@ -124,7 +153,7 @@ function followTransfers(): () => void {
 // ---- over reloads
 
 const storageKey = 'morvalen.branch-pulls'
-const storedPulls = z.record(z.string(), z.object({ pull: pullStatusSchema, fetchedAt: z.number() }))
+const storedPulls = z.record(z.string(), z.object({ pull: pullStatusSchema, place: branchPlaceSchema, fetchedAt: z.number() }))
 const storedSchema = z.object({ runtimeKey: z.string(), pulls: storedPulls })
 const mostStored = 200
 
@@ -150,6 +179,7 @@ export function BranchPullFollower(): null {
   const own = hosts?.filter(({ accounts }) => accounts.length > 0) ?? []
   const isSignedIn = own.length > 0
   const isOnlyAtGitLab = isSignedIn && own.every(({ provider }) => provider === 'gitlab')
+  useReadyLinks(isSignedIn)
   useEffect(() => {
     if (signIns === null) return undefined
     hasAccount = isSignedIn
@@ -170,6 +200,7 @@ export function BranchPullFollower(): null {
       collecting = setTimeout(look, collectingTime)
     })
     const stopTransfers = followTransfers()
+    const stopWorktrees = followWorktrees()
     const stopActivity = subscribeAppEvents(({ type }) => type === 'source-control-activity' && refreshBranchPulls())
     const timer = setInterval(look, freshTime / 4)
     const stopped = new AbortController()
@@ -179,6 +210,7 @@ export function BranchPullFollower(): null {
     return () => {
       stopWanted()
       stopTransfers()
+      stopWorktrees()
       stopActivity()
       stopped.abort()
       clearTimeout(collecting)

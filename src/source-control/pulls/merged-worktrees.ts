@@ -67,13 +67,15 @@ function isInUse(path: string): boolean {
   })
 }
 
-// ---- each pull request is dealt with once
+// ---- each pull request is dealt with once. What fails is tried again, and told once.
 
 const storageKey = 'morvalen.mergedWorktreeCleanup.handled'
 const mostHandled = 200
 const keyOf = ({ worktree, pull }: Candidate) => `${normalizePath(worktree.path)}#${pull.number}`
 const readHandled = () => z.array(z.string()).safeParse(readJson(storageKey)).data ?? []
 const noteHandled = (key: string) => writeText(storageKey, JSON.stringify([...readHandled().filter((other) => other !== key), key].slice(-mostHandled)))
+
+const toldAsFailed = new Set<string>()
 
 /** A worktree that was kept is looked at again: by then it may have nothing to lose. */
 async function clean(candidate: Candidate): Promise<void> {
@@ -88,21 +90,30 @@ async function clean(candidate: Candidate): Promise<void> {
   const sessions = listSessionsIn(path).map(({ id }) => id)
   const goes = isDone(status, pull)
   if (isHandled && (!goes || sessions.length > 0)) return
-  noteHandled(keyOf(candidate))
 
   const names = { name: worktreeDisplayName(worktree), pull: pullLabel(pull) }
+  const tellFailure = (title: 'failedTitle' | 'archiveFailedTitle', error?: unknown) => {
+    if (toldAsFailed.has(keyOf(candidate))) return
+    toldAsFailed.add(keyOf(candidate))
+    toast.failure(translateNow(`sessions.mergedCleanup.toast.${title}`, names), error)
+  }
+  // Sessions that stay need their folder.
+  const { archivedIds, failedIds } = sessions.length > 0 ? await archiveSessions(sessions) : { archivedIds: [], failedIds: [] }
+  if (!runtime.isCurrent()) return
+  if (failedIds.length > 0) return tellFailure('archiveFailedTitle')
   if (goes) {
     try {
       await removeWorktree(project, worktree, { deleteLocalBranch: true, state: status.state })
     } catch (error) {
-      if (runtime.isCurrent()) toast.failure(translateNow('sessions.mergedCleanup.toast.failedTitle', names), error)
+      if (runtime.isCurrent()) tellFailure('failedTitle', error)
       return
     }
+    if (!runtime.isCurrent()) return
   }
-  const archivedIds = sessions.length > 0 && runtime.isCurrent() ? (await archiveSessions(sessions)).archivedIds : []
-  if (!runtime.isCurrent()) return
+  noteHandled(keyOf(candidate))
   if (goes) {
-    toast.success(translateNow('sessions.mergedCleanup.toast.removedTitle', names), { description: translateNow('sessions.mergedCleanup.toast.removedDescription') })
+    const description = archivedIds.length > 0 ? translateNow('sessions.mergedCleanup.toast.removedDescription') : undefined
+    toast.success(translateNow('sessions.mergedCleanup.toast.removedTitle', names), { description })
   } else if (archivedIds.length > 0) {
     toast.info(translateNow('sessions.mergedCleanup.toast.archivedTitle', names), {
       description: translateNow('sessions.mergedCleanup.toast.archivedDescription'),

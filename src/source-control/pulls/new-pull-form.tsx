@@ -10,58 +10,78 @@ import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
+import { LinkButton } from '../../ui/link-button'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
 import { toast } from '../../ui/toast'
+import { showAllPulls } from '../board/show-all-pulls'
 import { createLoadCache } from '../data/load-cache'
 import { placeOfItem } from '../data/host-place'
 import { readFromHost, useRepositoryFacts } from '../data/references'
 import { createPull } from './create-pull'
 import { changePullTexts, usePullTexts, type PullTexts } from './pull-texts'
+import type { BranchPlaceOnHost } from './use-branch-place'
 
 const branches = createLoadCache<SourceControlContext, string[]>(async (context, { isFresh }) => {
   return (await readFromHost('branches', hostBranchesSchema, context, {}, isFresh)).branches
 })
 
-type NewPullFormProps = { directory: string; status: GitStatus; context: SourceControlContext; remote: string }
+type NewPullFormProps = {
+  directory: string
+  status: GitStatus
+  /** Of the branch that is checked out. */
+  place: BranchPlaceOnHost
+  /** Begins, or has failed. What is created shows in place of the form as soon as its host tells of it. */
+  onCreating(isOn: boolean): void
+}
 
 /** Title, text and where it is to go. The branch is published on the way. */
-export function NewPullForm({ directory, status, context, remote }: NewPullFormProps) {
+export function NewPullForm({ directory, status, place, onCreating }: NewPullFormProps) {
   const { t } = useI18n()
-  const head = status.current
-  const key = JSON.stringify([getRuntimeKey(), context.instance, context.owner, context.repo, head])
+  const { remote, name: head } = place
+  const key = JSON.stringify([getRuntimeKey(), place.context.instance, place.context.owner, place.context.repo, head])
   const texts = usePullTexts((state) => state.texts[key]) ?? {}
   const change = (next: PullTexts) => changePullTexts(key, next)
-  const facts = useRepositoryFacts(context).value
+  const facts = useRepositoryFacts(place.context).value
+  // A remote may still have the name that the repository had before.
+  const context = facts ? placeOfItem(place.context, facts) : place.context
   const upstream = facts?.upstream
   const target = upstream && texts.isForUpstream !== false ? upstream : { owner: context.owner, repo: context.repo }
   const isForUpstream = target === upstream
   const offered = branches.useLoaded(placeOfItem(context, target)).value ?? []
   const made = useBaseBranch(directory).name
   const defaultBranch = (isForUpstream ? upstream?.defaultBranch : facts?.defaultBranch) ?? ''
-  const base = texts.base ?? (offered.includes(made) && made !== head ? made : defaultBranch)
+  const isOfDefaultBranch = !isForUpstream && head === defaultBranch
+  const usualBase = offered.includes(made) && made !== head ? made : defaultBranch
+  const base = texts.base ?? (isOfDefaultBranch ? '' : usualBase)
   const [isCreating, setCreating] = useState(false)
   const [isWriting, setWriting] = useState(false)
   const [isTouched, setTouched] = useState(false)
   const titleId = useId()
   const title = texts.title ?? ''
   const changedFiles = status.files.length
-  const needsPush = !status.tracking || status.ahead > 0
+  const needsPush = status.tracking !== `${remote}/${head}` || status.ahead > 0
   const isSame = !isForUpstream && base === head
   const targetName = `${target.owner}/${target.repo}`
 
   const create = async () => {
     setTouched(true)
-    if (!title.trim() || !base || isSame) return
+    if (isCreating || !title.trim() || !base || isSame) return
     setCreating(true)
-    await createPull({ key, directory, remote, context, target, head, base, title, body: texts.body ?? '', isDraft: texts.isDraft ?? false, needsPush })
+    onCreating(true)
+    const isCreated = await createPull({
+      key, directory, branch: status.current, remote, context, head, target, base, title, body: texts.body ?? '', isDraft: texts.isDraft ?? false, needsPush,
+    })
     setCreating(false)
+    if (isCreated) setTouched(false)
+    else onCreating(false)
   }
   const write = async () => {
     setWriting(true)
     try {
       const { writePullText } = await import('./write-pull-text')
-      const written = await writePullText({ directory, head, base, remote, isMergeRequest: context.provider === 'gitlab' })
+      const written = await writePullText({ directory, head, base, remote, target, isMergeRequest: context.provider === 'gitlab' })
       // What the user has written meanwhile stays.
       const now = usePullTexts.getState().texts[key] ?? {}
       change({ title: now.title?.trim() ? now.title : written.title, body: now.body?.trim() ? now.body : written.body })
@@ -82,6 +102,13 @@ export function NewPullForm({ directory, status, context, remote }: NewPullFormP
         void create()
       }}
     >
+      {isOfDefaultBranch && (
+        <div className="-mx-4 -mt-4">
+          <PanelNotice actions={<LinkButton onClick={() => showAllPulls(directory)}>{t('sourceBoard.allPulls', { provider: context.provider })}</LinkButton>}>
+            {t('gitView.pr.ofDefaultBranch')}
+          </PanelNotice>
+        </div>
+      )}
       <div className="flex items-center gap-2">
         <h2 className="text-ui-header font-semibold">{heading}</h2>
         <Button variant="ghost" size="xs" className="ms-auto" disabled={isWriting || !base} onClick={() => void write()}>
@@ -110,7 +137,8 @@ export function NewPullForm({ directory, status, context, remote }: NewPullFormP
       )}
       <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>{t('gitView.pr.field.draft')}</Tick>
       {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
-      <Button type="submit" disabled={isCreating || !base} className="self-start">
+      {/* It keeps the focus while it is busy. */}
+      <Button type="submit" disabled={!base || isSame} aria-disabled={isCreating} className="self-start">
         {isCreating && <Spinner className="size-3.5" />}
         {t(needsPush ? 'gitView.pr.publishAndCreate' : 'gitView.pr.create', { repository: targetName })}
       </Button>

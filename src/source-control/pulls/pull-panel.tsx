@@ -1,37 +1,42 @@
-import { useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { RepositorySelect } from '../../git/view/repository-discovery'
 import { useRepository } from '../../git/view/use-repository'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
-import { branchKey, useBranchPull, useBranchPulls } from '../../shell/branch-pulls'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
-import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
+import { recoverFocus } from '../../ui/row-focus'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
-import { readItemLink, readLinearLink } from '../items/item-links'
+import { type ItemLink, readItemLink, readLinearLink } from '../items/item-links'
 import { ItemView } from '../items/item-view'
 import { LinkedLinearIssue } from '../linear/linked-linear-issue'
-import { refreshBranchPulls } from './follow-branch-pulls'
 import { NewPullForm } from './new-pull-form'
+import { useBranchPlace } from './use-branch-place'
 
 /** The pull request of the branch that the chat works on, or the way to one. In a tab of its own: what a link led to. */
 export function PullPanel({ directory, tab, visible }: SurfacePlace) {
-  const { t } = useI18n()
   const { repository, hasNone } = useProjectRepository(directory, visible)
-  const issue = readLinearLink(tab.targetPath ?? '')
-  if (issue) return <LinkedLinearIssue {...issue} />
-  if (hasNone) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noRepository')}>{t('gitView.pr.noRepositoryHint')}</Placeholder>
-  if (tab.targetPath) return <LinkedItem directory={repository} url={tab.targetPath} />
-  return <BranchPanel key={repository} directory={repository} visible={visible} />
+  const address = tab.targetPath ?? ''
+  const issue = readLinearLink(address)
+  if (issue) return <LinkedLinearIssue {...issue} directory={directory} />
+  if (hasNone) return <HostObstacle place={{ state: 'no-repository' }} />
+  const link = readItemLink(address)
+  if (link) return <LinkedItem directory={repository} url={address} link={link} />
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <RepositorySelect directory={directory} />
+      <div className="min-h-0 flex-1"><BranchPanel key={repository} directory={repository} visible={visible} /></div>
+    </div>
+  )
 }
 
-function LinkedItem({ directory, url }: { directory: string; url: string }) {
-  const place = useHostPlace(directory)
-  const link = readItemLink(url)
-  if (place.state !== 'ready' || !link) return <HostObstacle place={place} />
+function LinkedItem({ directory, url, link }: { directory: string; url: string; link: ItemLink }) {
+  const place = useHostPlace(directory, true, link)
+  if (place.state !== 'ready') return <HostObstacle place={place} />
   const { kind, number } = link
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>
@@ -43,29 +48,31 @@ function LinkedItem({ directory, url }: { directory: string; url: string }) {
 function BranchPanel({ directory, visible }: { directory: string; visible: boolean }) {
   const { t } = useI18n()
   const { status, statusError } = useRepository(directory, visible)
-  const place = useHostPlace(directory)
   const branch = status && status.current !== 'HEAD' ? status.current : null
-  const pull = useBranchPull(place.state === 'ready' ? directory : null, branch)
-  const problem = useBranchPulls(({ problems }) => (branch ? problems[branchKey({ directory, branch })] : undefined))
+  const place = useBranchPlace(directory, branch)
   const [isNewWanted, setNewWanted] = useState(false)
+  const pull = place.state === 'ready' ? place.pull : null
+  // What was just created takes the place of its form, and the focus with it.
+  const box = useRef<HTMLDivElement>(null)
+  const isAwaited = useRef(false)
+  const url = pull?.url
+  useEffect(() => {
+    if (!url || !isAwaited.current) return
+    isAwaited.current = false
+    setNewWanted(false)
+    recoverFocus(() => box.current?.querySelector('article') ?? null)
+  }, [url])
 
-  if (place.state !== 'ready') return <HostObstacle place={place} />
-  const { context, remote } = place
-  const { provider } = context
-  if (!status && statusError) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable', { provider })}>{statusError}</Placeholder>
-  if (!status) return <Placeholder isBusy title={t('references.picker.loading')} />
-  if (!branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint', { provider })}</Placeholder>
-  if (pull === undefined) {
-    if (problem) return <LoadFailure title={t('gitView.pr.statusUnavailable', { provider })} onTryAgain={() => refreshBranchPulls(directory)}>{problem}</LoadFailure>
-    return <Placeholder isBusy title={t('references.picker.loading')} />
-  }
-  const form = <NewPullForm key={branch} {...{ directory, status, context, remote }} />
-  const isEnded = pull !== null && pull.state !== 'open'
+  if (place.state !== 'ready' && place.state !== 'loading') return <HostObstacle place={place} />
+  if (!status && statusError) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>{statusError}</Placeholder>
+  if (status && !branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint')}</Placeholder>
+  if (!status || place.state === 'loading') return <Placeholder isBusy title={t('references.picker.loading')} />
+  const form = <NewPullForm key={branch} {...{ directory, status, place }} onCreating={(isOn) => void (isAwaited.current = isOn)} />
   let content: ReactNode = form
   if (pull) {
     content = (
       <>
-        {isEnded && (
+        {pull.state !== 'open' && (
           <div className="border-b p-4">
             {isNewWanted ? form : <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}><Icon name="add" />{t('gitView.pr.another')}</Button>}
           </div>
@@ -73,11 +80,11 @@ function BranchPanel({ directory, visible }: { directory: string; visible: boole
         <ItemView
           key={`${pull.owner}/${pull.repo}#${pull.number}`}
           item={{ kind: 'pull', number: pull.number }}
-          context={placeOfItem(context, pull)}
+          context={placeOfItem(place.context, pull)}
           directory={directory}
         />
       </>
     )
   }
-  return <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>{content}</ScrollableOverlay>
+  return <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal><div ref={box}>{content}</div></ScrollableOverlay>
 }

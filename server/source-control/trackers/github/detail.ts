@@ -12,7 +12,7 @@ const conversation = `comments(last: 100) { totalCount nodes { ${commentFields} 
 const pullQuestion = `... on PullRequest {
   ${statusFields}
   ${conversation}
-  reviewDecision additions deletions changedFiles
+  reviewDecision additions deletions changedFiles files(first: 100) { nodes { path additions deletions } }
   reviews(last: 100) { nodes { ${commentFields} state submittedAt } }
   reviewThreads(last: 100) { nodes {
     id isResolved path line viewerCanResolve viewerCanUnresolve viewerCanReply comments(first: 50) { nodes { ${commentFields} } }
@@ -68,6 +68,7 @@ const pullForm = z.object({
   ...mergeForm,
   reviewDecision: z.string().nullish(),
   additions: z.number(), deletions: z.number(), changedFiles: z.number(),
+  files: z.object({ nodes: z.array(z.object({ path: z.string(), additions: z.number(), deletions: z.number() })) }).nullish(),
   reviews: z.object({ nodes: z.array(review) }),
   reviewThreads: z.object({ nodes: z.array(thread) }),
   reviewRequests: z.object({ nodes: z.array(z.object({ requestedReviewer: reviewer })) }).nullish(),
@@ -83,7 +84,7 @@ function describePull(found: z.output<typeof pullForm>): PullDetail {
     mergeable: found.mergeable, mergeableState: found.mergeStateStatus, checks: found.statusCheckRollup,
     reviewDecision: decisions[found.reviewDecision as keyof typeof decisions] ?? null,
     reviewers: [...new Map(reviewers.map((one) => [one.id, one])).values()],
-    additions: found.additions, deletions: found.deletions, changedFiles: found.changedFiles,
+    additions: found.additions, deletions: found.deletions, changedFiles: found.changedFiles, files: found.files?.nodes ?? [],
     commits: found.commits.nodes.map((node) => node.commit), commitTotal: found.commits.totalCount,
   }
 }
@@ -96,7 +97,7 @@ export async function readDetail(client: HostClient, { owner, repo, number }: Nu
     detail: issueOrPullRequest(number: $number) { __typename ... on Issue { ${conversation} } ${pullQuestion} }
   } }`, { owner, repo, number }, z.object({
     repository: z.object({
-      reference: referenceForm({ owner, repo }).nullish(),
+      reference: referenceForm('origin').nullish(),
       detail: z.discriminatedUnion('__typename', [z.object({ __typename: z.literal('Issue'), comments }), pullForm]).nullish(),
     }).nullish(),
   }))

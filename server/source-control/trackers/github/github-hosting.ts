@@ -1,5 +1,6 @@
 import type { HostClient } from '../host-client'
 import type { Hosting } from '../hosting'
+import { diffTooLarge } from '../outcomes'
 import { act, findDone } from './actions'
 import { readChecks } from './checks'
 import { listBranches, listLabels, listReviewers, pathOf, readFacts } from './choices'
@@ -13,6 +14,8 @@ export function githubHosting(client: HostClient): Hosting {
     readDetail: (item) => readDetail(client, item),
     async readDiff(item) {
       const answer = await client.ask(`${pathOf(item)}/pulls/${item.number}`, { accept: 'application/vnd.github.diff' })
+      // GitHub writes no diff of more than 20,000 lines or 300 files.
+      if (answer.status === 406) throw diffTooLarge(client.name)
       client.requireSuccess(answer)
       return answer.body.toString('utf8')
     },

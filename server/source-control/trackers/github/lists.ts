@@ -3,26 +3,26 @@ import type { HostRepository } from '../../../../src/contract/source-control'
 import type { ReferencePage, ReferenceQuery, RepositoryReference } from '../../../../src/contract/trackers'
 import { parseUrl } from '../../../../src/lib/parse-url'
 import type { HostClient } from '../host-client'
-import { mergeParts, pageSize, readPlaces } from '../merge-lists'
+import { mergeParts, missingUpstream, pageSize, readPlaces } from '../merge-lists'
 import { readNumber } from '../shared-forms'
 import { isSame, issueFields, place, pullFields, referenceForm } from './references'
 
 export async function readReferences(client: HostClient, repository: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
-  const named = findNamed(query.query, repository)
-  if (named) {
-    const item = await readReference(client, repository, named)
+  const number = readNumber(query.query)
+  const named = number ? null : findAddressed(query.query)
+  if (number || named) {
+    const found = number ? await readNumbered(client, repository, number) : [await readReference(client, repository, named!)]
+    const items = found.filter((item) => item?.kind === query.kind) as RepositoryReference[]
     // Numbers are words to search for as well.
-    if (item?.kind === query.kind || !/^\d+$/.test(query.query.trim())) return { items: item?.kind === query.kind ? [item] : [], cursor: null }
+    if (items.length > 0 || !/^\d+$/.test(query.query.trim())) return { items, cursor: null }
   }
   // The search learns of changes only after a while, but knows more filters.
   const isPlain = !query.query.trim() && query.people === 'any' && !(query.kind === 'issue' && ['completed', 'not_planned'].includes(query.state))
   return isPlain ? listNewest(client, repository, query) : search(client, repository, query)
 }
 
-/** A text that is nothing but the number or the address of one item. */
-function findNamed(text: string, repository: HostRepository): (HostRepository & { number: number }) | null {
-  const number = readNumber(text)
-  if (number) return { ...repository, number }
+/** A text that is nothing but the address of one item. */
+function findAddressed(text: string): (HostRepository & { number: number }) | null {
   const url = parseUrl(text.trim())
   const [owner, repo, kind, digits] = url?.pathname.split('/').filter(Boolean) ?? []
   const found = ['issues', 'pull'].includes(kind ?? '') ? readNumber(digits ?? '') : null
@@ -36,6 +36,17 @@ export async function readReference(client: HostClient, asked: HostRepository, i
     repository: z.object({ issueOrPullRequest: referenceForm(asked).nullish() }).nullish(),
   }))
   return repository?.issueOrPullRequest ?? null
+}
+
+/** A fork and what it was forked from count by themselves. */
+async function readNumbered(client: HostClient, { owner, repo }: HostRepository, number: number): Promise<(RepositoryReference | null | undefined)[]> {
+  const item = `item: issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} }`
+  const { repository } = await client.query(`query ($owner: String!, $repo: String!, $number: Int!) {
+    repository(owner: $owner, name: $repo) { ${item} parent { ${item} } }
+  }`, { owner, repo, number }, z.object({ repository: z.object({
+    item: referenceForm('origin').nullish(), parent: z.object({ item: referenceForm('upstream').nullish() }).nullish(),
+  }).nullish() }))
+  return [repository?.item, repository?.parent?.item]
 }
 
 // ---- without a search
@@ -53,21 +64,24 @@ async function listNewest(client: HostClient, asked: HostRepository, { kind, sta
     items: ${field}(first: ${pageSize}, after: $${side}, states: $states, orderBy: { field: UPDATED_AT, direction: DESC }) @include(if: $${side}GoesOn) {
       pageInfo { hasNextPage } edges { cursor node { ${fields} } }
     }`
-  const listForm = z.object({
+  const listForm = (source: 'origin' | 'upstream') => z.object({
     pageInfo: z.object({ hasNextPage: z.boolean() }),
-    edges: z.array(z.object({ cursor: z.string(), node: referenceForm(asked) })),
+    edges: z.array(z.object({ cursor: z.string(), node: referenceForm(source) })),
   }).optional()
   const { repository } = await client.query(`
     query ($owner: String!, $repo: String!, $states: [${type}!], $own: String, $ownGoesOn: Boolean!, $upstream: String, $upstreamGoesOn: Boolean!) {
-      repository(owner: $owner, name: $repo) { name ${listOf('own')} parent { name ${listOf('upstream')} } }
+      repository(owner: $owner, name: $repo) { isFork ${listOf('own')} parent { name ${listOf('upstream')} } }
     }`, {
     owner: asked.owner, repo: asked.repo, states: states[kind]?.[state] ?? ['OPEN'],
     own: own || null, ownGoesOn: own !== null, upstream: upstream || null, upstreamGoesOn: upstream !== null,
-  }, z.object({ repository: z.object({ items: listForm, parent: z.object({ items: listForm }).nullish() }).nullish() }))
+  }, z.object({ repository: z.object({
+    isFork: z.boolean(), items: listForm('origin'), parent: z.object({ items: listForm('upstream') }).nullish(),
+  }).nullish() }))
 
-  return mergeParts(places, [repository?.items, repository?.parent?.items].map((list) => list && {
+  const page = mergeParts(places, [repository?.items, repository?.parent?.items].map((list) => list && {
     items: list.edges.map(({ node, cursor: place }) => ({ item: node, place })), hasMore: list.pageInfo.hasNextPage,
   }))
+  return repository?.isFork && !repository.parent ? { ...page, problem: missingUpstream() } : page
 }
 
 // ---- with a search
@@ -79,8 +93,8 @@ const searchedStates: Record<string, string> = {
 }
 
 async function search(client: HostClient, asked: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
-  const upstream = await readParent(client, asked)
-  const places = [asked, ...(upstream ? [upstream] : [])]
+  const { own, upstream, isFork } = await readFamily(client, asked)
+  const places = [own, ...(upstream ? [upstream] : [])]
   const words = [
     `(${places.map(({ owner, repo }) => `repo:${owner}/${repo}`).join(' OR ')})`, query.kind === 'issue' ? 'is:issue' : 'is:pr', searchedStates[query.state],
     people[query.people], 'sort:updated-desc', query.query.trim(),
@@ -92,18 +106,22 @@ async function search(client: HostClient, asked: HostRepository, query: Referenc
   }`, { words: words.filter(Boolean).join(' '), after: query.cursor ?? null }, z.object({
     search: z.object({
       pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullable() }),
-      nodes: z.array(referenceForm(asked).nullable().catch(null)),
+      nodes: z.array(referenceForm(own).nullable().catch(null)),
     }),
   }))
   // Words of the search may lead to other repositories.
   const items = found.nodes.filter((item) => item !== null && places.some((one) => isSame(one, item.sourceRepo))) as RepositoryReference[]
-  return { items, cursor: found.pageInfo.hasNextPage ? found.pageInfo.endCursor : null }
+  return { items, cursor: found.pageInfo.hasNextPage ? found.pageInfo.endCursor : null, ...(isFork && !upstream && { problem: missingUpstream() }) }
 }
 
-export async function readParent(client: HostClient, { owner, repo }: HostRepository): Promise<HostRepository | null> {
+/** By the names that they have now. */
+async function readFamily(client: HostClient, asked: HostRepository): Promise<{ own: HostRepository; upstream: HostRepository | null; isFork: boolean }> {
   const { repository } = await client.query(
-    'query ($owner: String!, $repo: String!) { repository(owner: $owner, name: $repo) { parent { name owner { login } } } }', { owner, repo },
-    z.object({ repository: z.object({ parent: place.nullish() }).nullish() }),
+    'query ($owner: String!, $repo: String!) { repository(owner: $owner, name: $repo) { isFork name owner { login } parent { name owner { login } } } }',
+    { owner: asked.owner, repo: asked.repo },
+    z.object({ repository: z.intersection(place, z.object({ isFork: z.boolean(), parent: place.nullish() })).nullish() }),
   )
-  return repository?.parent ?? null
+  if (!repository) return { own: asked, upstream: null, isFork: false }
+  const { owner, repo, parent, isFork } = repository
+  return { own: { owner, repo }, upstream: parent ?? null, isFork }
 }

@@ -13,6 +13,7 @@ const common = `
   number title url body createdAt updatedAt
   author { login avatarUrl }
   labels(first: 30) { nodes { name color } }
+  assignees(first: 10) { nodes { login avatarUrl } }
   comments { totalCount }
   repository { name owner { login } }`
 
@@ -31,6 +32,7 @@ const commonForm = {
   updatedAt: z.string().nullable().catch(null),
   author: person,
   labels: z.object({ nodes: z.array(z.object({ name: z.string(), color: z.string() })) }).nullish(),
+  assignees: z.object({ nodes: z.array(person) }).nullish(),
   comments: z.object({ totalCount: z.number() }).catch({ totalCount: 0 }),
   repository: place,
 }
@@ -49,15 +51,20 @@ const pullForm = z.object({
 
 const plainReference = z.discriminatedUnion('__typename', [issueForm, pullForm])
 
-/** Issues and pull requests as the fields above bring them, for whoever asked about this repository. */
-export function referenceForm(asked: HostRepository): z.ZodType<RepositoryReference> {
+/**
+ * Issues and pull requests as the fields above bring them, for whoever asked about this repository. A renamed one answers with another
+ * name than it was asked by: where the question says already which of both an item is from, `asked` is that.
+ */
+export function referenceForm(asked: HostRepository | RepositoryReference['sourceRepo']['source']): z.ZodType<RepositoryReference> {
   return plainReference.transform((found): RepositoryReference => {
-    const { number, title, url, createdAt, updatedAt, author, labels, comments, repository } = found
+    const { number, title, url, createdAt, updatedAt, author, labels, assignees, comments, repository } = found
+    const source = typeof asked === 'string' ? asked : isSame(repository, asked) ? 'origin' : 'upstream'
     const fields = {
       provider: 'github' as const, number, title, url, createdAt, updatedAt, author, ...cutBody(found.body),
       labels: labels?.nodes ?? [],
+      assignees: (assignees?.nodes ?? []).filter((one) => one !== null),
       commentCount: comments.totalCount,
-      sourceRepo: { ...repository, source: isSame(repository, asked) ? 'origin' as const : 'upstream' as const },
+      sourceRepo: { ...repository, source },
     }
     if (found.__typename === 'Issue') {
       const closed = found.stateReason && found.stateReason !== 'COMPLETED' ? 'not_planned' : 'completed'

@@ -87,15 +87,16 @@ export async function findPulls(client: HostClient, repository: HostRepository, 
   const found = await inParts(branches, async (part) => {
     const lists = part.map((branch, index) => `b${index}: ${listOf(branch)}`).join('\n')
     const side = z.object(Object.fromEntries(part.map((_, index) => [`b${index}`, pulls])))
+    // A remote may still have the name that the repository had before.
     const { repository: answer } = await client.query(
-      `query { ${repositoryOf(repository)} { ${lists} parent { ${lists} } } }`, {},
-      z.object({ repository: z.intersection(side, z.object({ parent: side.nullish() })).nullish() }),
+      `query { ${repositoryOf(repository)} { name owner { login } ${lists} parent { ${lists} } } }`, {},
+      z.object({ repository: z.intersection(z.intersection(place, side), z.object({ parent: side.nullish() })).nullish() }),
     )
     return part.map((branch, index) => {
       const name = `b${index}`
       return [...(answer?.[name]?.nodes ?? []), ...(answer?.parent?.[name]?.nodes ?? [])].flatMap(({ closedAt, headRepository, ...pull }) => {
         // A stranger's branch may have the same name.
-        return headRepository && isSame(headRepository, repository) ? { branch, pull, endedAt: closedAt ? Date.parse(closedAt) : null } : []
+        return answer && headRepository && isSame(headRepository, answer) ? { branch, pull, endedAt: closedAt ? Date.parse(closedAt) : null } : []
       })
     })
   })

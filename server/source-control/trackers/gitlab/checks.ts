@@ -23,7 +23,7 @@ const mostLogs = 5
 
 export async function readChecks(client: HostClient, item: NumberedItem): Promise<PullChecks> {
   const { sha, head_pipeline: pipeline } = await client.read(`${pathOf(item)}/merge_requests/${item.number}`, z.object({
-    sha: optionalText, head_pipeline: z.object({ id: z.number(), project_id: z.number(), sha: optionalText }).nullish(),
+    sha: optionalText, head_pipeline: z.object({ id: z.number(), project_id: z.number(), sha: optionalText, ref: optionalText }).nullish(),
   }))
   if (!pipeline) return { headSha: sha ?? '', summary: null, runs: [] }
   const jobs = await client.readAll(`/projects/${pipeline.project_id}/pipelines/${pipeline.id}/jobs`, job)
@@ -39,7 +39,9 @@ export async function readChecks(client: HostClient, item: NumberedItem): Promis
       ...((output.title || output.text) && { output }),
     }
   })
-  return { headSha: pipeline.sha ?? sha ?? '', runs, summary: summarizeChecks(runs.map(({ conclusion }) => [outcomeOf(conclusion), 1])) }
+  // Merged with its target to be checked, it has a commit that nobody else knows.
+  const isMerged = /^refs\/merge-requests\/\d+\/(merge|train)$/.test(pipeline.ref ?? '')
+  return { headSha: (isMerged ? sha : pipeline.sha) ?? sha ?? '', runs, summary: summarizeChecks(runs.map(({ conclusion }) => [outcomeOf(conclusion), 1])) }
 }
 
 async function readLog(client: HostClient, project: number, id: number): Promise<string | undefined> {

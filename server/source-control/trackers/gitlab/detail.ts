@@ -93,10 +93,14 @@ export function describeReviewer({ id, username, avatar_url }: GitLabUser): Revi
 
 async function readStats(client: HostClient, { owner, repo, number }: HostRepository & { number: number }) {
   const { project } = await client.query(`query ($path: ID!, $iid: String!) {
-    project(fullPath: $path) { mergeRequest(iid: $iid) { commitCount diffStatsSummary { additions deletions fileCount } } }
+    project(fullPath: $path) { mergeRequest(iid: $iid) { commitCount diffStatsSummary { additions deletions fileCount } diffStats { path additions deletions } } }
   }`, { path: `${owner}/${repo}`, iid: String(number) }, z.object({ project: z.object({ mergeRequest: z.object({
     commitCount: z.number().nullish(), diffStatsSummary: z.object({ additions: z.number(), deletions: z.number(), fileCount: z.number() }).nullish(),
+    diffStats: z.array(z.object({ path: z.string(), additions: z.number(), deletions: z.number() })).nullish(),
   }).nullish() }).nullish() }))
-  const { commitCount, diffStatsSummary: stats } = project?.mergeRequest ?? {}
-  return { commitCount: commitCount ?? 0, additions: stats?.additions ?? 0, deletions: stats?.deletions ?? 0, changedFiles: stats?.fileCount ?? 0 }
+  const { commitCount, diffStatsSummary: stats, diffStats } = project?.mergeRequest ?? {}
+  return {
+    commitCount: commitCount ?? 0, additions: stats?.additions ?? 0, deletions: stats?.deletions ?? 0, changedFiles: stats?.fileCount ?? 0,
+    files: (diffStats ?? []).slice(0, 100),
+  }
 }

@@ -5,7 +5,7 @@ import { HttpFailure } from '../../../http/failure'
 import { parseUrl } from '../../../../src/lib/parse-url'
 import type { HostClient } from '../host-client'
 import type { ItemKind } from '../hosting'
-import { mergeParts, pageSize, readPlaces, type Part } from '../merge-lists'
+import { mergeParts, missingUpstream, pageSize, readPlaces, type Part } from '../merge-lists'
 import { readNumber } from '../shared-forms'
 import { findHeads, readProject } from './projects'
 import { describeIssue, describePull, issueForm, pathOf, pullForm, repositoryAt } from './references'
@@ -13,29 +13,38 @@ import { describeIssue, describePull, issueForm, pathOf, pullForm, repositoryAt 
 const sections = { issue: 'issues', pull: 'merge_requests' } as const
 
 export async function readReferences(client: HostClient, repository: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
-  const named = findNamed(client, query, repository)
-  if (named) {
-    const item = await readReference(client, repository, { ...named, kind: query.kind }).catch((error: unknown) => {
-      if (error instanceof HttpFailure && error.fields.code === 'NOT_FOUND') return null
-      throw error
-    })
-    if (item || !/^\d+$/.test(query.query.trim())) return { items: item ? [item] : [], cursor: null }
+  const { path_with_namespace, forked_from_project: parent } = await readProject(client, repository)
+  // A remote may still have the name that the project had before, by which GitLab changes nothing.
+  const own = repositoryAt(path_with_namespace)
+  const upstream = parent ? repositoryAt(parent.path_with_namespace) : null
+  const number = readNumber(query.query)
+  const addressed = number ? null : findAddressed(client, query)
+  const named = number ? [own, ...(upstream ? [upstream] : [])].map((side) => ({ ...side, number })) : addressed ? [addressed] : []
+  if (named.length > 0) {
+    const found = await Promise.all(named.map((item) => orNull(readReference(client, own, { ...item, kind: query.kind }))))
+    const items = found.filter((item) => item !== null)
+    if (items.length > 0 || !/^\d+$/.test(query.query.trim())) return { items, cursor: null }
   }
   if (query.state === 'not_planned') return { items: [], cursor: null }
   const places = readPlaces(query.cursor)
-  const { forked_from_project: parent } = await readProject(client, repository)
-  const upstream = parent ? repositoryAt(parent.path_with_namespace) : null
-  const parts = await Promise.all([repository, upstream].map((side, index) => {
-    const place = places[index]
-    return side && place != null ? readPart(client, side, index === 0 ? 'origin' : 'upstream', query, place) : undefined
-  }))
-  return mergeParts(places, parts)
+  const [ownPart, upstreamPart] = await Promise.all([
+    places[0] === null ? undefined : readPart(client, own, 'origin', query, places[0]),
+    places[1] === null || !upstream ? undefined : orNull(readPart(client, upstream, 'upstream', query, places[1])),
+  ])
+  const page = mergeParts(places, [ownPart, upstreamPart ?? undefined])
+  return upstreamPart === null ? { ...page, problem: missingUpstream(`${upstream!.owner}/${upstream!.repo}`) } : page
 }
 
-/** A text that is nothing but the number or the address of one item. */
-function findNamed(client: HostClient, { query, kind }: ReferenceQuery, repository: HostRepository): (HostRepository & { number: number }) | null {
-  const number = readNumber(query)
-  if (number) return { ...repository, number }
+/** Null: it isn't there, or not for this account. */
+function orNull<Answer>(reading: Promise<Answer>): Promise<Answer | null> {
+  return reading.catch((error: unknown) => {
+    if (error instanceof HttpFailure && (error.status === 403 || error.status === 404)) return null
+    throw error
+  })
+}
+
+/** A text that is nothing but the address of one item. */
+function findAddressed(client: HostClient, { query, kind }: ReferenceQuery): (HostRepository & { number: number }) | null {
   const url = parseUrl(query.trim())
   const pattern = kind === 'issue' ? /^\/(.+)\/-\/(?:issues|work_items)\/(\d+)/ : /^\/(.+)\/-\/merge_requests\/(\d+)/
   const [, path, digits] = pattern.exec(url?.pathname ?? '') ?? []

@@ -21,7 +21,7 @@ export const label = z.object({ name: z.string(), color: z.string() })
 const common = {
   iid: z.number(), title: z.string(), web_url: z.string(), description: optionalText, author: person,
   created_at: z.string().nullable().catch(null), updated_at: z.string().nullable().catch(null),
-  labels: z.array(label).catch([]), user_notes_count: z.number().catch(0),
+  labels: z.array(label).catch([]), assignees: z.array(person).catch([]), user_notes_count: z.number().catch(0),
 }
 export const issueForm = z.object({ ...common, state: z.string() })
 export const pullForm = z.object({
@@ -35,7 +35,8 @@ type Found = z.output<typeof issueForm>
 function describe(found: Found, source: 'origin' | 'upstream', repository: HostRepository) {
   return {
     provider: 'gitlab' as const, number: found.iid, title: found.title, url: found.web_url, ...cutBody(found.description),
-    createdAt: found.created_at, updatedAt: found.updated_at, author: found.author, labels: found.labels, commentCount: found.user_notes_count,
+    createdAt: found.created_at, updatedAt: found.updated_at, author: found.author, labels: found.labels,
+    assignees: found.assignees.filter((one) => one !== null).slice(0, 10), commentCount: found.user_notes_count,
     sourceRepo: { owner: repository.owner, repo: repository.repo, source },
   }
 }

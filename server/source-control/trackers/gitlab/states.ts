@@ -59,7 +59,8 @@ export async function readStates(client: HostClient, items: readonly NumberedIte
 
 /** A merge request to the project that this was forked from is listed there only. */
 export async function findPulls(client: HostClient, repository: HostRepository, branches: readonly string[]): Promise<BranchPullFound[]> {
-  const path = `${repository.owner}/${repository.repo}`
+  // A remote may still have the name that the project had before.
+  const { path_with_namespace: path, forked_from_project: parent } = await readProject(client, repository)
   const found: BranchPullFound[] = []
   const read = async (project: string, names: readonly string[]) => {
     const { project: answer } = await client.query(`query ($path: ID!, $branches: [String!]) {
@@ -71,7 +72,6 @@ export async function findPulls(client: HostClient, repository: HostRepository, 
       found.push({ branch: node.sourceBranch, pull: describe(node), endedAt: isOpen ? null : Date.parse(node.mergedAt ?? node.updatedAt) })
     }
   }
-  const { forked_from_project: parent } = await readProject(client, repository)
   for (let start = 0; start < branches.length; start += mostAtOnce) {
     const names = branches.slice(start, start + mostAtOnce)
     await Promise.all([path, ...(parent ? [parent.path_with_namespace] : [])].map((project) => read(project, names)))

@@ -98,7 +98,6 @@ function PromptText(props: UserTextPartProps & { text: string }) {
         <SimpleMarkdownRenderer
           content={linkPromptMentions(text, known, (name) => getFileIconHref(name, { themeVariant }).slice(1))}
           className="wrap-anywhere"
-          disableLinkSafety
           enableFileReferences={false}
         />
       )}

@@ -4,6 +4,7 @@ export const archive = {
   'sessions.mergedCleanup.toast.archivedTitle': '{pull} was merged, so the sessions in {name} were archived',
   'sessions.mergedCleanup.toast.archivedDescription': 'The worktree stays: it holds something that is nowhere else.',
   'sessions.mergedCleanup.toast.failedTitle': 'The worktree {name} could not be removed after {pull} was merged',
+  'sessions.mergedCleanup.toast.archiveFailedTitle': '{pull} was merged, but the sessions in {name} could not be archived',
   'sessions.mergedCleanup.toast.undo': 'Undo',
   'sessions.archivePage.title': 'Archive',
   'sessions.archivePage.close': 'Close the archive',

@@ -86,6 +86,7 @@ export const extensions = {
   'settings.integrations.guests.actions.copyRedirect': 'Copy',
   'settings.integrations.guests.actions.connect': 'Connect',
   'settings.integrations.guests.actions.disconnect': 'Disconnect',
+  'settings.integrations.guests.disconnect.title': 'Disconnect {name}?',
   'settings.integrations.guests.toast.connected': '{name} is connected',
   'settings.integrations.guests.toast.disconnected': '{name} is disconnected',
   'settings.integrations.guests.toast.startFailed': 'The sign-in at {name} could not be started',

@@ -1,11 +1,8 @@
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import type { McpServerConfig } from '../../../config/catalogues/mcp-servers'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { BrowseCatalogButton } from '../../../kit/settings/browse-catalog-button'
 import { maskSecrets } from '../../../lib/mask-secrets'
-import { useLayoutViews } from '../../../shell/layout-views'
-import { useUIStore } from '../../../shell/ui-store'
-import { Button } from '../../../ui/button'
-import { Icon } from '../../../ui/icons/icon'
 import { ItemList } from '../kit/lists/item-list'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
@@ -20,7 +17,6 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
   const { servers, statusOf, statusError, isLoading, hasFailed, problem, onRetry } = useMcpServers(directory)
   const draft = useMcpConfigStore((state) => state.mcpDraft)
   const selected = useMcpConfigStore((state) => state.selectedMcpName)
-  const hasCatalog = useLayoutViews(({ pages }) => pages.isIntegrationsCatalogOpen !== undefined)
   const { askToDelete, dialog } = useMcpDeletion(directory)
 
   const choose = (name: string) => {
@@ -53,7 +49,7 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
         header={(
           <>
             <SettingsProjectSelector />
-            {hasCatalog && <Button variant="outline" size="sm" onClick={browseCatalog}><Icon name="puzzle" />{t('integrationsCatalog.page.browse')}</Button>}
+            <BrowseCatalogButton />
           </>
         )}
         sections={[{ items: begun }, { items: stored }]}
@@ -69,10 +65,4 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
       {dialog}
     </>
   )
-}
-
-function browseCatalog(): void {
-  const { setSettingsDialogOpen, setIntegrationsCatalogOpen } = useUIStore.getState()
-  setSettingsDialogOpen(false)
-  setIntegrationsCatalogOpen(true)
 }

@@ -1,0 +1,24 @@
+import type { PullStatus } from '../../contract/trackers'
+import { branchKey, useBranchPulls, useKnownPull } from '../../shell/branch-pulls'
+import { type HostPlace, useHostPlace } from '../data/host-place'
+import { refreshBranchPulls } from './follow-branch-pulls'
+
+export type BranchPlaceOnHost = Extract<HostPlace, { state: 'ready' }> & {
+  remote: string
+  /** The name that the branch has there. */
+  name: string
+  /** Null: it has none. */
+  pull: PullStatus | null
+}
+
+/** Where a branch lies, which need not be where the repository's other items are, and its pull request. */
+export function useBranchPlace(directory: string, branch: string | null, isRepository?: boolean): Exclude<HostPlace, { state: 'ready' }> | BranchPlaceOnHost {
+  const usual = useHostPlace(directory, isRepository)
+  // Where nobody is signed in, nobody looks.
+  const known = useKnownPull(usual.state === 'ready' ? directory : null, branch)
+  const problem = useBranchPulls(({ problems }) => (branch ? problems[branchKey({ directory, branch })] : undefined))
+  if (usual.state !== 'ready') return usual
+  if (problem?.state === 'unavailable') return problem.host ? { state: 'signed-out', host: problem.host } : { state: 'none' }
+  if (known) return { state: 'ready', ...known.place, pull: known.pull }
+  return problem ? { state: 'failed', message: problem.problem, reload: () => refreshBranchPulls(directory) } : { state: 'loading' }
+}
