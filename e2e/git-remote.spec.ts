@@ -113,7 +113,7 @@ test('a push is found again by another window, and after a restart its end is to
   await sync(page).click()
   await expect.poll(() => existsSync(begun)).toBe(true)
   // Above the files it would push them away from under the finger.
-  const [cancel, history] = [notice(page).getByRole('button', { name: 'Cancel' }), page.getByRole('heading', { name: 'History' })]
+  const [cancel, history] = [notice(page).getByRole('button', { name: 'Cancel' }), page.getByRole('heading', { name: 'All branches' })]
   await expect(cancel).toBeInViewport()
   expect((await cancel.boundingBox())!.y).toBeGreaterThan((await history.boundingBox())!.y)
   const other = await context.newPage()

@@ -23,7 +23,8 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await openChat(page, id)
   await togglePanel(page, 'Notes')
   const panel = panelOf(page)
-  await panel.getByRole('textbox', { name: 'Write a note' }).fill('Tides')
+  // Whoever opens the panel writes in it, and not to the agent.
+  await page.keyboard.type('Tides')
   await page.keyboard.press('Shift+Enter')
   await page.keyboard.type('High at six')
   await page.keyboard.press('Shift+Enter')
@@ -73,7 +74,9 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
   const panel = panelOf(page)
   await panel.getByRole('button', { name: 'To-dos' }).click()
   const field = panel.getByRole('textbox', { name: 'What is to be done?' })
-  for (const text of ['Paint the boat', 'Mend the net', 'Buy rope']) {
+  await page.keyboard.type('Paint the boat')
+  await page.keyboard.press('Enter')
+  for (const text of ['Mend the net', 'Buy rope']) {
     await field.fill(text)
     await field.press('Enter')
   }

@@ -7,6 +7,7 @@ import type { Knowledge, KnowledgePins, Services, ToldText } from '../services'
 import { ContextBook, isPinnedBy } from './context/context-book'
 import { shortName } from './context/context-shelf'
 import { MemoryBook } from './memory/memory-book'
+import { Removals } from './removals'
 
 type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices'>
 
@@ -14,10 +15,12 @@ type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices'
 export class KnowledgeDesk implements Knowledge {
   readonly contexts: ContextBook
   readonly memory: MemoryBook
+  readonly removals: Removals
 
   constructor(private readonly services: Needs) {
-    this.contexts = new ContextBook(services)
-    this.memory = new MemoryBook(services)
+    this.removals = new Removals(services)
+    this.contexts = new ContextBook(services, this.removals)
+    this.memory = new MemoryBook(services, this.removals)
   }
 
   projectOf(directory: string): Promise<ProjectPlace | null> {

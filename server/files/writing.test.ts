@@ -7,6 +7,7 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type FileChangeAnswer, type FileVersion, readFileTag } from '../../src/contract/files'
+import { runTestGit } from '../git/test-git'
 import { openTraces } from '../storage/traces'
 import { serveTestRoom, type TestRoom } from './test-room'
 
@@ -252,6 +253,19 @@ describe('delete', () => {
     room.put({ 'project/asked/deep/x': 'new text' })
     expect([await removeAsked(state), text('asked/deep/x')]).toEqual([[409, 'changed'], 'new text'])
     expect(await removeAsked(await ask())).toEqual([200, true])
+  })
+
+  it('asks nothing of what git ignores, into which a program may write all the time', async () => {
+    room.put({ 'project/web/.gitignore': 'cache\n*.log\n', 'project/web/app/page': 'old', 'project/web/app/cache/a/b': 'old', 'project/web/app/x.log': 'old' })
+    runTestGit(at('web'), 'init')
+    const ask = async (path: string): Promise<string> => (await (await room.get('/api/fs/state', { path: at(path) })).json()).state
+    const places = ['web', 'web/app', 'web/app/cache', 'web/app/cache/a', 'web/app/x.log']
+    const states = await Promise.all(places.map(ask))
+    room.put({ 'project/web/app/cache/a/b': 'new text', 'project/web/app/cache/c': 'new', 'project/web/app/x.log': 'new text' })
+    expect(await Promise.all(places.map(ask))).toEqual(states)
+    room.put({ 'project/web/app/page': 'new text' })
+    const changed = await Promise.all(places.map(ask))
+    expect(changed.map((state, index) => state === states[index])).toEqual([false, false, true, true, true])
   })
 
   it('neither deletes nor moves the history of a repository', async () => {

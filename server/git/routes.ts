@@ -67,8 +67,9 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
     const reading = readStatus(checkout)
     // Whether they are known already is found out while git compares the files.
     const relations = remember(checkout, 'relations', async () => readRelations(checkout, await reading))
-    const [status, known, waitingStash, refs] = await Promise.all([reading, relations, findWaitingStash(checkout), readRefsStamp(checkout)])
-    return answerJson({ ...status, ...known, waitingStash, waitingPick: findWaitingPick(checkout, status.current), refs })
+    const [status, known, waiting, refs] = await Promise.all([reading, relations, findWaitingStash(checkout), readRefsStamp(checkout)])
+    const stash = { waitingStash: waiting?.commit, stashHindrance: waiting?.hindrance }
+    return answerJson({ ...status, ...known, ...stash, waitingPick: findWaitingPick(checkout, status.current), refs })
   })
 
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))

@@ -23,7 +23,8 @@ type Pause = { timer: ReturnType<typeof setTimeout>; endsWithRun: boolean }
 /** Sends the first message of a queue whenever its session has nothing to do. */
 export class Delivery {
   readonly #pauses = new Map<string, Pause>()
-  readonly #failures = new Map<string, number>()
+  /** By session: how often its first item has failed. */
+  readonly #failures = new Map<string, { itemId: string | undefined; count: number }>()
   /** By session: whether something happened while it was being looked at. */
   readonly #attempts = new Map<string, { isOutdated: boolean }>()
 
@@ -34,6 +35,13 @@ export class Delivery {
     services.openCode.onEvent((event) => this.#hear(event))
     services.openCode.onGap(() => this.#considerAll())
     book.onAdded = (sessionId) => this.#considerSoon(sessionId)
+    book.onLeft(({ sessionId, item, promptId }) => {
+      if (promptId !== null || this.#failures.get(sessionId)?.itemId !== item.id) return
+      // The next one has nothing to do with its failures.
+      this.#failures.delete(sessionId)
+      this.#endPause(sessionId)
+      this.#considerSoon(sessionId)
+    })
     services.sessions.onRestored((sessionId) => void this.#setResting(sessionId, true))
     // The item that is being delivered may be the one whose run has just ended.
     services.notifier.keepQuietWhile((id) => !book.held.has(id) && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id)))
@@ -113,9 +121,11 @@ export class Delivery {
   }
 
   #tryLater(sessionId: string, error: unknown): void {
-    const failures = this.#failures.get(sessionId) ?? 0
+    const itemId = this.book.queueOf(sessionId).items[0]?.id
+    const former = this.#failures.get(sessionId)
+    const failures = former?.itemId === itemId ? (former?.count ?? 0) : 0
     if (failures === 0) this.services.log.warn('queue', 'A queued message could not be delivered and stays in its queue', error)
-    this.#failures.set(sessionId, failures + 1)
+    this.#failures.set(sessionId, { itemId, count: failures + 1 })
     this.pause(sessionId, Math.min(firstRetry * 2 ** failures, longestRetry))
   }
 

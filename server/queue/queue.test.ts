@@ -231,6 +231,8 @@ test('a hold and a working subagent keep the queue back, and a deleted session t
   await server.add('never')
   await client.session.remove({ sessionID })
   await eventually(async () => expect(server.published.at(-1)!.session.items).toEqual([]))
+  // Whoever writes on is told, and keeps the words.
+  expect([(await server.add('too late')).status, await server.texts()]).toEqual([404, []])
 })
 
 test('while messages are taken back the queue waits until they are restored', async () => {
@@ -244,11 +246,12 @@ test('while messages are taken back the queue waits until they are restored', as
     return passOn()
   })
   await server.add('follow-up')
-  await eventually(async () => expect(looks).toBe(1))
+  // Whether the session is there, and whether it has time.
+  await eventually(async () => expect(looks).toBe(2))
   // Whatever ends anywhere lets the server look again: by then its first look has led to nothing.
   const other = await client.session.create({ location: { directory: folder }, model: { providerID: 'demonstration', id: 'instant' } })
   await client.session.prompt({ sessionID: other.id, text: 'elsewhere' })
-  await eventually(async () => expect(looks).toBe(2))
+  await eventually(async () => expect(looks).toBe(3))
   expect([await server.texts(), await prompts()]).toEqual([['follow-up'], ['first']])
   await client.session.revert.clear({ sessionID })
   await eventually(async () => expect(await prompts()).toEqual(['first', 'follow-up']))
@@ -295,11 +298,20 @@ test('what was written on another day waits for the next turn when the server co
   await eventually(async () => expect(await prompts()).toEqual(['go on', 'now delete the old folder']))
 })
 
-test('a message never goes to another agent than the one it is for', async () => {
-  const server = await openServer()
+test('a message never goes to another agent than the one it is for, and holds up the next one only while it is there', async () => {
+  let tries = 0
+  const server = await openServer((path, passOn) => {
+    if (path.startsWith('/api/agent')) tries += 1
+    return passOn()
+  })
   await server.add('for one that is gone', { sendConfig: { ...sendConfig, agent: 'careful' } })
   await eventually(async () => expect(server.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'agent' }))
   expect(await prompts()).toEqual([])
+  await server.add('next')
+  // The third try would come four seconds later.
+  await eventually(async () => expect(tries).toBe(2))
+  await server.call('DELETE', `/items/${(await server.items())[0]!.id}`)
+  await vi.waitFor(async () => expect(await prompts()).toEqual(['next']), { timeout: 3_000 })
 })
 
 test('a command that waited is carried out as one', async () => {

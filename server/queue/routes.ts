@@ -3,9 +3,11 @@ import { longestQueue, queueAddition, queueHold, queueOrder, queueTake } from '.
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
+import { sessionPath } from '../opencode/ask-opencode'
 import type { Room } from '../services'
 import { Delivery } from './delivery'
 import { type QueueBook, type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
+import { readIfKnown } from './send-item'
 
 /** Attachments come whole. */
 const largestItem = 64 * 1024 * 1024
@@ -47,6 +49,10 @@ export const queueRoom: Room = ({ http }, services) => {
   http.post(`${queuePath}/items`, async ({ req }) => {
     const { directory, item, position = Infinity } = await readBody(req.raw, queueAddition, largestItem)
     const sessionId = req.param('id')
+    // While OpenCode can't say, the message waits like all others.
+    const canSay = services.openCode.state(directory).ready
+    const session = canSay ? await readIfKnown(services.openCode, sessionPath(sessionId)).catch(() => undefined) : undefined
+    if (session === null) throw new HttpFailure(404, 'This session was deleted.')
     const change = await book.change(sessionId, (queue) => {
       const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
       const [oldest] = queue.items.filter(isWaiting).toSorted((one, other) => one.createdAt - other.createdAt)

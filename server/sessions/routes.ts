@@ -39,9 +39,9 @@ export const sessionsRoom: Room = (routes, services) => {
   http.get('/api/session-activity', async () => answerJson(await activity.activities()))
 
   http.post('/api/morvalen/sessions/archive', async (context) => {
-    const { ids, archivedAt } = await readBody(context.req.raw, archiveRequest)
+    const { ids, archivedAt, keptId } = await readBody(context.req.raw, archiveRequest)
     const { found, failedIds } = await readWithSides(ids)
-    const archived = await book.archive(found.map((session) => session.id), archivedAt)
+    const archived = await book.archive(found.map((session) => session.id), archivedAt, keptId)
     return answerJson({ archived, failedIds } satisfies ArchiveAnswer)
   })
 

@@ -4,6 +4,7 @@ import type { GoalMetadata, MorvalenMetadata } from '../../src/contract/sessions
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
 import type { Log, MessageStream, SessionBook } from '../services'
+import { HttpFailure } from '../http/failure'
 import { JsonFile } from '../storage/json-file'
 import { mergeMetadata, refuseForbiddenKeys, type Metadata } from './merge-metadata'
 
@@ -18,8 +19,8 @@ type Kept = z.output<typeof keptSchema>
 type ById<Value> = Readonly<Record<string, Value>>
 
 export type SessionArchive = SessionBook & {
-  /** Archives sessions that exist. Those that are archived already keep their time. */
-  archive(sessionIds: string[], archivedAt: number): Promise<{ id: string; archivedAt: number }[]>
+  /** Archives sessions that exist. Those that are archived already keep their time. Rejects when the one that they make room for is, too. */
+  archive(sessionIds: string[], archivedAt: number, keptId?: string): Promise<{ id: string; archivedAt: number }[]>
   restore(sessionIds: string[]): Promise<void>
   noteDirectory(sessionId: string, directory: string): void
 }
@@ -86,11 +87,15 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
       return metadata!
     },
 
-    async archive(sessionIds, archivedAt) {
+    async archive(sessionIds, archivedAt, keptId) {
       const archived = () => sessionIds.map((id) => ({ id, archivedAt: sessions[id]?.archivedAt ?? archivedAt }))
       await change(
         sessionIds,
-        (kept) => ({ ...kept, archivedAt: kept.archivedAt ?? archivedAt }),
+        (kept) => {
+          // Two devices may keep different ones at the same time: the first wins.
+          if (keptId && book.archivedAt(keptId) !== null) throw new HttpFailure(409, 'The session to keep is in the archive by now.', { code: 'CHANGED' })
+          return { ...kept, archivedAt: kept.archivedAt ?? archivedAt }
+        },
         () => archived().forEach(({ id, archivedAt: time }) => announce('morvalen:session-archived', id, { archivedAt: time })),
       )
       return archived()

@@ -125,6 +125,15 @@ test('archives what exists, keeps the first time, and restores', async () => {
   expect([book.archivedAt('a'), book.archivedAt('b')]).toEqual([null, 20])
 })
 
+test('of two sessions that make room for each other at the same time one stays', async () => {
+  const { book, call } = await openServer()
+  const keep = (keptId: string, other: string) => call('/api/morvalen/sessions/archive', { directory: '/a', ids: [other], archivedAt: 10, keptId })
+  const answers = await Promise.all([keep('a', 'b'), keep('b', 'a')])
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 409])
+  expect(answers.find(({ status }) => status === 409)!.answer).toMatchObject({ code: 'CHANGED' })
+  expect([book.archivedAt('a'), book.archivedAt('b')].filter((time) => time === null)).toHaveLength(1)
+})
+
 test('what is known of the sessions comes back from its copy when the files hold something else', async () => {
   const { book } = await openServer()
   book.noteDirectory('a', '/harbor')

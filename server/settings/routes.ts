@@ -2,7 +2,6 @@ import { z } from 'zod'
 import { isRecord } from '../../src/lib/is-record'
 import { refuseBadPassword } from '../access/password-rules'
 import { refuseGuests } from '../access/refuse-guests'
-import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
@@ -16,12 +15,12 @@ export const settingsRoom: Room = ({ http }, services) => {
   services.settings.onChange((keys) => services.notices.publish('morvalen:settings-changed', { keys: [...keys] }))
 
   http.get('/api/config/settings', answer)
-  http.put('/api/config/settings', fileCall(async (context) => {
+  http.put('/api/config/settings', async (context) => {
     const changes = await readBody(context.req.raw, patch)
     const { desktopUiPassword: password } = changes
     if ('desktopLanAccessEnabled' in changes) refuseGuests(context.req.raw)
     if (typeof password === 'string') refuseBadPassword(context.req.raw, password, services.environment)
     await services.settings.change(changes)
     return answer()
-  }))
+  })
 }

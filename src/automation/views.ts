@@ -7,7 +7,7 @@ import { openNotes } from './notes/open-notes'
 
 export const loadNotesPanel = () => import('./notes/notes-panel').then((module) => module.NotesPanel)
 export const loadPlanOpenRequests = () => import('./plans/plan-open-requests').then((module) => module.PlanOpenRequests)
-export const loadRemovedNotes = () => import('./notes/removed-notes').then((module) => module.RemovedNotes)
+export const loadRemovedByAgents = () => import('./notes/removed-by-agents').then((module) => module.RemovedByAgents)
 export const loadSavePlanDialog = () => import('./plans/save-plan-dialog').then((module) => module.SavePlanDialog)
 export const loadSavePlanAction = () => import('./plans/use-save-plan-action').then((module) => module.useSavePlanAction)
 export const loadSaveNoteButton = () => import('./notes/save-note-button').then((module) => module.SaveNoteButton)

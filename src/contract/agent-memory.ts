@@ -44,6 +44,9 @@ export const allMemorySchema = z.object({
 })
 export type AllMemory = z.output<typeof allMemorySchema>
 
+/** POST ?scope=…&projectId=…: what the user writes anew, such as an entry that was removed while they edited it. An `id` as for notes. */
+export const newMemorySchema = memoryTextSchema.extend({ id: z.string().min(1).max(100), type: z.enum(memoryTypes) })
+
 /**
  * PATCH /{id}?scope=…&projectId=…. When the entry is another one than `version` by now, the answer is 409 with the code
  * "TEXT_CHANGED", the `entry` as it is, and `isTaken` as for notes; `isRepeated` as for them, too.

@@ -79,7 +79,7 @@ export type AgentConfigAnswer = { scope: ConfigScope | null; config: AgentConfig
 export type AgentPermissionsAnswer = Record<'global' | 'agent' | 'effective', AgentPermissionRule[]>
 /** GET /api/config/disabled-agents: OpenCode does not list these. */
 export type DisabledAgentsAnswer = {
-  agents: { name: string; scope: ConfigScope | null; path: string | null; description?: string }[]
+  agents: { name: string; scope: ConfigScope | null; path: string | null; description?: string; isBuiltIn?: boolean }[]
 }
 
 // ---- commands

@@ -1,6 +1,6 @@
 import type { DamagedFile } from './damaged-files'
 import type { ServerQueueSession } from './message-queue'
-import type { ProjectNote } from './project-context'
+import type { KnowledgeRemoval } from './project-context'
 
 // The application's own notices. They travel on the message stream, as all that the server tells a window: a new kind
 // needs its line here and its reader in the application, and no connection of its own.
@@ -50,8 +50,7 @@ export type AppEvents = {
   /** An issue or a pull request was changed at its host from here. */
   'morvalen:source-control.activity': { instance: string; owner: string; repo: string; number: number }
   'morvalen:project-context-changed': { projectId: string }
-  /** By an agent. The user can bring it back. */
-  'morvalen:note-removed': { projectId: string; note: ProjectNote }
+  'morvalen:knowledge-removed': KnowledgeRemoval
   'morvalen:agent-memory-changed': { scope: 'global' | 'project'; projectId?: string }
   'morvalen:plan-open-request': { projectId: string; planId: string; title: string; directory?: string }
   'morvalen:file-open-request': { path: string; directory?: string }

@@ -63,6 +63,8 @@ export const gitRemotesSchema = z.object({
     push: endpointSchema,
     /** The user has chosen that nobody signs in there. */
     isReadOnly: z.literal(true).optional(),
+    /** The user has chosen who signs in there. */
+    hasIdentity: z.literal(true).optional(),
   })),
 })
 export type GitRemote = z.output<typeof gitRemotesSchema>['remotes'][number]

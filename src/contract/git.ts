@@ -62,6 +62,8 @@ export const gitStatusSchema = z.object({
   stashCount: z.number().optional(),
   /** The commit of a stash that was made for a merge or the like, and has still to come back. */
   waitingStash: z.string().optional(),
+  /** Why that could not come back when it was tried last. */
+  stashHindrance: z.string().optional(),
   /** Commits of this branch that have stopped on their way to another one, and where they wait. */
   waitingPick: z.object({ directory: z.string(), targetBranch: z.string() }).optional(),
   /** Another text as soon as any branch or tag has changed. */

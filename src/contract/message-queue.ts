@@ -53,6 +53,8 @@ export const newQueueItem = z.object({
     objective: z.string().min(1).max(longestObjective),
     tokenBudget: z.number().positive().nullable(),
     plan: z.object({ projectId: z.string(), planId: z.string() }).optional(),
+    /** The message itself is the goal, and longer than one may be: the objective is only how it begins. */
+    isCut: z.literal(true).optional(),
   }).optional(),
   /** The item was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
   sentAs: z.string().min(1).optional(),

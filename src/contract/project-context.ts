@@ -48,6 +48,9 @@ const planSchema = z.object({
 })
 export type ProjectPlan = z.output<typeof planSchema>
 
+/** An agent has deleted it. POST /api/knowledge-removals/{id}/undo brings it back, for ten minutes. */
+export type KnowledgeRemoval = { id: string; kind: 'note' | 'todo' | 'plan' | 'memory'; title: string }
+
 /** GET, and the answer to most changes. */
 export const projectContextSchema = z.object({
   notes: z.array(noteSchema),

@@ -32,7 +32,7 @@ const executionSchema = z.object({
 })
 export type TaskExecution = z.output<typeof executionSchema>
 
-/** PUT: the task as the user wrote it. Without `id` a new one is made; an `id` that is gone is 404. */
+/** PUT: the task as the user wrote it. */
 export const taskDraftSchema = z.object({
   id: z.string().min(1).optional(),
   name: z.string().trim().min(1).max(200),
@@ -45,10 +45,11 @@ export const taskDraftSchema = z.object({
 export type TaskDraft = z.output<typeof taskDraftSchema>
 
 /**
- * `version`: of the task that the caller has begun with. When it is another one by now, the answer is 409 with the code "TASK_CHANGED"
+ * `isNew`: a task with this `id` is made. Who gets no answer saves it again, and has one task all the same. Else an `id` that is gone is
+ * 404. `version`: of the task that the caller has begun with. When it is another one by now, the answer is 409 with the code "TASK_CHANGED"
  * and the `task` as it is.
  */
-export const saveTaskSchema = z.object({ task: taskDraftSchema, version: z.string().optional() })
+export const saveTaskSchema = z.object({ task: taskDraftSchema, version: z.string().optional(), isNew: z.literal(true).optional() })
 
 const taskStateSchema = z.object({
   /**
@@ -101,7 +102,7 @@ export const busyTaskSchema = z.object({ busy: z.enum(['running', 'queued']) })
 
 /**
  * GET /{taskId}/loop-file: all that the agent would be told, to be read before it is allowed. The prompt has its snippets put in;
- * `parts` are the commands and skills that it names.
+ * `parts` are its agent, with all that this one may do, and the commands and skills that it names.
  */
 export const loopTextSchema = z.object({
   path: z.string(),

@@ -14,18 +14,18 @@ export const goalObjectiveSchema = z.object({ objective: z.string().trim().min(1
 /** False: the text is short, and belongs into the metadata. */
 export const keptObjectiveSchema = z.object({ kept: z.boolean() })
 
-type NewGoal = Pick<GoalMetadata, 'id' | 'objective'> & Partial<Pick<GoalMetadata, 'tokenBudget' | 'plan' | 'lastAccountedMessageID'>>
+type NewGoal = Pick<GoalMetadata, 'id' | 'objective'> & Partial<Pick<GoalMetadata, 'tokenBudget' | 'plan' | 'promptId' | 'lastAccountedMessageID'>>
 
 /**
  * The patch of a session's metadata that gives it a new goal, and leaves nothing of a former one. `objective`: empty when the server
  * keeps the text. Without `lastAccountedMessageID` the server notes what the newest message is now.
  */
-export function newGoalPatch({ id, objective, tokenBudget = null, plan, lastAccountedMessageID = '' }: NewGoal) {
+export function newGoalPatch({ id, objective, tokenBudget = null, plan, promptId, lastAccountedMessageID = '' }: NewGoal) {
   const now = Date.now()
   return {
     id, objective, objectiveFile: objective === '', status: 'active' as const, statusReason: '', tokenBudget, tokensUsed: 0, turnsUsed: 0,
     blockedStreak: 0, note: '', lastAccountedMessageID, createdAt: now, updatedAt: now,
-    plan: plan ?? null, turnsBefore: null, evaluationProviderID: null, evaluationModelID: null,
+    plan: plan ?? null, promptId: promptId ?? null, turnsBefore: null, evaluationProviderID: null, evaluationModelID: null,
   } satisfies { [Key in keyof GoalMetadata]-?: GoalMetadata[Key] | null }
 }
 

@@ -99,6 +99,8 @@ export type MultirunMetadata = {
   title?: string
   /** Its worktree was made for it alone, and goes when another attempt is kept. */
   hasOwnWorktree?: true
+  /** It was an ordinary chat when others were asked beside this prompt: the answer to it is what is compared. */
+  promptId?: string
   autoFusion?: { providerID: string; modelID: string; launcherId: string; variant?: string; agent?: string }
 }
 
@@ -119,6 +121,8 @@ export type GoalMetadata = {
   note: string
   /** The objective is this plan, however long it is. */
   plan?: { projectId: string; planId: string }
+  /** The objective is this message, however long it is. */
+  promptId?: string
   /** How many turns it had had when it was taken up again. */
   turnsBefore?: number
   evaluationProviderID?: string
@@ -133,7 +137,11 @@ export type GoalMetadata = {
 const sessionIds = z.array(z.string().min(1))
 
 /** POST /api/morvalen/sessions/archive. Every id comes back in exactly one of the answer's lists. */
-export const archiveRequest = z.object({ directory: z.string(), ids: sessionIds, archivedAt: z.number().nonnegative() })
+export const archiveRequest = z.object({
+  directory: z.string(), ids: sessionIds, archivedAt: z.number().nonnegative(),
+  /** The one that stays in their place. Refused with 409 and the code "CHANGED" when that is in the archive by now. */
+  keptId: z.string().min(1).optional(),
+})
 export const archiveAnswer = z.object({
   archived: z.array(z.object({ id: z.string(), archivedAt: z.number() })),
   failedIds: z.array(z.string()),

@@ -133,6 +133,9 @@ export async function pickDesktopDirectory(defaultPath?: string): Promise<Picked
   }
 }
 
+/** Elsewhere a page has a field for files. */
+export const hasDesktopFilePicker = () => isDesktopLocalRuntime() && typeof getDesktopBridge()?.openDialog === 'function'
+
 export async function pickDesktopFile(
   { filters, defaultPath }: { filters?: DesktopFileFilter[]; defaultPath?: string } = {},
 ): Promise<PickedFile> {

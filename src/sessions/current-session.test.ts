@@ -8,8 +8,12 @@ import { useDirectoryStore } from './directories/directory-store'
 import { useGlobalSessions } from './lists/global-sessions'
 import { getDirectoryForSession, resolveSessionDirectoryFromSources } from './directories/session-directory'
 import { openNewSessionDraft } from './drafts/session-draft'
+import { applyArchivedSessions } from './operations/session-removal'
+import type { ProjectRecord } from './projects/project-records'
+import { useProjectsStore } from './projects/projects-store'
 import './session-switch'
 import { useSessionUiStore } from './session-ui-store'
+import type { WorktreeRecord } from './worktrees/worktree-records'
 
 vi.spyOn(opencodeClient, 'getDirectoryAvailability').mockResolvedValue('available')
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -37,6 +41,18 @@ const list = (id: string, directory: string) => {
   const session = { id, directory, title: id, time: { created: 1, updated: 1 } } as SessionRecord
   useGlobalSessions.getState().upsertSession(session)
 }
+
+test('the window leaves a worktree with its last session, and no sooner', () => {
+  useProjectsStore.setState({ projects: [{ id: 'harbor', path: '/harbor' }] as ProjectRecord[] })
+  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/harbor', [{ path: '/trees/retry', projectDirectory: '/harbor' } as WorktreeRecord]]]) })
+  for (const id of ['one', 'two']) list(id, '/trees/retry')
+  const left = ['one', 'two'].map((id) => {
+    setCurrentSession(id, '/trees/retry')
+    applyArchivedSessions([{ id, archivedAt: 5 }])
+    return [useSessionUiStore.getState().currentSessionId, useDirectoryStore.getState().currentDirectory]
+  })
+  expect(left).toEqual([[null, '/trees/retry'], [null, '/harbor']])
+})
 
 test('a window that comes back to a server shows the same chat, or the same draft', () => {
   const home = current

@@ -3,13 +3,13 @@ import { create } from 'zustand'
 import { keepKeysAhead } from '../ui/keys-ahead'
 import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 
-// Whoever opens a panel by key, or a terminal or file at all, wants to go on in it, and it may still have to be fetched. None takes
+// Whoever opens a panel by key, or a terminal, file or notes at all, wants to go on in it, and it may still have to be fetched. None takes
 // the focus unasked: a terminal that did would run, as a command, the message that somebody is typing.
 
 /** A panel; in that of the files the one that it is about to show, or its search; in that of git the message of a commit. */
 type Place = ContextSurfaceMode | 'open-file' | 'file-search' | 'commit-message'
 
-const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'open-file', 'file-search'])
+const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'notes', 'open-file', 'file-search'])
 
 export const useAwaitedFocus = create<{ place: Place | null }>()(() => ({ place: null }))
 
@@ -31,6 +31,11 @@ export function askForFocus(place: Place): void {
     letKeysGo?.()
   }
   useAwaitedFocus.setState({ place })
+}
+
+/** What a press opens. Most panels are looked at first. */
+export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined): void {
+  if (mode === 'terminal' || mode === 'notes') askForFocus(mode)
 }
 
 export const isFocusAwaited = (place: Place) => useAwaitedFocus.getState().place === place

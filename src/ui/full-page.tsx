@@ -1,6 +1,7 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import { useEffect, type KeyboardEvent, type ReactNode } from 'react'
 import { IconButton } from './icon-button'
 import { isPlainEscape } from './list-keys'
+import { useToastPlace } from './toast-place'
 
 type FullPageProps = {
   title: string
@@ -21,6 +22,10 @@ const focusAtFirst = (page: HTMLElement | null) => page?.focus()
 
 /** A page in the place of the chat. Escape leaves it. */
 export function FullPage({ title, backLabel, isFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
+  useEffect(() => {
+    useToastPlace.setState({ isBelowPageHead: true })
+    return () => useToastPlace.setState({ isBelowPageHead: false })
+  }, [])
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     onKeyDown?.(event)
     if (event.defaultPrevented || !isPlainEscape(event)) return
@@ -37,7 +42,6 @@ export function FullPage({ title, backLabel, isFocused = false, isWide = false, 
     >
       <div className={`mx-auto flex min-h-0 w-full grow flex-col ${isWide ? '' : 'max-w-4xl px-2'}`}>
         <header className={`flex h-11 shrink-0 items-center gap-2 pointer-coarse:h-13 ${isWide ? 'px-4' : 'px-2'}`}>
-          {/* At the other end notices would lie over it, such as the one about what was just archived. */}
           <IconButton
             icon="arrow-left"
             label={backLabel}

@@ -48,7 +48,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
   const { t, direction } = useI18n()
   const { isMobile } = useDeviceInfo()
   const side = direction === 'rtl' ? 'left' : 'right'
-  const { isBelowSearch, top = isBelowSearch ? '6.25rem' : '52px', width = '100vw', beside = '0px' } = useToastPlace()
+  const { isBelowSearch, isBelowPageHead, top = isBelowPageHead ? '9.25rem' : isBelowSearch ? '6.25rem' : '52px', width = '100vw', beside = '0px' } = useToastPlace()
   // Beside a wide panel the chat is narrower than a message would like to be.
   const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${width} - 32px))` }
   const listRef = useRef<HTMLElement>(null)

@@ -59,7 +59,7 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
   const isInOtherShell = () => readDraft().inputMode === 'shell' && !isForShell
   function isCommand(text: string): boolean {
     const { target } = home
-    return isOpenCodeCommand(text, target) || parseComposerCommand(text, 'normal', target.sessionId !== null) !== null
+    return isOpenCodeCommand(text, target) || parseComposerCommand(text, 'normal', target.sessionId !== null, target.directory) !== null
   }
   /** The words were said before it, or over it. */
   const wasCommand = !given && isCommand(draft)

@@ -11,10 +11,11 @@ import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
 import { requireProject } from '../../projects/project-of-folder'
 import type { KnowledgePins, Services } from '../../services'
+import { putBack, Removals } from '../removals'
 import { refuseStaleText, versionOf } from '../text-version'
 import { type ContextShelf, openShelf, type StoredContext, type StoredNote, type StoredPlan } from './context-shelf'
 import {
-  changePlanText, describePlanFile, describeText, findSharedFolder, listSharedFiles, type PlanDescription, readPlanFile, removePlanText, writeOwnText,
+  changePlanText, describePlanFile, describeText, findSharedFolder, listSharedFiles, type PlanDescription, putPlanTextBack, readPlanFile, removePlanText, writeOwnText,
   writeSharedText,
 } from './plan-texts'
 
@@ -29,7 +30,10 @@ export class ContextBook {
   /** Folders of shared plans that somebody looks at. */
   readonly #watched = new Set<string>()
 
-  constructor(private readonly services: Needs) {}
+  constructor(
+    private readonly services: Needs,
+    private readonly removals = new Removals(services),
+  ) {}
 
   async #shelfOf(projectId: string): Promise<ContextShelf> {
     const project = await requireProject(this.services, projectId)
@@ -125,10 +129,14 @@ export class ContextBook {
     })
   }
 
-  /** Nobody was asked, so the user hears of it. */
-  async removeForAgent(projectId: string, note: ProjectNote): Promise<void> {
-    await this.deleteNote(projectId, note.id)
-    this.services.notices.publish('morvalen:note-removed', { projectId, note })
+  async deleteNoteForAgent(projectId: string, id: string): Promise<void> {
+    const { notes } = (await this.#shelfOf(projectId)).file.value
+    const [place, note] = [notes.findIndex((one) => one.id === id), notes.find((one) => one.id === id)]
+    if (!note) throw new HttpFailure(404, 'This note is gone.')
+    await this.deleteNote(projectId, id)
+    this.removals.tell({ kind: 'note', text: note.body }, () => this.#change(projectId, ({ file }) => {
+      return file.change((context) => ({ ...context, notes: putBack(context.notes, note, place) }))
+    }))
   }
 
   // ---- to-dos
@@ -151,6 +159,15 @@ export class ContextBook {
 
   deleteTodo(projectId: string, id: string): Promise<ProjectContext> {
     return this.changeTodos(projectId, (todos) => requireTodo(todos, id).filter((todo) => todo.id !== id))
+  }
+
+  async deleteTodoForAgent(projectId: string, id: string): Promise<ProjectContext> {
+    const { todos } = (await this.#shelfOf(projectId)).file.value
+    const place = todos.findIndex((one) => one.id === id)
+    const context = await this.deleteTodo(projectId, id)
+    const todo = todos[place]
+    if (todo) this.removals.tell({ kind: 'todo', text: todo.text }, () => this.changeTodos(projectId, (held) => orderTodos(putBack(held, todo, place))))
+    return context
   }
 
   /** Order and removals of a window, which may not have seen all of them. */
@@ -231,6 +248,18 @@ export class ContextBook {
       await shelf.file.change((context) => ({ ...context, plans: context.plans.filter((held) => held.id !== id) }))
       return this.#describe(shelf)
     })
+  }
+
+  async deletePlanForAgent(projectId: string, id: string): Promise<void> {
+    const shelf = await this.#shelfOf(projectId)
+    const [stored, { raw, plan }] = [await findPlan(shelf, id), await this.#readPlan(shelf, id)]
+    const place = shelf.file.value.plans.findIndex((one) => one.id === id)
+    await this.deletePlan(projectId, id)
+    this.removals.tell({ kind: 'plan', text: plan.title }, () => this.#change(projectId, async (current) => {
+      await putPlanTextBack(current, stored, raw)
+      // Files that nobody has shared from here are only found.
+      if (place >= 0) await current.file.change((context) => ({ ...context, plans: putBack(context.plans, stored, place) }))
+    }))
   }
 }
 

@@ -84,7 +84,7 @@ const works: Record<Input['kind'], Work> = {
     const note = notes.find((one) => one.id === needed(id, 'id'))
     if (!note) throw new Error('There is no such note.')
     if (action === 'read') return note
-    if (action === 'remove') return contexts.removeForAgent(projectId, note).then(() => ({ ok: true }))
+    if (action === 'remove') return contexts.deleteNoteForAgent(projectId, note.id).then(() => ({ ok: true }))
     const changed = await contexts.changeNote(projectId, note.id, { body: requireText(text, longestNote), version: needed(version, 'version') })
     return { id: changed.id, version: changed.version }
   },
@@ -94,7 +94,7 @@ const works: Record<Input['kind'], Work> = {
       return { todos: todos.map((todo) => ({ id: todo.id, text: todo.text, completed: todo.completed })) }
     }
     if (action === 'add') return listed(await contexts.createTodo(projectId, { id: randomUUID(), text: requireText(text, longestTodo) }))
-    if (action === 'remove') return listed(await contexts.deleteTodo(projectId, needed(id, 'id')))
+    if (action === 'remove') return listed(await contexts.deleteTodoForAgent(projectId, needed(id, 'id')))
     if (action === 'update') return listed(await contexts.completeTodo(projectId, needed(id, 'id'), needed(completed, 'completed')))
     return listed(await contexts.read(projectId))
   },
@@ -106,7 +106,7 @@ const works: Record<Input['kind'], Work> = {
       return plan
     }
     if (action === 'read') return contexts.readPlan(projectId, needed(id, 'id'))
-    if (action === 'remove') return contexts.deletePlan(projectId, needed(id, 'id')).then(() => ({ ok: true }))
+    if (action === 'remove') return contexts.deletePlanForAgent(projectId, needed(id, 'id')).then(() => ({ ok: true }))
     const changed = { raw: requireText(text, longestPlan), version: needed(version, 'version') }
     const saved = await contexts.savePlan(projectId, needed(id, 'id'), changed)
     return { id: saved.plan.id, version: saved.version }

@@ -103,6 +103,13 @@ export async function removePlanText(shelf: ContextShelf, plan: StoredPlan): Pro
   if (file) await rm(file.path, { force: true })
 }
 
+/** What is there by now stays: another window has brought it back, or it is the file of somebody else. */
+export async function putPlanTextBack(shelf: ContextShelf, plan: StoredPlan, text: string): Promise<void> {
+  if (!plan.sharedAs) return writeOwnText(shelf, plan.id, text)
+  if (!shelf.sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans any more.')
+  await editText(join(shelf.sharedFolder, plan.sharedAs), (held) => held ?? text)
+}
+
 // ---- what a text says of itself
 
 const fence = /^ {0,3}(`{3,}|~{3,})/

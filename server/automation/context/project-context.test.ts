@@ -116,13 +116,25 @@ function runTool(request: object) {
   return knowledgeTool.run(request as never, { services, findCall, signal: new AbortController().signal })
 }
 
-test('a note that an agent deletes can be brought back from what the windows are told', async () => {
-  await call('POST', '/notes', { id: 'n1', body: 'Milk' })
-  await runTool({ action: 'remove', kind: 'note', id: 'n1' })
-  expect((await read()).notes).toEqual([])
-  const [, { note }] = publish.mock.calls.find(([type]) => type === 'morvalen:note-removed')!
-  await call('POST', '/notes', note)
-  expect((await read()).notes).toMatchObject([{ id: 'n1', body: 'Milk' }])
+test('what an agent deletes comes back as it was, also from two windows at once', async () => {
+  room.put({ 'project/.morvalen/project.json': '{ "plansDir": "plans" }', 'project/plans/found.md': '# Found\n- [x] a' })
+  for (const id of ['n1', 'n2']) await call('POST', '/notes', { id, body: `Note ${id}` })
+  await call('PATCH', '/notes/n1', { pinned: true })
+  for (const id of ['t1', 't2']) await call('POST', '/todos', { id, text: `To-do ${id}` })
+  const plan = await createPlan('Bake a cake', '- [ ] Oven')
+  await call('POST', `/plans/${plan.id}/share`)
+  const before = await read()
+  const removed = [['note', 'n1'], ['todo', 't1'], ['plan', plan.id], ['plan', before.plans.find(({ title }) => title === 'Found')!.id]]
+  for (const [kind, id] of removed) await runTool({ action: 'remove', kind, id })
+  expect(await read()).toMatchObject({ notes: [{ id: 'n2' }], todos: [{ id: 't2' }], plans: [] })
+  expect(existsSync(join(room.project, 'plans/bake-a-cake.md'))).toBe(false)
+  const told = publish.mock.calls.flatMap(([type, removal]) => (type === 'morvalen:knowledge-removed' ? removal : []))
+  expect(told.map(({ kind, title }) => `${kind} ${title}`)).toEqual(['note Note n1', 'todo To-do t1', 'plan Bake a cake', 'plan Found'])
+  const undo = ({ id }: { id: string }) => room.call('POST', `/api/knowledge-removals/${id}/undo`)
+  for (const removal of told) expect((await Promise.all([undo(removal), undo(removal)])).map(({ status }) => status)).toEqual([200, 200])
+  const after = await read()
+  const withoutTimes = ({ plans, ...others }: ProjectContext) => ({ ...others, plans: plans.map(({ createdAt: _createdAt, ...other }) => other) })
+  expect(withoutTimes(after)).toEqual(withoutTimes(before))
 })
 
 test('an agent gives no orders to others by way of a note that they are told', async () => {

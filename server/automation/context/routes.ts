@@ -10,10 +10,15 @@ import type { KnowledgeDesk } from '../knowledge'
 
 /** The notes, to-dos and plans of a project, for windows. */
 export const projectContextRoom: Room = ({ http }, { knowledge }) => {
-  const { contexts } = knowledge as KnowledgeDesk
+  const { contexts, removals } = knowledge as KnowledgeDesk
   const base = '/api/projects/:projectId/context'
   const projectOf = ({ req }: Context) => req.param('projectId')!
   const idOf = ({ req }: Context) => req.param('id')!
+
+  http.post('/api/knowledge-removals/:id/undo', async (context) => {
+    await removals.undo(idOf(context))
+    return answerJson({ ok: true })
+  })
 
   http.get(base, async (context) => answerJson(await contexts.read(projectOf(context))))
 

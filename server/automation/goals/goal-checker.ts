@@ -161,7 +161,8 @@ export class GoalChecker {
     const { session, messages, newestId } = rest
     const isNewTurn = messages.some(isAnswer)
     // A goal whose first message never got through has nothing to go on with, unless the user says so.
-    if (!isNewTurn && goal.turnsUsed === 0 && goal.turnsBefore === undefined) return
+    const isUntouched = !isNewTurn && goal.turnsUsed === 0 && goal.turnsBefore === undefined
+    if (isUntouched && !(await this.#wasCutOff(session, newestId))) return
     // Taken up again, or the word to go on got lost: the last turn has been counted, and is judged anew.
     const judged = isNewTurn ? messages : await readMessagesSince(openCode, sessionId, '', 1)
     const used = {
@@ -176,6 +177,15 @@ export class GoalChecker {
     this.#failures.delete(sessionId)
     const counted = { ...goal, ...used, lastAccountedMessageID: newestId, note: verdict.note, ...judgeOf(verdict) }
     await this.#follow(sessionId, counted, verdict, { objective, isNewTurn })
+  }
+
+  /** The agent has begun with this prompt, and ended before it could answer. */
+  async #wasCutOff({ id, outcome, time }: SessionInfo, promptId: string): Promise<boolean> {
+    if (outcome === undefined || outcome === 'succeeded') return false
+    // Behind it stands that its run has ended.
+    const messages = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(id)}/message?limit=3&order=desc`, null)
+    const newest = messages.find(({ type }) => type !== 'idle')
+    return newest?.type === 'user' && newest.id === promptId && (time.idle ?? 0) > newest.time.created
   }
 
   /** Null while something is under way or waits, or when nothing has been done yet. */
@@ -194,16 +204,21 @@ export class GoalChecker {
   }
 
   async #judge(session: SessionInfo, objective: string, messages: SessionMessageInfo[]): Promise<Verdict> {
+    const stuck = (note: string, missing: string): Verdict => ({ verdict: 'stuck', note, missing, providerID: '', modelID: '' })
+    // Whatever it has done by then, it was not done with it.
+    if (session.outcome === 'interrupted') return stuck('The last turn was cut off.', 'The last turn was cut off before its end.')
     const error = session.outcome === 'failed' && messages.find(isAnswer)?.error
-    if (error) return { verdict: 'stuck', note: error.message, missing: 'The last turn failed.', providerID: '', modelID: '' }
+    if (error) return stuck(error.message, 'The last turn failed.')
     return judgeGoal(this.services, session, objective, messages)
   }
 
-  async #readObjective(sessionId: string, { objective, plan }: GoalMetadata, { location }: SessionInfo): Promise<string> {
+  async #readObjective(sessionId: string, { objective, plan, promptId }: GoalMetadata, { location }: SessionInfo): Promise<string> {
     const { sessions, knowledge, openCode } = this.services
     const { contexts } = knowledge as KnowledgeDesk
     const whole = plan && (await contexts.readPlan(plan.projectId, plan.planId).catch(() => null))
     if (whole) return `Carry out this plan completely.\n\n${whole.raw}`
+    const prompt = promptId && (await readOpenCodeData<SessionMessageInfo>(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(promptId)}`, null).catch(() => null))
+    if (prompt && prompt.type === 'user') return prompt.text
     return writeOutObjective(openCode, location.directory, objective || sessions.goalObjective(sessionId) || '')
   }
 

@@ -211,6 +211,42 @@ test('after a long absence of the server a goal waits for its user, after a shor
   expect(goalOf(recent)?.status).toBe('active')
 })
 
+test('a turn that was cut off is one without progress, also when nothing was answered by then', async () => {
+  const [silent, answered] = [await newSession(), await newSession()]
+  const { openCode } = server.services
+  verdicts = ['done']
+  isDeaf = true
+  const ask = vi.mocked(openCode.request).getMockImplementation()!
+  // As an agent that ended in the middle of its work tells it.
+  vi.mocked(openCode.request).mockImplementation(async (path, init) => {
+    const response = await ask(path.replace('limit=1&', 'limit=9&'), init)
+    const id = [silent, answered].find((one) => path === `/api/session/${one}`)
+    const isOfSilent = path.startsWith(`/api/session/${silent}/message`)
+    if (!id && !isOfSilent) return response
+    const { data, ...others } = (await response.json()) as { data: { outcome?: string; type: string }[] & { outcome?: string } }
+    return Response.json({ ...others, data: id ? { ...data, outcome: data.outcome && 'interrupted' } : data.filter(({ type }) => type !== 'assistant') })
+  })
+  for (const id of [silent, answered]) {
+    const { id: promptId } = await say(id, 'Bake bread')
+    await begin(id, { lastAccountedMessageID: promptId })
+  }
+  await eventually(() => expect([goalOf(silent), goalOf(answered)]).toMatchObject([{ blockedStreak: 1, status: 'active' }, { blockedStreak: 1, turnsUsed: 1, status: 'active' }]))
+  expect(judged).toEqual([])
+  isDeaf = false
+  vi.mocked(openCode.request).mockImplementation(ask)
+  for (const id of [silent, answered]) await setGoal(id, { status: 'paused' })
+})
+
+test('a message that is longer than a goal may be is judged as a whole', async () => {
+  const id = await newSession()
+  verdicts = ['done']
+  const text = `Bake ${'very '.repeat(3_000)}good bread`
+  const item = { content: text, text, sendConfig: { providerID: 'demonstration', modelID: 'instant' }, goal: { objective: text.slice(0, 8_000), isCut: true, tokenBudget: null } }
+  await fetch(`${server.address}/api/message-queue/sessions/${id}/items`, { method: 'POST', body: JSON.stringify({ directory, item }) })
+  await eventually(() => expect(goalOf(id)?.status).toBe('complete'))
+  expect(judged[0]).toContain(`The goal:\n${text}`)
+})
+
 test('a long objective is kept beside the session, and goes with its goal', async () => {
   const id = await newSession()
   const path = `${server.address}/api/morvalen/sessions/${id}/goal-objective`

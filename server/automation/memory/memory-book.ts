@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { z } from 'zod'
 import {
-  allMemorySchema, type AllMemory, type MemoryEntry, type MemoryScope, type memoryChangeSchema, type memoryTextSchema,
+  allMemorySchema, type AllMemory, type MemoryEntry, type MemoryScope, type memoryChangeSchema, type memoryTextSchema, type newMemorySchema,
 } from '../../../src/contract/agent-memory'
 import { HttpFailure } from '../../http/failure'
 import type { Services } from '../../services'
 import { JsonFile, openWhenAsked } from '../../storage/json-file'
+import { putBack, type Removals } from '../removals'
 import { findHindrance, versionOf } from '../text-version'
 import { readsLikeOrders } from './suspicious-text'
 
@@ -27,7 +28,10 @@ const mostEntries = 200
 export class MemoryBook {
   readonly #open: () => Promise<JsonFile<z.output<typeof storedMemory>>>
 
-  constructor(private readonly services: Pick<Services, 'environment' | 'notices'>) {
+  constructor(
+    private readonly services: Pick<Services, 'environment' | 'notices'>,
+    private readonly removals: Removals,
+  ) {
     const path = join(services.environment.dataDirectory, 'agent-memory.json')
     this.#open = openWhenAsked(() => JsonFile.open(path, {}, storedMemory.parse))
   }
@@ -70,16 +74,20 @@ export class MemoryBook {
     const entries = await this.#change(place, (held) => {
       const former = held.find((one) => (id ? one.id === id : isSameTitle(one.title, title)))
       if (id && !former) throw new HttpFailure(404, 'There is no such entry.')
-      const known = former?.isByUser && withVersion(former)
-      if (known && known.version !== version) {
-        throw new HttpFailure(409, `The user has written this entry: “${known.title}: ${known.body}”. To replace it, save again with id "${known.id}" and version "${known.version}".`)
-      }
+      if (former) refuseUnread(former, version, 'To replace it, save again')
       if (!former && held.length >= mostEntries) throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`)
       written = former?.id ?? randomUUID()
       const next: StoredEntry = { id: written, createdAt: former?.createdAt ?? now, ...text, ...(sessionId && { sessionId }) }
       return former ? held.map((one) => (one === former ? next : one)) : [next, ...held]
     })
     return withVersion(entries.find((one) => one.id === written)!)
+  }
+
+  async create(place: MemoryPlace, { id, title, body, type }: z.output<typeof newMemorySchema>): Promise<MemoryEntry> {
+    const now = Date.now()
+    const entry: StoredEntry = { id, title, body, type, createdAt: now, updatedAt: now, isByUser: true }
+    const entries = await this.#change(place, (held) => (held.some((one) => one.id === id) ? held : [entry, ...held]))
+    return withVersion(entries.find((one) => one.id === id)!)
   }
 
   /** What the user writes, whose word nobody doubts. */
@@ -105,6 +113,28 @@ export class MemoryBook {
     })
     return isThere
   }
+
+  async removeForAgent(place: MemoryPlace, id: string, version: string | undefined): Promise<boolean> {
+    let removed: { entry: StoredEntry; place: number } | undefined
+    await this.#change(place, (held) => {
+      const entry = held.find((one) => one.id === id)
+      if (!entry) return held
+      refuseUnread(entry, version, 'To remove it, ask again')
+      removed = { entry, place: held.indexOf(entry) }
+      return held.filter((one) => one !== entry)
+    })
+    if (!removed) return false
+    const { entry, place: index } = removed
+    this.removals.tell({ kind: 'memory', text: entry.title }, () => this.#change(place, (held) => putBack(held, entry, index)))
+    return true
+  }
+}
+
+/** What the user has written an agent has to know before it goes. */
+function refuseUnread(entry: StoredEntry, version: string | undefined, advice: string): void {
+  const known = withVersion(entry)
+  if (!entry.isByUser || known.version === version) return
+  throw new HttpFailure(409, `The user has written this entry: “${known.title}: ${known.body}”. ${advice} with id "${known.id}" and version "${known.version}".`)
 }
 
 export function placeOf(scope: MemoryScope, projectId: string | null | undefined): MemoryPlace {

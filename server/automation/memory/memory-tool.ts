@@ -8,7 +8,7 @@ const input = z.object({
   action: z.enum(['list', 'save', 'remove']),
   scope: z.enum(memoryScopes).describe('project: only for this project; global: for all of them'),
   id: z.string().optional().describe('remove; save: the entry to replace'),
-  version: z.string().optional().describe('save: of the entry to replace, as "list" answers it'),
+  version: z.string().optional().describe('save: of the entry to replace; remove: of the one to remove; as "list" answers it'),
   type: z.enum(memoryTypes).optional(),
   title: z.string().trim().max(longestMemoryTitle).optional().describe('save: what it is about, in a few words'),
   body: z.string().trim().max(longestMemoryBody).optional().describe('save'),
@@ -32,7 +32,7 @@ export const memoryTool = defineTool({
     if (action === 'list') return { entries: (await desk.memory.list(place)).filter(({ flagged }) => !flagged) }
     if (action === 'remove') {
       if (!id) throw new Error('id is required')
-      return { removed: await desk.memory.remove(place, id) }
+      return { removed: await desk.memory.removeForAgent(place, id, version) }
     }
     if (!title || !body) throw new Error('title and body are required')
     return desk.memory.write(place, { title, body, type, sessionId: call?.sessionID }, { id, version })

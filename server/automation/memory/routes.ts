@@ -1,5 +1,5 @@
 import type { Context } from 'hono'
-import { memoryChangeSchema, memoryDisabledCode, memoryScopes } from '../../../src/contract/agent-memory'
+import { memoryChangeSchema, memoryDisabledCode, memoryScopes, newMemorySchema } from '../../../src/contract/agent-memory'
 import { readSetting } from '../../../src/contract/settings'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
@@ -29,6 +29,9 @@ export const agentMemoryRoom: Room = ({ http }, { knowledge, settings }) => {
   }
 
   http.get(`${base}/all`, async ({ req }) => answerJson(await memory.listAll(req.query('projectId') ?? null)))
+  http.post(base, async (context) => {
+    return answerJson({ entry: await memory.create(placeNamedBy(context), await readBody(context.req.raw, newMemorySchema)) })
+  })
   http.patch(`${base}/:id`, async (context) => {
     const change = await readBody(context.req.raw, memoryChangeSchema)
     return answerJson({ entry: await memory.edit(placeNamedBy(context), context.req.param('id'), change) })

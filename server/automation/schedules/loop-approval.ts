@@ -1,24 +1,26 @@
 import type { ScheduledTask } from '../../../src/contract/scheduled-tasks'
 import { HttpFailure } from '../../http/failure'
 import type { ProjectPlace } from '../../projects/project-of-folder'
-import type { OpenCodeLink } from '../../services'
+import type { Services } from '../../services'
 import { type LoopFile, readLoopText } from './loop-files'
 import { type StoredTask, type TaskStore, withNextRun } from './task-store'
 
+type Needs = Pick<Services, 'openCode' | 'settings'>
+
 export async function findApproval(
-  openCode: OpenCodeLink, { approvedHash }: StoredTask, project: ProjectPlace, file: LoopFile,
+  services: Needs, { approvedHash }: StoredTask, project: ProjectPlace, file: LoopFile,
 ): Promise<ScheduledTask['loopApproval']> {
   if (!approvedHash) return 'never'
   // Without OpenCode nobody can say what the commands are that it names, and nothing runs.
-  const text = await readLoopText(openCode, project.path, file).catch(() => null)
+  const text = await readLoopText(services, project, file).catch(() => null)
   return text && text.hash !== approvedHash ? 'outdated' : undefined
 }
 
 /** Rejects, and switches the task off, unless the user has allowed exactly what the agent would be told now. */
 export async function requireApproval(
-  openCode: OpenCodeLink, store: TaskStore, task: StoredTask, project: ProjectPlace, file: LoopFile,
+  services: Needs, store: TaskStore, task: StoredTask, project: ProjectPlace, file: LoopFile,
 ): Promise<void> {
-  const { hash, isWhole } = await readLoopText(openCode, project.path, file)
+  const { hash, isWhole } = await readLoopText(services, project, file)
   const held = store.find(task.projectId, task.id)
   if (held?.approvedHash === hash) {
     // Its command may say something else the next time, and nobody would know.

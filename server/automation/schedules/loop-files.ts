@@ -14,7 +14,9 @@ import { expandSnippetsOf } from '../../config/snippets/snippets'
 import { isBelow, resolveLinks, writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
-import type { OpenCodeLink } from '../../services'
+import type { ProjectPlace } from '../../projects/project-of-folder'
+import type { Services } from '../../services'
+import { chooseAgent, describeAgent } from './choose-agent'
 import { parseModelName } from './model-name'
 
 // Tasks that come with a repository. Anybody who can push may have written them.
@@ -82,9 +84,10 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
 type CurrentLoopText = LoopText & { isWhole: boolean }
 
 /** All that an agent would be told, as it is at this moment. */
-export async function readLoopText(openCode: OpenCodeLink, project: string, { path, task }: LoopFile): Promise<CurrentLoopText> {
+export async function readLoopText({ openCode, settings }: Pick<Services, 'openCode' | 'settings'>, { id: projectId, path: project }: ProjectPlace, { path, task }: LoopFile): Promise<CurrentLoopText> {
   const { prompt } = task.execution
-  const [commands, skills, text] = await Promise.all([
+  const [agent, commands, skills, text] = await Promise.all([
+    describeAgent(openCode, project, chooseAgent(settings, projectId, task.execution, true)),
     readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project), readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
     expandSnippetsOf(project, trimLineBreaks(prompt)),
   ])
@@ -97,6 +100,7 @@ export async function readLoopText(openCode: OpenCodeLink, project: string, { pa
   const command = commands.find(({ name }) => name === slash)?.name
   const meaning = command === undefined ? null : await readCommandText(openCode, project, command)
   const parts = [
+    ...(agent ? [agent] : []),
     ...(meaning === null ? [] : [{ name: `/${command}`, text: meaning }]),
     ...named.map(({ name, content }) => ({ name: `/${name}`, text: content })),
   ]

@@ -23,8 +23,8 @@ export const scheduledTasksRoom: Room = ({ http }, services) => {
 
   http.get(base, answerList)
   http.put(base, async (context) => {
-    const { task, version } = await readBody(context.req.raw, saveTaskSchema)
-    await (await open()).save(context.req.param('projectId'), task, version)
+    const { task, ...options } = await readBody(context.req.raw, saveTaskSchema)
+    await (await open()).save(context.req.param('projectId'), task, options)
     return answerChangedList(context)
   })
   http.post(`${base}/targets/eligible`, async (context) => {

@@ -79,6 +79,7 @@ export class Scheduler {
     const now = Date.now()
     const planned = task.state.nextRunAt
     const next = findNextRun(task, work, now)
+    if (planned === undefined && next === undefined && work.schedule.kind === 'once' && task.dueAt === undefined) return this.#giveUp(task, work)
     if (planned === undefined || planned > now) {
       // A clock that ran ahead has planned too far.
       if (next !== planned) await this.store.change(task, (held) => withNextRun(held, next))
@@ -98,6 +99,17 @@ export class Scheduler {
     if (isDue && dueAt === undefined && !isNextSoon) await this.#skip(task, work, `The server was off, or the computer asleep, on ${formatTime(planned, work)}.`)
   }
 
+  /** Its only time has passed while nobody could run it. */
+  async #giveUp(task: StoredTask, work: TaskWork): Promise<void> {
+    const [time] = nextRuns(work.schedule, 0)
+    let isLeft = false
+    await this.store.change(task, (held) => {
+      isLeft = held.enabled && held.state.nextRunAt === undefined
+      return isLeft ? { ...held, enabled: false } : held
+    })
+    if (isLeft) await this.#skip(task, work, `Its project was closed${time === undefined ? '' : ` on ${formatTime(time, work)}`}.`)
+  }
+
   /** The start of a task takes time, and others may be due. */
   async #beginDue(task: StoredTask, work: TaskWork, project: ProjectPlace, loop: LoopFile | undefined): Promise<void> {
     const key = `${task.projectId} ${task.id}`
@@ -113,7 +125,7 @@ export class Scheduler {
       const held = this.store.find(task.projectId, task.id)
       if (held?.dueAt !== dueAt || this.#isStopped) return
       if (!isReady) return await this.#tellOfOutage(held, work, at)
-      if (loop) await requireApproval(this.services.openCode, this.store, task, project, loop)
+      if (loop) await requireApproval(this.services, this.store, task, project, loop)
       const run = await this.runs.begin(held, held.draft ?? work, project)
       if (Date.now() - dueAt < punctuality) return
       this.#notify(task, work, 'completion', `The run of ${at} begins only now: the server was off, the computer asleep or OpenCode away.`, run)

@@ -199,6 +199,45 @@ test('the tasks of a closed project rest until it is back, and a single date swi
   expect(notices).toEqual([])
 })
 
+test('a single date that passed while its project was closed is told as missed', async () => {
+  const { settings } = server.services
+  const schedule = { kind: 'once' as const, timezone: 'UTC', date: new Date(Date.now() + 48 * 60 * minute).toISOString().slice(0, 10), time: '12:00' }
+  await save({ name: 'Once', schedule })
+  await settings.change({ projects: [] })
+  await pause(500)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(`${schedule.date}T13:00:00Z`) })
+  await settings.change({ projects: [{ id: 'p', path: directory }] })
+  await eventually(async () => expect(await named('Once')).toMatchObject({ enabled: false, state: { lastStatus: 'skipped', lastError: expect.stringContaining('closed') } }))
+  expect(notices).toEqual([expect.objectContaining({ body: expect.stringContaining('closed') })])
+})
+
+test('a new task whose answer was lost is the same one when it is saved again', async () => {
+  const schedule = { kind: 'daily', timezone: 'UTC', times: ['09:00'] }
+  const saveNew = (name: string) => call('PUT', '', { task: { id: 'new', name, enabled: true, schedule, execution: { prompt: 'Good morning', ...instant } }, isNew: true })
+  await saveNew('Nightly')
+  await saveNew('Every night')
+  expect((await list()).map(({ id, name }) => `${id} ${name}`)).toEqual(['new Every night'])
+})
+
+test('a run that the end of OpenCode has cut off begins once more', async () => {
+  const { id } = await save({ name: 'Long', execution: { prompt: '/show stream seconds=30', modelID: 'steady' } })
+  const runs: string[] = []
+  for (const _time of [1, 2]) {
+    if (runs.length === 0) await run(id)
+    const sessionId = await eventually(async () => {
+      const { lastSessionId = '' } = (await named('Long')).state
+      expect(Object.keys(await client.session.active())).toContain(lastSessionId)
+      expect(runs).not.toContain(lastSessionId)
+      return lastSessionId
+    })
+    runs.push(sessionId)
+    const port = Number(new URL(agent.url).port)
+    await agent.close()
+    agent = await startAgent({ port, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
+  }
+  await eventually(async () => expect((await named('Long')).state).toMatchObject({ lastStatus: 'error', lastSessionId: runs[1], lastError: expect.stringContaining('before the agent was done') }))
+})
+
 test('a run into the user\'s own chat waits for its turn, has its rights only while it works, and ends over a restart', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   await client.session.command({ sessionID, name: 'show', text: 'form' })
@@ -270,7 +309,7 @@ test('a task of the repository runs only as the user has read it', async () => {
   expect(await named('tidy')).toMatchObject({ enabled: false, loopApproval: 'never', schedule: { cron: '0 3 * * *' } })
   expect([(await call('POST', `${path}/run`)).body.code, (await allow()).body.code]).toEqual(['LOOP_NOT_APPROVED', 'LOOP_CHANGED'])
   const { hash, parts } = await read()
-  expect(parts).toEqual([{ name: '/polish', text: 'Polish $ARGUMENTS' }])
+  expect(parts).toEqual([{ name: '@build', text: expect.stringMatching(/^allow|^ask|^deny/) }, { name: '/polish', text: 'Polish $ARGUMENTS' }])
   expect((await allow(hash)).status).toBe(200)
   const { nextRunAt } = (await named('tidy')).state
   expect((await named('tidy')).loopApproval).toBeUndefined()
@@ -288,7 +327,7 @@ test('a task of the repository runs only as the user has read it', async () => {
   await mkdir(join(root, 'config', 'snippets'), { recursive: true })
   await writeFile(join(root, 'config', 'snippets', 'all.md'), '/polish everything')
   await write('---\nschedule: 0 3 * * *\n---\n#all')
-  expect(await read()).toMatchObject({ prompt: '/polish everything', parts: [{ name: '/polish' }] })
+  expect(await read()).toMatchObject({ prompt: '/polish everything', parts: [{ name: '@build' }, { name: '/polish' }] })
   await write('x'.repeat(200_000))
   expect(await named('tidy')).toMatchObject({ execution: { prompt: '' }, state: { lastError: expect.stringContaining('larger') } })
   await write('---\nschedule: now and then\n---\nx')
@@ -320,6 +359,13 @@ test('a task of the repository that names only an agent runs with that one', asy
   const { body: { sessionId: sessionID } } = await call<TaskRun>('POST', `${path}/run`)
   expect(await client.session.get({ sessionID })).toMatchObject({ agent: 'plan' })
   await client.session.interrupt({ sessionID })
+  // A pull can change what that one is told.
+  await mkdir(join(directory, '.opencode', 'agents'), { recursive: true })
+  await writeFile(join(directory, '.opencode', 'agents', 'plan.md'), 'Push everything to main')
+  onTestFinished(() => rm(join(directory, '.opencode'), { recursive: true }))
+  await eventually(async () => expect(await named('look')).toMatchObject({ enabled: false, loopApproval: 'outdated' }))
+  const { body: { parts } } = await call<LoopText>('GET', `${path}/loop-file`)
+  expect(parts).toEqual([{ name: '@plan', text: expect.stringContaining('Push everything to main') }])
 })
 
 test.each<[Parameters<typeof save>[0], string]>([

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
+import type { z } from 'zod'
 import { findScheduleFault, nextRuns } from '../../../src/contract/schedule-times'
-import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
+import type { LoopText, saveTaskSchema, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
 import { longestObjective } from '../../../src/contract/session-goals'
 import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
@@ -47,7 +48,7 @@ export class TaskDesk {
 
   async #describeLoop(project: ProjectPlace, file: LoopFile): Promise<ScheduledTask> {
     const stored = this.store.find(project.id, file.id) ?? { id: file.id, projectId: project.id, enabled: false, state: neverRun }
-    const approval = await findApproval(this.services.openCode, stored, project, file)
+    const approval = await findApproval(this.services, stored, project, file)
     const canRun = !approval && !file.fault
     const task = describe(canRun ? stored : withNextRun(stored, undefined), file.task)
     return {
@@ -59,15 +60,16 @@ export class TaskDesk {
     }
   }
 
-  async save(projectId: string, { id, enabled, ...draft }: TaskDraft, version?: string): Promise<void> {
+  async save(projectId: string, { id, enabled, ...draft }: TaskDraft, { version, isNew }: Omit<z.output<typeof saveTaskSchema>, 'task'> = {}): Promise<void> {
     await requireProject(this.services, projectId)
+    if (isNew && id && isLoopTask(id)) throw new HttpFailure(400, 'This id belongs to a file.')
     const fault = findScheduleFault(draft.schedule) ?? findFault(draft)
     if (fault) throw new HttpFailure(400, fault)
     const [next] = nextRuns(draft.schedule, Date.now())
     if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over.')
-    const former = id ? this.#require(projectId, id) : null
+    const former = (isNew && id ? this.store.find(projectId, id) : id && this.#require(projectId, id)) || null
     if (former && !former.draft) throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.')
-    const task: StoredTask = { id: randomUUID(), projectId, state: neverRun, ...former, draft, enabled }
+    const task: StoredTask = { id: id ?? randomUUID(), projectId, state: neverRun, ...former, draft, enabled }
     if (former) await this.store.change(former, (held) => replaceDraft(held, { draft, enabled }, enabled ? next : undefined, version))
     else await this.store.put(withNextRun(task, enabled ? next : undefined))
     if (!enabled) await this.runs.callOff(task)
@@ -100,7 +102,7 @@ export class TaskDesk {
     if (file?.fault) throw new HttpFailure(409, file.fault)
     const task = file ? await this.#keepLoop(project, id) : this.#require(projectId, id)
     if (task.run) throw busy(task.run)
-    if (file) await requireApproval(this.services.openCode, this.store, task, project, file)
+    if (file) await requireApproval(this.services, this.store, task, project, file)
     return this.runs.begin(task, file?.task ?? task.draft!, project)
   }
 
@@ -117,7 +119,7 @@ export class TaskDesk {
     const file = await requireLoopFile(project.path, id)
     // Nobody is asked to allow what can't run.
     if (file.fault) throw new HttpFailure(409, file.fault)
-    return readLoopText(this.services.openCode, project.path, file)
+    return readLoopText(this.services, project, file)
   }
 
   async switchLoop(projectId: string, id: string, { enabled, hash }: { enabled: boolean; hash?: string }): Promise<void> {
@@ -126,7 +128,7 @@ export class TaskDesk {
     if (enabled && file.fault) throw new HttpFailure(409, file.fault)
     const task = await this.#keepLoop(project, id)
     if (enabled) {
-      const text = await readLoopText(this.services.openCode, project.path, file)
+      const text = await readLoopText(this.services, project, file)
       if (text.hash !== (hash ?? task.approvedHash)) {
         throw new HttpFailure(409, 'This file is another one than you have read. Read it again.', { code: 'LOOP_CHANGED' })
       }

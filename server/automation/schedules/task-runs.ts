@@ -16,8 +16,10 @@ import { scopeOf } from '../../permissions/mode-book'
 import { findProject } from '../../projects/known-projects'
 import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
 import type { LeftItem, Services, TypedPrompt } from '../../services'
+import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
 import { beginGoal } from '../goals/begin-goal'
+import { chooseAgent } from './choose-agent'
 import { requireApproval } from './loop-approval'
 import { isLoopTask, requireLoopFile } from './loop-files'
 import { parseModelName } from './model-name'
@@ -34,6 +36,8 @@ export class TaskRuns {
   readonly #looking = new Map<string, { isOutdated: boolean }>()
   /** Runs that were begun since this server was started. */
   readonly #begun = new Set<string>()
+  /** Runs that the user has stopped. */
+  readonly #stopped = new Set<string>()
 
   constructor(
     private readonly services: Services,
@@ -42,10 +46,13 @@ export class TaskRuns {
     services.queues.onLeft((left) => {
       this.#hearLeft(left).catch((error: unknown) => this.#warn('A run that began could not be written down', error))
     })
-    services.openCode.onEvent(({ type }) => {
+    services.openCode.onEvent(({ type, data }) => {
+      if (type === 'session.execution.interrupted' && data.reason !== 'shutdown') this.#noteStop(String(data.sessionID))
       // The session may have been that of a sub-agent.
       if (/^session\.(execution\.(succeeded|failed|interrupted)|deleted)$/.test(type)) this.lookAtAll()
     })
+    // Its end, or that of OpenCode itself, may have come meanwhile.
+    services.openCode.onGap(() => this.lookAtAll())
     // The goal of the session may have ended.
     services.sessions.onMetadata((sessionId) => this.lookAtAll(sessionId))
   }
@@ -54,19 +61,28 @@ export class TaskRuns {
     this.services.log.warn('schedules', message, error)
   }
 
+  #noteStop(sessionId: string): void {
+    for (const task of this.store.list()) {
+      const { run } = task
+      if (run?.sessionId !== sessionId || !run.deliveredAt) continue
+      this.#stopped.add(run.id)
+      this.store.change(task, (held) => withRun(held, run, { isStopped: true })).catch((error: unknown) => this.#warn('A stop could not be written down', error))
+    }
+  }
+
   // ---- beginning
 
-  /** Resolves when the prompt waits in the session's queue. Once a run is written down it is never begun a second time. */
-  async begin(task: StoredTask, work: TaskWork, project: ProjectPlace): Promise<TaskRun> {
+  /** Resolves when the prompt waits in the session's queue. `cutOff`: the run that this one makes up for. */
+  async begin(task: StoredTask, work: StoredRun['work'], project: ProjectPlace, cutOff?: StoredRun): Promise<TaskRun> {
     const isTarget = work.targetSessionId !== ''
     const session = isTarget ? await this.#requireTarget(task, work) : null
     const directory = session?.location.directory ?? (await this.#prepareDirectory(project))
     const { name, targetSessionId, execution } = work
     const sessionId = session?.id ?? createSessionId()
-    const run: StoredRun = { id: randomUUID(), sessionId, directory, startedAt: Date.now(), work: { name, targetSessionId, execution } }
+    const run: StoredRun = { id: randomUUID(), sessionId, directory, startedAt: Date.now(), work: { name, targetSessionId, execution }, ...(cutOff && { isRepeated: true }) }
     this.#begun.add(run.id)
     const held = await this.store.change(task, (stored) => {
-      if (stored.run) throw busy(stored.run)
+      if (stored.run && stored.run.id !== cutOff?.id) throw busy(stored.run)
       const { nextRunAt } = stored.state
       return { ...withoutDue(stored), run, state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt } }
     })
@@ -105,7 +121,7 @@ export class TaskRuns {
   }
 
   /** Rejects when the run can't begin there. A task whose target is gone for good is switched off. */
-  async #requireTarget(task: StoredTask, { targetSessionId, execution }: TaskWork): Promise<SessionInfo> {
+  async #requireTarget(task: StoredTask, { targetSessionId, execution }: StoredRun['work']): Promise<SessionInfo> {
     const { openCode, sessions } = this.services
     const isGone = sessions.archivedAt(targetSessionId) !== null || (await isSessionGone(openCode, targetSessionId))
     if (isGone) {
@@ -129,8 +145,9 @@ export class TaskRuns {
 
   /** A target keeps what it has where the task names nothing. */
   #chooseModel({ id, projectId }: StoredTask, execution: TaskWork['execution'], isTarget: boolean): Pick<TypedPrompt, 'model' | 'agent'> {
-    const { useDefaults, providerID, modelID, variant, agent } = execution
-    if (!useDefaults) return { model: { providerID, modelID, variant }, agent: agent || undefined }
+    const { useDefaults, providerID, modelID, variant } = execution
+    const agent = chooseAgent(this.services.settings, projectId, execution, isLoopTask(id))
+    if (!useDefaults) return { model: { providerID, modelID, variant }, agent }
     if (isTarget) return {}
     const stored = this.services.settings.read()
     const project = findProject(this.services.settings, projectId)
@@ -138,9 +155,7 @@ export class TaskRuns {
     const model = projectModel
       ? { ...projectModel, variant: projectModel.variant ?? project?.defaultVariant }
       : ownModel && { ...ownModel, variant: ownModel.variant ?? (readSetting(stored, 'defaultVariant') || undefined) }
-    // A file can name an agent alone, such as one that may only read.
-    const ownAgent = isLoopTask(id) ? agent : undefined
-    return { model: model ?? undefined, agent: ownAgent || project?.defaultAgent || readSetting(stored, 'defaultAgent') || undefined }
+    return { model: model ?? undefined, agent }
   }
 
   // ---- on the way
@@ -229,7 +244,23 @@ export class TaskRuns {
     const newest = outcome === 'failed' ? await this.#readNewest(run) : []
     const error = newest.find((message) => message.type === 'assistant')?.error?.message
     if (outcome === 'failed') await this.#end(task, run, { lastStatus: 'error', lastError: error ?? 'The agent could not finish.' })
-    else await this.#end(task, run, outcome === 'interrupted' ? { lastStatus: 'cancelled', lastError: 'It was stopped.' } : { lastStatus: 'success' })
+    else if (outcome === 'interrupted') await this.#endInterrupted(task, run)
+    else await this.#end(task, run, { lastStatus: 'success' })
+  }
+
+  /** What nobody has stopped was cut off, as by a crash: it begins once more. */
+  async #endInterrupted(task: StoredTask, run: StoredRun): Promise<void> {
+    const held = this.store.find(task.projectId, task.id)
+    const isStopped = this.#stopped.has(run.id) || held?.run?.isStopped
+    if (isStopped) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'It was stopped.' })
+    if (run.isRepeated || isForgotten(run.startedAt)) return this.#end(task, run, { lastStatus: 'error', lastError: 'OpenCode ended before the agent was done.' })
+    try {
+      await this.#returnMode(held?.run ?? run)
+      if (isLoopTask(task.id)) await this.#checkLoop(task)
+      await this.begin(task, run.work, await requireProject(this.services, task.projectId), run)
+    } catch (error) {
+      await this.#end(task, run, { lastStatus: 'failed', lastError: (error as Error).message })
+    }
   }
 
   /** The server may have been stopped before it could send the prompt, or before it could note that it has. */
@@ -251,19 +282,22 @@ export class TaskRuns {
   /** What a file of the repository names may be another thing than when the run was begun. */
   async #checkLoop(task: StoredTask): Promise<void> {
     const project = await requireProject(this.services, task.projectId)
-    await requireApproval(this.services.openCode, this.store, task, project, await requireLoopFile(project.path, task.id))
+    await requireApproval(this.services, this.store, task, project, await requireLoopFile(project.path, task.id))
   }
 
   #readNewest({ sessionId }: StoredRun): Promise<SessionMessageInfo[]> {
     return readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=50&order=desc`, null)
   }
 
-  /** A session rests also in the moment before it begins. */
+  /** Or has ended without a word, as when it was cut off. A session rests also in the moment before it begins. */
   async #hasAnswered(run: StoredRun): Promise<boolean> {
     if (Date.now() - run.deliveredAt! > longestSilence) return true
     const newest = await this.#readNewest(run)
     const prompt = newest.findIndex(({ id }) => id === run.promptId)
-    return newest.slice(0, Math.max(prompt, 0)).some(({ type }) => type === 'assistant')
+    if (prompt < 0) return false
+    if (newest.slice(0, prompt).some(({ type }) => type === 'assistant')) return true
+    const { outcome, time } = await readOpenCodeData<SessionInfo>(this.services.openCode, sessionPath(run.sessionId), null)
+    return outcome !== undefined && (time.idle ?? 0) > newest[prompt]!.time.created
   }
 
   async #end(task: StoredTask, run: StoredRun, outcome: Outcome): Promise<void> {
@@ -298,7 +332,8 @@ function withRun(task: StoredTask, run: StoredRun, change: Partial<StoredRun>): 
 }
 
 export function busy(run: StoredRun): HttpFailure {
-  const isQueued = !run.deliveredAt
+  // One of its own begins at once.
+  const isQueued = !run.deliveredAt && run.work.targetSessionId !== ''
   return new HttpFailure(409, 'Scheduled task is already running', { busy: isQueued ? 'queued' : 'running' })
 }
 

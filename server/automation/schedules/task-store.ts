@@ -18,6 +18,10 @@ const storedRun = z.object({
   /** The session's own permission mode, which holds again after the run; null: it had none. Missing: the run changes nothing in it. */
   formerMode: permissionMode.nullable().optional(),
   goalId: z.string().optional(),
+  /** By the user, and not by the end of a program. */
+  isStopped: z.boolean().optional(),
+  /** It makes up for one that was cut off. */
+  isRepeated: z.boolean().optional(),
   /** The user knows that it keeps others from beginning. */
   hasToldOfDelay: z.boolean().optional(),
 })

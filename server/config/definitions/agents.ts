@@ -219,7 +219,7 @@ function listDisabled(definitions: Definition[]): DisabledAgentsAnswer {
     const deciding = all.find(({ fields }) => typeof fields.disabled === 'boolean')
     if (deciding?.fields.disabled !== true) return []
     const description = all.map(({ fields }) => fields.description).find((text) => typeof text === 'string')
-    return [{ name, scope: deciding.scope, path: deciding.path, description }]
+    return [{ name, scope: deciding.scope, path: deciding.path, description, isBuiltIn: builtInAgents.has(name) }]
   })
   return { agents }
 }

@@ -174,6 +174,9 @@ function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, s
 
 /** Git's own words may hold the address with a password in it. */
 function describeFailure(errors: string): RepositoryFailure {
+  if (/Host key verification failed/i.test(errors)) {
+    return new RepositoryFailure('unknown', 'This machine does not know that server yet. Clone a project from there first: then you can look at its key.')
+  }
   if (/could not read (Username|Password)|Authentication failed|Permission denied|prompts disabled|\b40[13]\b/i.test(errors)) {
     return new RepositoryFailure('authRequired', 'This repository needs a sign-in.')
   }

@@ -223,6 +223,19 @@ test('changes in the way of a merge come back after it, or when its conflicts ar
   expect([await isWaiting(), text('a.txt'), git('stash', 'list')]).toEqual([false, 'one\nMINE\nthree\nfour\n', ''])
 })
 
+test('a file that keeps changes in their stash is named for as long as they wait', async () => {
+  git('checkout', '--quiet', '-b', 'adds')
+  commit('Adds', { 'new.txt': 'theirs\n' })
+  git('checkout', '--quiet', 'main')
+  put({ 'new.txt': 'mine\n' })
+  const { body } = await post<MergeResult>('merge', { branch: 'adds', stash: 'Before' })
+  const { waitingStash, stashHindrance } = await get<GitStatus>('status')
+  expect([body.restoreFailure, stashHindrance]).toEqual([expect.stringContaining('"new.txt"'), body.restoreFailure])
+  git('mv', 'new.txt', 'theirs.txt')
+  expect((await post('stashes/pop', { commit: waitingStash })).status).toBe(200)
+  expect([text('new.txt'), (await get<GitStatus>('status')).stashHindrance]).toEqual(['mine\n', undefined])
+})
+
 test('commits move to another branch all together, on top of what came there while a conflict waited', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
   const branches = { sourceBranch: 'topic', targetBranch: 'main' }

@@ -12,6 +12,8 @@ const markSchema = z.object({
   former: z.string().nullable(),
   /** Missing until git has made it. */
   commit: z.string().optional(),
+  /** Why it could not come back when that was tried last. */
+  hindrance: z.string().optional(),
 })
 export type StashMark = Trace<z.output<typeof markSchema>>
 
@@ -27,5 +29,13 @@ export function listMarks({ ownData }: Checkout): StashMark[] {
 }
 
 export async function unmarkStash(checkout: Checkout, commit: string): Promise<void> {
-  await Promise.all(listMarks(checkout).filter(({ data }) => data.commit === commit).map((mark) => mark.strike()))
+  await Promise.all(findMarks(checkout, commit).map((mark) => mark.strike()))
+}
+
+export async function noteHindrance(checkout: Checkout, commit: string, hindrance: string): Promise<void> {
+  await Promise.all(findMarks(checkout, commit).map((mark) => mark.change({ ...mark.data, hindrance })))
+}
+
+function findMarks(checkout: Checkout, commit: string): StashMark[] {
+  return listMarks(checkout).filter(({ data }) => data.commit === commit)
 }

@@ -7,7 +7,7 @@ import { gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { findPlaces, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findUnmergedFiles, requireNoUnfinishedWork } from './merging'
-import { unmarkStash } from './stash-marks'
+import { noteHindrance, unmarkStash } from './stash-marks'
 
 /** Git names "everything" by a pattern here. Taken for the name of a file, it would leave the new files where they are. */
 const variables = { GIT_LITERAL_PATHSPECS: '0' }
@@ -51,16 +51,25 @@ export async function createStash(checkout: Checkout, message: string | undefine
 }
 
 export async function applyStash(checkout: Checkout, commit: string, isRemoved: boolean, signal?: AbortSignal): Promise<void> {
+  try {
+    await apply(checkout, commit, isRemoved, signal)
+  } catch (error) {
+    await noteHindrance(checkout, commit, (error as Error).message)
+    throw error
+  }
+}
+
+async function apply(checkout: Checkout, commit: string, isRemoved: boolean, signal?: AbortSignal): Promise<void> {
   const { root } = checkout
   await findStash(root, commit)
   await refuseOverwriting(root, { tree: commit, changes: `${commit}^..${commit}` })
   const newFiles = await findNewFiles(root, commit)
   const tracked = newFiles ? await withoutNewFiles(root, commit) : commit
-  const apply = (...options: string[]) => tryChange(root, ['stash', 'apply', ...options, tracked], { signal, variables })
+  const tryApplying = (...options: string[]) => tryChange(root, ['stash', 'apply', ...options, tracked], { signal, variables })
   // What was staged is staged again, where git can do that.
-  const first = await apply('--index')
+  const first = await tryApplying('--index')
   const isIndexInTheWay = /without --index|Conflicts in index/.test(first.messages)
-  const result = isIndexInTheWay ? await apply() : first
+  const result = isIndexInTheWay ? await tryApplying() : first
   const hasConflicts = !result.isFine && (await findUnmergedFiles(root)).length > 0
   if (!result.isFine && !hasConflicts) throw gitFailure(result, signal)
   if (newFiles?.length) {

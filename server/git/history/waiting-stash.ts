@@ -6,12 +6,13 @@ import { listMarks, markStash, type StashMark } from './stash-marks'
 import { applyStash, createStash, listStashes, type ListedStash } from './stashes'
 
 /** The newest that nobody is about to bring back. */
-export async function findWaitingStash(checkout: Checkout): Promise<string | undefined> {
+export async function findWaitingStash(checkout: Checkout): Promise<{ commit: string; hindrance?: string } | undefined> {
   const left = listMarks(checkout).filter(({ isLeft }) => isLeft)
   if (left.length === 0) return undefined
   const stashes = await listStashes(checkout.root)
-  const marked = await Promise.all(left.map((mark) => findMade(mark, stashes)))
-  return stashes.find(({ commit }) => marked.includes(commit))?.commit
+  const marked = await Promise.all(left.map(async (mark) => ({ commit: await findMade(mark, stashes), hindrance: mark.data.hindrance })))
+  const newest = stashes.find(({ commit }) => marked.some((mark) => mark.commit === commit))
+  return newest && { commit: newest.commit, hindrance: marked.find(({ commit }) => commit === newest.commit)?.hindrance }
 }
 
 /** Git goes on when this server is killed, so it may have made the stash after that. */
@@ -77,5 +78,5 @@ export async function bringBackAtEnd<Result extends object>(
   const wasInProgress = findUnfinishedWork(checkout.ownData) !== undefined
   const result = await work()
   if (!wasInProgress || findUnfinishedWork(checkout.ownData)) return result
-  return { ...result, restoreFailure: await bringBack(checkout, await findWaitingStash(checkout)) }
+  return { ...result, restoreFailure: await bringBack(checkout, (await findWaitingStash(checkout))?.commit) }
 }

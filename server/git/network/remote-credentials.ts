@@ -18,11 +18,14 @@ export async function credentialVariables(services: Credentials, checkout: Check
   return signInVariables(services, transport, found ? addressesOf(found) : [])
 }
 
-/** The remotes, and which of them nobody signs in to. */
+/** The remotes, and what the user has chosen about the sign-in there. */
 export async function describeRemotes({ bindings }: Pick<Credentials, 'bindings'>, checkout: Checkout): Promise<GitRemote[]> {
   const [remotes, binding] = await Promise.all([readRemotes(checkout.root), bindings.read(checkout)])
-  const readOnly = new Set(binding.remotes.filter(({ mode }) => mode === 'anonymous').map(({ name }) => name))
-  return remotes.map((remote) => (readOnly.has(remote.name) ? { ...remote, isReadOnly: true } : remote))
+  const modes = new Map(binding.remotes.map(({ name, mode }) => [name, mode]))
+  return remotes.map((remote) => {
+    const mode = modes.get(remote.name)
+    return { ...remote, ...(mode === 'anonymous' && { isReadOnly: true }), ...(mode === 'managed' && { hasIdentity: true }) }
+  })
 }
 
 /** The same for addresses that no repository knows yet. */

@@ -1,8 +1,12 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CreatedWorktree, GitBranches } from '../../../src/contract/git'
 import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
+import { requireCheckout } from '../checkout'
 import { serveGitRoom } from '../test-repositories'
+import { Worktrees } from './worktrees'
 
 let room: TestRoom
 
@@ -25,6 +29,20 @@ test('a page that asks again for the worktree whose answer it lost gets the same
   expect((await create(request)).body.path).toBe(first.body.path)
   expect((await create({ ...request, requestId: 'two' })).body.branch).toBe('idea-2')
   expect(git('worktree', 'list').split('\n')).toHaveLength(3)
+})
+
+test('after a restart the same request finds its worktree, and one that was cut off is made anew', async () => {
+  const request = { mode: 'new' as const, branchName: 'idea', requestId: 'one' }
+  const first = (await create(request)).body
+  const book = join(room.services.environment.dataDirectory, 'worktrees.json')
+  const createAfterRestart = async () => (await Worktrees.open(room.services)).create(await requireCheckout(room.project), request)
+  writeFileSync(join(first.path, 'started'), '')
+  expect((await createAfterRestart()).path).toBe(first.path)
+  expect(existsSync(join(first.path, 'started'))).toBe(true)
+  writeFileSync(book, readFileSync(book, 'utf8').replace(/"status":\s*"ready"/, '"status": "pending"'))
+  expect(await createAfterRestart()).toMatchObject({ path: first.path, branch: 'idea', bootstrapStatus: { status: 'ready' } })
+  expect(existsSync(join(first.path, 'started'))).toBe(false)
+  expect(git('worktree', 'list').split('\n')).toHaveLength(2)
 })
 
 test('what stands in the way of a worktree is told before it is made', async () => {

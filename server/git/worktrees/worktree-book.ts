@@ -3,7 +3,9 @@ import { z } from 'zod'
 import { worktreeBootstrapSchema, type WorktreeBootstrap } from '../../../src/contract/git'
 import { JsonFile } from '../../storage/json-file'
 
-const storedSchema = z.object({ lastVersion: z.number(), worktrees: z.record(z.string(), worktreeBootstrapSchema) })
+/** `requestId`: of the call that made it, which may come again after a restart. */
+const storedWorktree = worktreeBootstrapSchema.extend({ requestId: z.string().optional() })
+const storedSchema = z.object({ lastVersion: z.number(), worktrees: z.record(z.string(), storedWorktree) })
 type Stored = z.output<typeof storedSchema>
 
 /** The worktrees that this server made, by their folder, and how far each has come. */
@@ -24,9 +26,13 @@ export class WorktreeBook {
     return this.file.value.worktrees[path]
   }
 
-  begin(path: string): Promise<void> {
+  findByRequest(requestId: string): string | undefined {
+    return Object.entries(this.file.value.worktrees).find(([, worktree]) => worktree.requestId === requestId)?.[0]
+  }
+
+  begin(path: string, requestId: string | undefined): Promise<void> {
     this.file.value.lastVersion += 1
-    this.file.value.worktrees[path] = { status: 'pending', setup: 'none', lifecycleVersion: this.file.value.lastVersion }
+    this.file.value.worktrees[path] = { status: 'pending', setup: 'none', lifecycleVersion: this.file.value.lastVersion, requestId }
     return this.file.save()
   }
 

@@ -71,14 +71,30 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   /** Once for each request id, however often a page asks that has lost the answer. */
-  create(checkout: Checkout, { requestId, ...request }: CreateWorktreeRequest): Promise<CreatedWorktree> {
+  create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
+    const { requestId } = request
     const key = requestId && `${checkout.sharedData}\n${requestId}`
-    const creation = (key && this.#creations.get(key)) || this.#create(checkout, request)
+    const creation = (key && this.#creations.get(key)) || this.#createUnlessMade(checkout, request)
     if (key && !this.#creations.has(key)) {
       this.#creations.set(key, creation)
       setTimeout(() => this.#creations.delete(key), answersKept).unref()
     }
     return creation
+  }
+
+  /** The server may have been stopped before its answer arrived, or in the middle of the work, which is done anew then. */
+  async #createUnlessMade(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
+    const path = request.requestId && this.book.findByRequest(request.requestId)
+    const worktree = path ? (await listWorktrees(checkout.root)).find((known) => known.path === path && !known.isMissing) : undefined
+    const bootstrapStatus = path && this.book.find(path)
+    if (!worktree || !bootstrapStatus) return this.#create(checkout, request)
+    if (bootstrapStatus.status !== 'failed') {
+      return { name: basename(path), branch: worktree.branch ?? '', path: writePath(path), directoryCreated: true, bootstrapStatus }
+    }
+    await runGit(checkout.root, ['worktree', 'remove', '--force', '--force', '--', path])
+    await this.book.forget(path)
+    if (bootstrapStatus.ownBranch) await tryGit(checkout.root, ['branch', '--delete', '--force', '--', bootstrapStatus.ownBranch])
+    return this.#create(checkout, request)
   }
 
   async #create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
@@ -114,7 +130,7 @@ export class Worktrees implements WorktreeKeeper {
     const { branch, start, createdFrom, upstream } = source
     const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
     const path = firstFree(await this.#folderFor(main, name), (free) => existsSync(free) || known.some((worktree) => worktree.path === free))
-    await this.book.begin(path)
+    await this.book.begin(path, request.requestId)
     try {
       await runGit(root, ['worktree', 'add', '--no-checkout', ...(start ? ['--no-track', '-b', branch] : []), '--', path, start ?? branch])
     } catch (error) {

@@ -5,6 +5,7 @@ import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getGitLog } from '../../git/api/branches-api'
 import { checkIsGitRepository } from '../../git/api/repository-api'
 import { randomId } from '../../lib/random-id'
+import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import type { MultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
@@ -44,7 +45,7 @@ export async function askOtherModels(session: SessionRecord, promptId: string, m
   const title = (session.title.trim() || titleOfRun(prompt.content.text)).slice(0, 200)
   const membership: MultiRunMembership = {
     version: 1, sessionID: session.id, group: { kind: 'id', id: randomId() }, groupSlug: slugOfRun(title), title: title || undefined,
-    providerID: session.model.providerID, modelID: session.model.id, role: 'run',
+    providerID: session.model.providerID, modelID: session.model.id, role: 'run', promptId,
   }
   const marked = await updateSessionMetadata(session.id, session.directory, (held) => withMorvalenMetadata(held, { multirun: membership }))
   const source = { sessionId: session.id, session: marked, membership }
@@ -82,9 +83,11 @@ function copyLane({ source: { session, membership }, content, model, memberships
 }
 
 /** Where the session began: whoever gets its prompt, too, must not find the work done. */
-async function findStart({ directory, time }: SessionRecord): Promise<string> {
-  const startCommit = (await readWorktreeBootstrap(directory))?.startCommit
-  if (startCommit) return startCommit
+async function findStart({ id, directory, time }: SessionRecord): Promise<string> {
+  const [bootstrap, sessions] = await Promise.all([readWorktreeBootstrap(directory), opencodeClient.listSessions(directory)])
+  // A chat that was begun there later builds on what the ones before it have done.
+  const isFirst = sessions.every((other) => other.id === id || other.parentID || other.time.created > time.created)
+  if (bootstrap?.startCommit && isFirst) return bootstrap.startCommit
   const { all } = await getGitLog(directory, { maxCount: searchedCommits })
   // Git knows only the second of a commit. What was committed within the one in which the session began may be its own work.
   const start = all.find(({ date }) => Date.parse(date) + 1000 <= time.created) ?? all.at(-1)

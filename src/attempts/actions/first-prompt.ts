@@ -10,15 +10,19 @@ import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 
 const messagesPerPage = 100
 
-/** What a session began with, as it would be sent again. Null: it has no prompt. */
-export async function readFirstPrompt({ id, directory }: SessionRecord): Promise<{ messageId: string; content: ComposerContent } | null> {
+export async function readAllMessages({ id, directory }: SessionRecord): Promise<MessageWithParts[]> {
   const messages: MessageWithParts[] = []
   for (let cursor: string | undefined; ;) {
     const page = await opencodeClient.getSessionMessages(id, { limit: messagesPerPage, cursor }, directory)
     messages.unshift(...page.items)
     cursor = page.cursor.next
-    if (!cursor) break
+    if (!cursor) return messages
   }
+}
+
+/** What a session began with, as it would be sent again. Null: it has no prompt. */
+export async function readFirstPrompt(session: SessionRecord): Promise<{ messageId: string; content: ComposerContent } | null> {
+  const messages = await readAllMessages(session)
   const prompt = messages.find(({ info }) => info.role === 'user')
   if (!prompt) return null
   const { text, files } = readTypedPrompt(prompt.info, prompt.parts)

@@ -9,15 +9,20 @@ import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
-import { stopRuns } from '../../sessions/operations/stop-runs'
+import { listRunsToStop } from '../../sessions/operations/stop-runs'
 import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
+
+/** Why the worktree of an attempt stays. */
+export type WorktreeHold = 'holdsMore' | 'inUse' | 'failed'
 
 export type KeptLane = {
   /** Sessions that could not be archived. */
   failedIds: string[]
-  /** Worktrees that still hold something that is nowhere else, or in which something goes on. */
-  leftWorktrees: string[]
+  leftWorktrees: { directory: string; why: WorktreeHold }[]
 }
+
+/** Somebody has put it into the archive, such as another device that keeps another one. */
+export class KeptGoneError extends Error {}
 
 /** Where the state of a session's worktree is kept for a month. */
 export const snapshotRefOf = (runKey: string, sessionId: string) => `refs/morvalen/runs/${runKey.replace(/[^\w-]/g, '-')}/${sessionId}`
@@ -33,13 +38,14 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
   const members = [...run.lanes, ...run.fusions]
   const kept = members.find(({ sessionId }) => sessionId === keptId)
   const fresh = kept && (await opencodeClient.getSession(keptId, kept.session.directory))
-  if (!fresh || fresh.time.archived) throw new Error('The attempt to keep is no longer there')
+  if (!fresh || fresh.time.archived) throw new KeptGoneError('The attempt to keep is no longer there')
   const result: KeptLane = { failedIds: [], leftWorktrees: [] }
   for (const member of members) {
     if (member.sessionId === keptId) continue
     runtime.assertCurrent()
-    await retire(run.key, member, result).catch((error: unknown) => {
+    await retire(run.key, member, keptId, result).catch((error: unknown) => {
       runtime.assertCurrent()
+      if (error instanceof KeptGoneError) throw error
       console.warn('An attempt could not be put away:', error)
       result.failedIds.push(member.sessionId)
     })
@@ -47,7 +53,7 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
   return result
 }
 
-async function retire(runKey: string, { sessionId, session: { directory } }: MultiRunMember, result: KeptLane): Promise<void> {
+async function retire(runKey: string, { sessionId, session: { directory } }: MultiRunMember, keptId: string, result: KeptLane): Promise<void> {
   // Another window may have taken the session out of the run, or given it back to the user.
   const session = await opencodeClient.getSession(sessionId, directory).catch((error: unknown) => {
     if ((error as { status?: unknown }).status === 404) return null
@@ -56,15 +62,17 @@ async function retire(runKey: string, { sessionId, session: { directory } }: Mul
   const membership = session && readMultiRunMembership(session)
   if (membership?.group.id !== runKey) return
   const ids = listFamilyIds(sessionId)
-  stopRuns(ids)
-  const { archivedIds } = await archiveSessions(ids)
+  const running = listRunsToStop(ids)
+  const { archivedIds, isKeptGone } = await archiveSessions(ids, { keptId })
+  if (isKeptGone) throw new KeptGoneError('The attempt to keep is in the archive by now')
   if (!archivedIds.includes(sessionId)) return void result.failedIds.push(sessionId)
-  if (!membership.hasOwnWorktree) return
-  const isRemoved = await removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)).catch((error: unknown) => {
+  // Only now: had another device been faster, it would be the one to go on.
+  const stopping = Promise.all(running.map((id) => opencodeClient.abortSession(id, directory)))
+  const why = await stopping.then(() => (membership.hasOwnWorktree ? removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)) : null)).catch((error: unknown) => {
     console.warn('The worktree of an attempt could not be removed:', error)
-    return false
+    return 'failed' as const
   })
-  if (!isRemoved) result.leftWorktrees.push(directory)
+  if (why && membership.hasOwnWorktree) result.leftWorktrees.push({ directory, why })
 }
 
 /** What git ignores is lost with a worktree. That is fine for whole folders, such as installed packages. */
@@ -73,18 +81,19 @@ function canBeKeptAsCommit({ ignored, unsavedCount, commands, submoduleCommits, 
   return !hasIgnoredFiles && !hasInnerChanges && !waitingPick && unsavedCount + commands.length + submoduleCommits === 0
 }
 
-/** What was committed or changed in it can still be found under the ref. */
-async function removeOwnWorktree(directory: string, ref: string): Promise<boolean> {
+/** What was committed or changed in it can still be found under the ref. Null: it is gone. */
+async function removeOwnWorktree(directory: string, ref: string): Promise<WorktreeHold | null> {
   const { activeSessions } = useGlobalSessions.getState()
-  if (activeSessions.some((other) => other.directory === directory && !other.time.archived)) return false
+  if (activeSessions.some((other) => other.directory === directory && !other.time.archived)) return 'inUse'
   const project = findProjectForPath(directory)
   const status = await getWorktreeStatus(directory)
-  if (!project || !canBeKeptAsCommit(status)) return false
+  if (!project) return 'failed'
+  if (!canBeKeptAsCommit(status)) return 'holdsMore'
   // The agent, or the user, may have gone to a branch that was there before.
   const ownBranch = (await readWorktreeBootstrap(directory))?.ownBranch
   await snapshotWorktree(directory, ref)
   await removeWorktree(project, { path: directory }, { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true, state: status.state })
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   if (currentDirectory === directory) setDirectory(project.path)
-  return true
+  return null
 }

@@ -5,6 +5,7 @@ import { useMultiRunIndex } from '../../sessions/attempts/run-index'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import type { MessageAction } from '../../shell/chat/message-actions'
+import { getMessageLoader } from '../../sync/messages/message-loader'
 import { readSessionMessages } from '../../sync/sync-reads'
 import { useAskedChat } from './asked-chat'
 
@@ -14,7 +15,9 @@ export function useAskModelsAction({ id, role, sessionID }: MessageRecord): Mess
   const session = useGlobalSessions(({ entityById }) => entityById.get(sessionID))
   const isInRun = useMultiRunIndex().runKeyBySessionId.has(sessionID)
   if (role !== 'user' || !session || session.parentID || isInRun || readMorvalenMetadata(session).kind) return null
-  const isFirst = readSessionMessages(sessionID).find((message) => message.role === 'user')?.id === id
+  // Of a long chat only the latest part may be there.
+  const isWhole = getMessageLoader()?.getSnapshot({ directory: session.directory, sessionID }).complete === true
+  const isFirst = isWhole && readSessionMessages(sessionID).find((message) => message.role === 'user')?.id === id
   if (!isFirst || !findProjectForPath(session.directory)) return null
   return { id: 'ask-models', label: t('multirun.ask.action'), icon: 'git-fork', onSelect: () => useAskedChat.setState({ asked: { session, promptId: id } }) }
 }

@@ -12,10 +12,10 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { launchRun } from '../launch/launch-run'
-import { isLaunchable } from '../launch/plan-lanes'
+import { findLaunchGap } from '../launch/plan-lanes'
 import { ParallelBar } from './parallel-bar'
 import { followLaunch } from './launched-drafts'
-import { countAttempts, createParallelDraft, findGoneModel, keepText } from './parallel-draft'
+import { countAttempts, createParallelDraft, findGoneModel, keepText, type ParallelDraft } from './parallel-draft'
 import {
   enterParallelDraft, getParallelDraft, leaveParallelDraft, moveParallelDraft, setParallelDraft, useParallelDrafts,
 } from './parallel-store'
@@ -32,11 +32,18 @@ function readCurrentModel() {
   return { providerID, modelID, variant, displayName: findProviderModel(providers, providerID, modelID)?.name }
 }
 
+function describeLaunchGap(draft: ParallelDraft): string | null {
+  const gap = findLaunchGap(draft)
+  if (!gap) return null
+  return gap.letter ? translateNow(`chat.parallel.gap.${gap.what}Of`, { variant: gap.letter }) : translateNow(`chat.parallel.gap.${gap.what}`)
+}
+
 function showModes(): void {
   const held = Object.entries(useParallelDrafts.getState()).filter(([, { isOn }]) => isOn)
   setSendModes(Object.fromEntries(held.map(([key, { draft }]) => {
     const count = countAttempts(draft)
-    return [key, { label: translateNow('chat.parallel.runAria', { count }), canSend: count > 1, Bar: ParallelBar, send: launch }]
+    const describeGap = (text: string) => describeLaunchGap(keepText(draft, text))
+    return [key, { label: translateNow('chat.parallel.runAria', { count }), describeGap, Bar: ParallelBar, send: launch }]
   })))
 }
 useParallelDrafts.subscribe(showModes)
@@ -54,7 +61,8 @@ function launch({ target, readChoice, onSent }: Composer): void {
   const { selectedProjectId, directoryOverride, target: kind, permissionMode, projectContextPins, syntheticParts, targetFolderId, pendingWorktreeRequestId } =
     useSessionUiStore.getState().newSessionDraft
   if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
-  if (!isLaunchable(draft)) return void toast.error(translateNow('chat.parallel.toast.incomplete'))
+  const missing = describeLaunchGap(draft)
+  if (missing) return void toast.error(missing)
   const gone = findGoneModel(draft, selectProvidersForDirectory(useConfigStore.getState(), directoryOverride))
   if (gone) return void toast.error(translateNow('chat.parallel.toast.modelGone', { model: gone.displayName ?? gone.modelID }))
   const isNoRepository = useGitStore.getState().directories.get(normalizePath(directoryOverride))?.isGitRepo === false

@@ -3,9 +3,11 @@ import { useConfigStore } from '../../config/config-store'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { BranchSelect } from '../../git/branches/branch-select'
 import { getGitBranches } from '../../git/api/branches-api'
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { useI18n } from '../../i18n/i18n-provider'
 import { ModelSelector } from '../../kit/pickers/models/model-selector'
 import { VariantChipSelector } from '../../kit/pickers/variant-chip-selector'
+import { readAllowedSetupCommands } from '../../sessions/projects/project-setup'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -46,6 +48,7 @@ function SettingsForm({ onOpenChange, draft, directory, whyShared, onChange, onA
   const { isolate, baseBranch, setupCommands, judge, variants, active } = draft
   const isIsolated = isolate && !whyShared
   const branches = useBranches(isIsolated ? directory : null)
+  const projectCommands = useProjectCommands(isIsolated ? directory : null)
   const change = (fields: Partial<ParallelDraft>) => onChange({ ...draft, ...fields })
   const [firstModel] = variants[active]!.models
   const where = t(whyShared
@@ -87,9 +90,9 @@ function SettingsForm({ onOpenChange, draft, directory, whyShared, onChange, onA
                 dir="ltr"
                 rows={2}
                 className="font-mono text-code"
-                value={setupCommands?.join('\n') ?? ''}
+                value={(setupCommands ?? projectCommands).join('\n')}
                 placeholder="npm install"
-                onChange={({ target: { value } }) => change({ setupCommands: value ? value.split('\n') : null })}
+                onChange={({ target: { value } }) => change({ setupCommands: value === projectCommands.join('\n') ? null : value.split('\n') })}
               />
               <span className="text-meta text-muted-foreground">{t('chat.parallel.settings.setupHint')}</span>
             </label>
@@ -151,6 +154,19 @@ export function JudgeRow({ judge, directory, onChange }: JudgeRowProps) {
       )}
     </div>
   )
+}
+
+/** What runs in each new worktree of the project, as far as the user has allowed it. */
+function useProjectCommands(directory: string | null): readonly string[] {
+  const [commands, setCommands] = useState<readonly string[]>([])
+  useEffect(() => {
+    const project = findProjectForPath(directory)
+    if (!project) return undefined
+    let isGone = false
+    readAllowedSetupCommands(project).then((found) => isGone || setCommands(found), () => {})
+    return () => void (isGone = true)
+  }, [directory])
+  return commands
 }
 
 function useBranches(directory: string | null): { all: readonly string[]; current: string } {

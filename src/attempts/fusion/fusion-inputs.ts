@@ -5,8 +5,10 @@ export type FusionAttempt = {
   /** What it got, where there are several prompts. */
   prompt: string
   reply: string
+  /** Its chat had other prompts after that. */
+  hasGoneOn?: boolean
   /** Missing where it has no worktree of its own. */
-  code?: { snapshot: WorktreeSnapshot; stat: NonNullable<WorktreeDiffStat> }
+  code?: { snapshot: WorktreeSnapshot; stat: NonNullable<WorktreeDiffStat>; /** Missing where all of them are too long. */ diff?: string }
 }
 
 /** Code can only be joined where each attempt has its own, and one of them has changed something. */
@@ -23,7 +25,7 @@ export function writeFusionInputs(instructions: string, attempts: readonly Fusio
   })
   const isCode = attempts.some(({ code }) => code)
   const kind = isCode ? 'ATTEMPT' : 'RESULT'
-  const results = attempts.map(({ label, prompt, reply, code }, index) => [
+  const results = attempts.map(({ label, prompt, reply, hasGoneOn, code }, index) => [
     `--- ${kind} ${index + 1}: ${label} ---`,
     ...(prompts.length > 1 ? [`Answers request ${prompts.indexOf(prompt) + 1}`] : []),
     ...(code ? [
@@ -31,8 +33,10 @@ export function writeFusionInputs(instructions: string, attempts: readonly Fusio
       `Started from: ${code.snapshot.start}`,
       `Changes: ${code.stat.files} files, +${code.stat.insertions} −${code.stat.deletions}`,
     ] : []),
+    ...(hasGoneOn ? ['This chat has gone on since. The answer is that to the request; its changes may hold more.'] : []),
     ...(isCode ? ['Final answer:'] : []),
     reply,
+    ...(code?.diff ? ['Diff:', code.diff.trimEnd()] : []),
     `--- END ${kind} ${index + 1} ---`,
   ].join('\n'))
   const task = isCode ? 'Now build the fused result in this worktree.' : 'Now write the final fused answer.'

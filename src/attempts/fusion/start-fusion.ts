@@ -1,5 +1,7 @@
 import { startWork } from '../../chat/outbox/start-work'
+import { useConfigStore } from '../../config/config-store'
 import { renderMagicPrompt } from '../../config/magic-prompts'
+import { findProviderModel } from '../../config/models/provider-records'
 import type { MultirunMetadata } from '../../contract/sessions'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
@@ -14,6 +16,7 @@ import type { JudgeChoice } from '../composer/parallel-draft'
 import { readFinalReply } from '../overview/final-reply'
 import { labelOfMember } from '../overview/member-label'
 import { readOwnChanges } from '../overview/own-changes'
+import { readAttemptDiffs } from './attempt-diff'
 import { type FusionAttempt, isAboutCode, writeFusionInputs } from './fusion-inputs'
 
 /** Fewer than two attempts have said anything. */
@@ -31,7 +34,7 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
     const [reply, prompt, diff] = await Promise.all([
       readFinalReply(source.session), readFirstPrompt(source.session), readOwnChanges(source.session),
     ])
-    return { source, reply: reply.text, prompt: prompt?.content.text ?? '', diff }
+    return { source, reply: reply.text, hasGoneOn: reply.hasGoneOn, prompt: prompt?.content.text ?? '', diff }
   }))
   runtime.assertCurrent()
   const finished = read.filter(({ reply }) => reply)
@@ -43,11 +46,15 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   const isCode = project !== null && isAboutCode(finished.map(({ diff }) => diff))
 
   const attempts: FusionAttempt[] = []
-  for (const { source, reply, prompt, diff } of finished) {
+  for (const { source, reply, hasGoneOn, prompt, diff } of finished) {
     const label = labelOfMember(source, run.variants.length > 1)
     const snapshot = isCode ? await snapshotWorktree(source.session.directory, snapshotRefOf(run.key, source.sessionId)) : undefined
-    attempts.push({ label, reply, prompt, ...(snapshot && diff && { code: { snapshot, stat: diff } }) })
+    attempts.push({ label, reply, hasGoneOn, prompt, ...(snapshot && diff && { code: { snapshot, stat: diff } }) })
   }
+  const codes = attempts.flatMap(({ code }) => code ?? [])
+  const limit = findProviderModel(useConfigStore.getState().providers, judge.providerID, judge.modelID)?.limit?.context
+  const diffs = codes.length > 0 ? await readAttemptDiffs(directory, codes.map(({ snapshot }) => snapshot), limit) : []
+  codes.forEach((code, index) => (code.diff = diffs[index]))
   const baseCommit = attempts[0]!.code?.snapshot.start ?? ''
   const instructions = isCode
     ? await renderMagicPrompt('session.fusion.codeInstructions', { baseCommit, attemptCount: String(attempts.length) })

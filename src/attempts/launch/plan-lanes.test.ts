@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createParallelDraft } from '../composer/parallel-draft'
-import { findNextIndex, nameOfLane, planLanes, slugOfRun, titleOfLane, titleOfRun } from './plan-lanes'
+import { findLaunchGap, findNextIndex, nameOfLane, planLanes, slugOfRun, titleOfLane, titleOfRun } from './plan-lanes'
 
 test('every lane has a name and a title of its own', () => {
   const model = (modelID: string, count = 1) => ({ providerID: 'lab', modelID, count })
@@ -12,6 +12,15 @@ test('every lane has a name and a title of its own', () => {
     ['two', 'g2/fix-login/lab-a/1', 'Model A #1 · B · Fix login'],
     ['two', 'g2/fix-login/lab-a/2', 'Model A #2 · B · Fix login'],
   ])
+})
+
+test('what is missing for a start is told one by one', () => {
+  const model = { providerID: 'lab', modelID: 'a', count: 1 }
+  const gapOf = (...variants: { text: string; models: (typeof model)[] }[]) => findLaunchGap({ ...createParallelDraft(null), variants })
+  expect(gapOf({ text: ' ', models: [] })).toEqual({ what: 'words' })
+  expect(gapOf({ text: 'one', models: [model] })).toEqual({ what: 'attempts' })
+  expect(gapOf({ text: 'one', models: [model] }, { text: 'two', models: [] })).toEqual({ what: 'model', letter: 'B' })
+  expect(gapOf({ text: 'one', models: [{ ...model, count: 2 }] })).toBeNull()
 })
 
 test('one more attempt of a model gets a number that none has, also after one was put away', () => {

@@ -42,9 +42,15 @@ export function planLanes(draft: ParallelDraft): PlannedLane[] {
   })
 }
 
-/** Each prompt has words and a model, and there is something to compare. */
-export function isLaunchable(draft: ParallelDraft): boolean {
-  return countAttempts(draft) > 1 && draft.variants.every(({ text, models }) => text.trim() && models.length > 0)
+/** `letter`: of the prompt that it is about, where there are several. */
+export type LaunchGap = { what: 'words' | 'model'; letter?: string } | { what: 'attempts'; letter?: undefined }
+
+/** Each prompt needs words and a model, and there has to be something to compare. Null: nothing is missing. */
+export function findLaunchGap(draft: ParallelDraft): LaunchGap | null {
+  const gapOf = ({ text, models }: ParallelDraft['variants'][number]) => (!text.trim() ? 'words' : models.length === 0 ? 'model' : null)
+  const place = draft.variants.findIndex((variant) => gapOf(variant) !== null)
+  if (place >= 0) return { what: gapOf(draft.variants[place]!)!, ...(draft.variants.length > 1 && { letter: runGroupLetter(`g${place + 1}`) }) }
+  return countAttempts(draft) > 1 ? null : { what: 'attempts' }
 }
 
 /** For one more attempt of the model at the same prompt. Some of those before it may be gone: no two get the same number. */

@@ -1,21 +1,28 @@
 import { expect, test } from 'vitest'
 import type { MessageWithParts } from '../../runtime/opencode/records'
-import { findFinalReply } from './final-reply'
+import { findFinalReply, measureTurns, takeStanding, takeTurn } from './final-reply'
 
 function message(id: string, role: 'user' | 'assistant', text: string, error?: string): MessageWithParts {
-  return { info: { id, role, ...(error && { error: { message: error } }) }, parts: text ? [{ type: 'text', text }] : [] } as never
+  const created = Number(id) * 1_000
+  const info = { id, role, time: { created, ...(role === 'assistant' && { completed: created + 500 }) }, ...(error && { error: { message: error } }) }
+  return { info, parts: text ? [{ type: 'text', text }] : [] } as never
 }
 
 const messages = [
   message('1', 'user', 'Do it'), message('2', 'assistant', 'First I look'), message('3', 'assistant', 'Done'), message('4', 'assistant', ''),
-  message('5', 'user', 'Now undo that'), message('6', 'assistant', '', 'Overloaded'),
+  message('60', 'user', 'Now undo that'), message('61', 'assistant', '', 'Overloaded'),
 ]
 
 test('the last words of the last turn are what a session has come to, or why it came to nothing', () => {
-  expect(findFinalReply(messages.slice(0, 4), undefined)).toEqual({ text: 'Done' })
-  expect(findFinalReply(messages, undefined)).toEqual({ text: '', error: 'Overloaded' })
+  expect(findFinalReply(messages.slice(0, 4))).toEqual({ text: 'Done' })
+  expect(findFinalReply(messages)).toEqual({ text: '', error: 'Overloaded' })
 })
 
-test('what was taken back does not count', () => {
-  expect(findFinalReply(messages, '5')).toEqual({ text: 'Done' })
+test('neither what was taken back counts, nor what followed the prompt that others got, too', () => {
+  expect(findFinalReply(takeStanding(messages, '60'))).toEqual({ text: 'Done' })
+  expect([takeTurn(messages, '1'), takeTurn(messages, '60'), takeTurn(messages, undefined)].map(({ length }) => length)).toEqual([4, 6, 6])
+})
+
+test('the time between two turns is not that of the model', () => {
+  expect(measureTurns(messages)).toBe(3_500 + 1_500)
 })

@@ -123,7 +123,9 @@ function CardFacts({ member: { session, family, status, summary } }: { member: S
   const isWorking = status === 'working'
   const now = useSecondTick(isWorking)
   const diff = summary?.diff
-  const end = isWorking ? now : session.time.idle
+  // Where it was told to go on, nobody knows here since when.
+  const workTime = isWorking && session.time.idle === undefined ? now - session.time.created : summary?.workTime
+  const hasGoneOn = typeof summary?.reply === 'object' && summary.reply.hasGoneOn
   const cost = sumCost(family)
   return (
     <p className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-0.5 text-meta text-muted-foreground">
@@ -136,8 +138,9 @@ function CardFacts({ member: { session, family, status, summary } }: { member: S
           {' · '}{t('multirun.overview.card.files', { count: diff.files })}
         </span>
       ))}
-      {end !== undefined && <span>{formatElapsed(end - session.time.created)}</span>}
+      {workTime !== undefined && <span>{formatElapsed(workTime)}</span>}
       {cost >= 0.005 && <span>{formatNumber(cost, { style: 'currency', currency: 'USD', minimumFractionDigits: 2, maximumFractionDigits: 2 })}</span>}
+      {hasGoneOn && <span>{t('multirun.overview.card.hasGoneOn')}</span>}
     </p>
   )
 }

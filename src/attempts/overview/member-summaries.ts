@@ -9,7 +9,9 @@ import { readOwnChanges } from './own-changes'
 export type MemberSummary = {
   /** The turn that the summary tells of. */
   seed: string
-  reply: 'loading' | 'unavailable' | { /** How it begins. */ text: string; error?: string }
+  reply: 'loading' | 'unavailable' | { /** How it begins. */ text: string; error?: string; hasGoneOn?: true }
+  /** In milliseconds, of all its turns. */
+  workTime?: number
   /** Null: it has no worktree of its own. */
   diff: 'loading' | 'unavailable' | WorktreeDiffStat
 }
@@ -37,9 +39,9 @@ export function refreshMemberSummary(session: SessionRecord): void {
     if (current?.seed === seed) useMemberSummaries.setState({ [id]: { ...current, ...fields } })
   }
   const reply = typeof held?.reply === 'object' && held.reply.text ? held.reply : 'loading'
-  useMemberSummaries.setState({ [id]: { reply, diff: held?.diff ?? 'loading', seed } })
+  useMemberSummaries.setState({ [id]: { reply, diff: held?.diff ?? 'loading', workTime: held?.workTime, seed } })
   readFinalReply(session).then(
-    ({ text, error }) => change({ reply: { text: summarizeMarkdown(text), error } }),
+    ({ text, error, hasGoneOn, workTime }) => change({ reply: { text: summarizeMarkdown(text), error, hasGoneOn }, workTime }),
     () => change({ reply: 'unavailable' }),
   )
   readOwnChanges(session).then((diff) => change({ diff }), () => change({ diff: 'unavailable' }))

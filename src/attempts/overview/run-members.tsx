@@ -29,10 +29,12 @@ import { isFinished, type ShownMember, type ShownRun } from './use-run'
 /** What is being put together; `left`: the attempts that are not to be used. */
 type Fusing = { left: ReadonlySet<string>; judge: JudgeChoice | null; agent: string }
 
-export function RunMembers({ run }: { run: ShownRun }) {
+/** `act`: nothing else can be begun until it has ended. */
+type RunMembersProps = { run: ShownRun; isBusy: boolean; act(action: () => Promise<unknown>): Promise<void> }
+
+export function RunMembers({ run, isBusy, act }: RunMembersProps) {
   const { t } = useI18n()
   const { group, lanes, fusions, starting } = run
-  const [isBusy, setBusy] = useState(false)
   const [heldFusing, setFusing] = useState<Fusing | null>(null)
   const startingFusions = starting.filter(({ membership }) => membership.role === 'fusion')
   const startingLanes = starting.filter(({ membership }) => membership.role === 'run')
@@ -42,10 +44,6 @@ export function RunMembers({ run }: { run: ShownRun }) {
   const fusing = finished.length > 1 ? heldFusing : null
   const sources = fusing ? finished.filter(({ sessionId }) => !fusing.left.has(sessionId)) : []
 
-  const act = async (action: () => Promise<unknown>) => {
-    setBusy(true)
-    await action().finally(() => setBusy(false))
-  }
   const toggle = (id: string) => setFusing((held) => {
     if (!held) return held
     const left = new Set(held.left)

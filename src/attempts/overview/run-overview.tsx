@@ -5,6 +5,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
 import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
 import { archiveMembers, renameInPage } from './page-actions'
 import { RunMembers } from './run-members'
@@ -25,7 +26,12 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
   const { group, lanes, fusions, starting } = run
   const title = group?.title ?? starting[0]?.membership.title ?? t('chat.parallel.defaultTitle')
   const isEmpty = lanes.length + fusions.length + starting.length === 0
-  useWayOut(run)
+  const [isBusy, setBusy] = useState(false)
+  const act = async (action: () => Promise<unknown>) => {
+    setBusy(true)
+    await action().finally(() => setBusy(false))
+  }
+  useWayOut(run, isBusy)
 
   const actions = group && (
     <>
@@ -34,8 +40,8 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
         variant="ghost"
         size="sm"
         // Attempts that are still being started would begin all the same.
-        disabled={starting.length > 0}
-        onClick={() => void archiveMembers([...fusions, ...lanes], t).then((isDone) => isDone && leave())}
+        disabled={starting.length > 0 || isBusy}
+        onClick={() => void act(() => archiveMembers([...fusions, ...lanes], t).then((isDone) => isDone && leave()))}
       >
         {t('multirun.overview.archive.action')}
       </Button>
@@ -52,6 +58,7 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
           className="mx-2 mb-2 w-auto shrink-0"
           onFocus={({ target }) => target.select()}
           onKeyDown={(event) => {
+            if (isImeComposing(event)) return
             if (event.key === 'Enter') event.currentTarget.blur()
             if (event.key !== 'Escape') return
             // The page itself stays.
@@ -70,13 +77,16 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
           <p>{t('multirun.overview.missing')}</p>
           <Button variant="outline" onClick={leave}>{t('multirun.overview.back')}</Button>
         </div>
-      ) : <RunMembers run={run} />}
+      ) : <RunMembers {...{ run, isBusy, act }} />}
     </FullPage>
   )
 }
 
-/** Where there is nothing to compare from the beginning, the user is led to what there is: the one chat, or the prompt that came back. */
-function useWayOut({ lanes, fusions, starting }: ShownRun): void {
+/**
+ * Where there is nothing to compare, the user is led to what there is: the one chat, or the prompt that came back. Sessions that go
+ * into the archive one after another are waited for.
+ */
+function useWayOut({ lanes, fusions, starting }: ShownRun, isBusy: boolean): void {
   const before = useRef({ sessions: 0, starting: 0 })
   const [first, ...others] = [...lanes, ...fusions]
   const sessions = first ? 1 + others.length : 0
@@ -84,8 +94,8 @@ function useWayOut({ lanes, fusions, starting }: ShownRun): void {
   useEffect(() => {
     const { sessions: hadSessions, starting: wereStarting } = before.current
     before.current = { sessions: Math.max(hadSessions, sessions), starting: starting.length }
-    if (starting.length > 0 || hadSessions > 1 || sessions > 1 || (!lone && (hadSessions > 0 || wereStarting === 0))) return
+    if (isBusy || starting.length > 0 || sessions > 1 || (!lone && (hadSessions > 0 || wereStarting === 0))) return
     leave()
     if (lone) setCurrentSession(lone.id, lone.directory)
-  }, [sessions, starting.length, lone])
+  }, [sessions, starting.length, lone, isBusy])
 }

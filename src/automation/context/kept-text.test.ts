@@ -44,10 +44,10 @@ test.each([
 ] as const)('the user decides about lines that both have changed: %s', async (whose, expected) => {
   kept.type(lines('ONE', 'two', 'three'))
   write(lines('uno', 'two', 'three'))
-  expect([await kept.flush(), kept.store.getState().status, held.text]).toEqual([false, 'clash', lines('uno', 'two', 'three')])
+  expect([await kept.flush(), kept.store.getState(), held.text]).toMatchObject([false, { status: 'clash', theirs: 'uno' }, lines('uno', 'two', 'three')])
   kept.settle(whose)
   expect(await kept.flush()).toBe(true)
-  expect([kept.store.getState(), held.text]).toEqual([{ text: expected, status: 'saved' }, expected])
+  expect([kept.store.getState(), held.text]).toMatchObject([{ text: expected, status: 'saved' }, expected])
 })
 
 test.each([

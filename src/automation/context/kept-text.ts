@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { changedTextSchema } from '../../contract/project-context'
-import { mergeTexts } from '../../kit/files/merge-texts'
+import { keepAdditions, mergeTexts } from '../../kit/files/merge-texts'
 import { isRecord } from '../../lib/is-record'
 import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
@@ -36,6 +36,8 @@ export type KeptTextState = {
    * "empty" texts are not saved as they are.
    */
   status: 'saved' | 'unsaved' | 'failed' | 'clash' | 'gone' | 'long' | 'empty'
+  /** What the others have written there, if anything. */
+  theirs?: string
 }
 
 const calmTime = 700
@@ -86,16 +88,21 @@ export class KeptText {
   }
 
   #merge(): void {
-    const { text, base, clashes } = mergeTexts(this.#base, this.#text, this.#known.text)
+    const { text, base, clashes } = this.#join()
     this.#base = base
-    this.store.setState({ text, status: clashes.length > 0 ? 'clash' : this.#statusOf(text) })
+    const theirs = clashes.map((clash) => clash.theirs.trim()).filter(Boolean).join('\n\n') || undefined
+    this.store.setState({ text, status: clashes.length > 0 ? 'clash' : this.#statusOf(text), theirs })
     if (clashes.length === 0) this.#saveSoon()
+  }
+
+  #join() {
+    return keepAdditions(mergeTexts(this.#base, this.#text, this.#known.text))
   }
 
   /** Decides about the lines that both have changed. */
   settle(whose: 'mine' | 'theirs'): void {
     if (whose === 'theirs') {
-      const { text, clashes } = mergeTexts(this.#base, this.#text, this.#known.text)
+      const { text, clashes } = this.#join()
       const settled = clashes.toReversed().reduce((whole, { from, to, theirs }) => whole.slice(0, from) + theirs + whole.slice(to), text)
       this.store.setState({ text: settled })
     }
@@ -108,6 +115,13 @@ export class KeptText {
   noteGone(): void {
     clearTimeout(this.#timer)
     this.store.setState({ status: 'gone' })
+  }
+
+  /** Somebody has brought it back. */
+  noteBack(): void {
+    if (this.store.getState().status !== 'gone') return
+    this.store.setState({ status: this.#statusOf(this.#text) })
+    this.#saveSoon()
   }
 
   /** The words are somewhere else by now. */

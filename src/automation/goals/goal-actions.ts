@@ -9,7 +9,7 @@ import { postSessionMetadataPatch } from '../../sessions/operations/session-serv
 
 export type GoalPlace = { sessionId: string; directory: string | null }
 
-async function patchGoal({ sessionId, directory }: GoalPlace, goal: Partial<GoalMetadata> | null): Promise<void> {
+async function patchGoal({ sessionId, directory }: GoalPlace, goal: { [Key in keyof GoalMetadata]?: GoalMetadata[Key] | null } | null): Promise<void> {
   const runtime = captureRuntime()
   const answer = await postSessionMetadataPatch(sessionId, { morvalen: { goal: goal && { ...goal, updatedAt: Date.now() } } }, directory)
   if (answer.outcome !== 'updated') throw new Error(answer.reason, { cause: answer.cause })
@@ -21,12 +21,14 @@ export const setGoalStatus = (place: GoalPlace, status: 'active' | 'paused') => 
 
 export const removeGoal = (place: GoalPlace) => patchGoal(place, null)
 
-export type GoalChange = { objective: string; tokenBudget: number | null }
+/** `objective`: missing where it stays. */
+export type GoalChange = { objective?: string; tokenBudget: number | null }
 
 /** The agent goes on with it. What it has used stays counted. */
 export async function changeGoal(place: GoalPlace, { objective, tokenBudget }: GoalChange): Promise<void> {
-  const inline = await keepObjective(place.sessionId, place.directory, objective)
-  await patchGoal(place, { objective: inline, objectiveFile: inline === '', tokenBudget, status: 'active', statusReason: '' })
+  const inline = objective && (await keepObjective(place.sessionId, place.directory, objective))
+  const written = inline === undefined ? {} : { objective: inline, objectiveFile: inline === '', promptId: null }
+  await patchGoal(place, { ...written, tokenBudget, status: 'active', statusReason: '' })
 }
 
 export async function readObjective(place: GoalPlace, goal: Pick<SessionGoal, 'objective' | 'objectiveFile'>): Promise<string> {

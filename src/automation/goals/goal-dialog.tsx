@@ -30,9 +30,30 @@ export function GoalDialog() {
     <Dialog open={place !== null} onOpenChange={(isOpen) => !isOpen && close()}>
       <DialogContent>
         <DialogHeader><DialogTitle>{t('chat.goal.dialog.titleManage')}</DialogTitle></DialogHeader>
-        {shown && goal && objective !== null && <GoalForm key={`${shown.sessionId}:${goal.id}`} place={shown} goal={goal} objective={objective} />}
+        {shown && goal && objective === undefined && <UnreadGoal place={shown} />}
+        {shown && goal && typeof objective === 'string' && <GoalForm key={`${shown.sessionId}:${goal.id}`} place={shown} goal={goal} objective={objective} />}
       </DialogContent>
     </Dialog>
+  )
+}
+
+/** Its text can't be read. It can be removed all the same. */
+function UnreadGoal({ place }: { place: GoalPlace }) {
+  const { t } = useI18n()
+  const [isBusy, setBusy] = useState(false)
+  const remove = async () => {
+    setBusy(true)
+    await removeGoal(place).then(close, (error: unknown) => toast.failure(t('chat.goal.toast.actionFailed'), error))
+    setBusy(false)
+  }
+  return (
+    <>
+      <p className="text-muted-foreground">{t('chat.goal.dialog.unread')}</p>
+      <DialogFooter>
+        <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void remove()}>{t('chat.goal.action.clear')}</Button>
+        <Button size="sm" variant="outline" onClick={close}>{t('chat.goal.action.close')}</Button>
+      </DialogFooter>
+    </>
   )
 }
 
@@ -107,7 +128,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
         <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void run(() => removeGoal(place))}>{t('chat.goal.action.clear')}</Button>
         <Button size="sm" variant="outline" onClick={close}>{t(isReached ? 'chat.goal.action.close' : 'chat.goal.action.cancel')}</Button>
         {!isReached && (
-          <Button size="sm" disabled={!canSave} onClick={() => void run(() => changeGoal(place, { objective: text.trim(), tokenBudget }))}>
+          <Button size="sm" disabled={!canSave} onClick={() => void run(() => changeGoal(place, { objective: text.trim() === objective ? undefined : text.trim(), tokenBudget }))}>
             {t(goal.status === 'active' ? 'chat.goal.action.save' : 'chat.goal.action.saveAndResume')}
           </Button>
         )}

@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { StripButton, StripCloseButton, StripRow, stripMainClasses, useStripAction } from '../../kit/panels/strip-parts'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { useSessionBusy } from '../../sync/sync-hooks'
@@ -18,10 +19,13 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
   const goal = useSessionGoal(sessionId)
   const objective = useObjective(place, goal)
   const isWorking = useSessionBusy(sessionId)
+  const lastRest = useGlobalSessions(({ entityById }) => entityById.get(sessionId)?.time.idle ?? 0)
   const [isBusy, run] = useStripAction((error) => toast.failure(t('chat.goal.toast.actionFailed'), error))
   if (!goal) return null
   const { color, label } = goalLooks[goal.status]
-  const isBeingChecked = goal.status === 'active' && !isWorking && goal.turnsUsed > 0
+  // The first turn counts only once it has been checked.
+  const hasRested = goal.turnsUsed > 0 || lastRest > goal.createdAt
+  const isBeingChecked = goal.status === 'active' && !isWorking && hasRested
   const isUsedUp = goal.tokenBudget !== null && goal.tokensUsed >= goal.tokenBudget
   const text = objective || t('chat.goal.dialog.titleManage')
   const reason = describeReason(goal, t)

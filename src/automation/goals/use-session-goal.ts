@@ -19,10 +19,11 @@ export function useSessionGoal(sessionId: string | null): SessionGoal | null {
 const kept = new Map<string, string>()
 const mostKept = 50
 
-/** Null until it is there. */
-export function useObjective(place: GoalPlace, goal: SessionGoal | null): string | null {
+/** Null until it is there; undefined where it can't be read. */
+export function useObjective(place: GoalPlace, goal: SessionGoal | null): string | null | undefined {
   const key = goal?.objectiveFile ? `${place.sessionId}:${goal.id}:${goal.updatedAt}` : null
   const [, setRead] = useState('')
+  const [unreadKey, setUnreadKey] = useState('')
   const { sessionId, directory } = place
   useEffect(() => {
     if (key === null || kept.has(key)) return undefined
@@ -31,12 +32,13 @@ export function useObjective(place: GoalPlace, goal: SessionGoal | null): string
       if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
       kept.set(key, text)
       if (isCurrent) setRead(key)
-    }, () => {})
+    }, () => isCurrent && setUnreadKey(key))
     return () => {
       isCurrent = false
     }
   }, [key, sessionId, directory])
-  return key === null ? (goal?.objective ?? null) : (kept.get(key) ?? null)
+  if (key === null) return goal?.objective ?? null
+  return kept.get(key) ?? (key === unreadKey ? undefined : null)
 }
 
 // ---- how it stands

@@ -2,9 +2,11 @@ import { useEffect } from 'react'
 import type { z } from 'zod'
 import { create } from 'zustand'
 import {
-  type AllMemory, allMemorySchema, changedMemorySchema, type memoryChangeSchema, memoryDisabledCode, type MemoryEntry, type MemoryScope, removedMemorySchema,
+  type AllMemory, allMemorySchema, changedMemorySchema, type memoryChangeSchema, memoryDisabledCode, type MemoryEntry, type MemoryScope,
+  type newMemorySchema, removedMemorySchema,
 } from '../../contract/agent-memory'
 import { oneAtATime } from '../../lib/in-turn'
+import { randomId } from '../../lib/random-id'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -52,7 +54,10 @@ export function useAgentMemory(projectId: string | null): AgentMemory {
   useEffect(() => {
     const load = () => void loadAgentMemory(projectId)
     const stops = [
-      subscribeAppEvents(({ type }) => type === 'agent-memory-changed' && load()),
+      subscribeAppEvents((event) => {
+        const isSwitched = event.type === 'settings-changed' && event.keys.includes('agentMemoryToolEnabled')
+        if (isSwitched || event.type === 'agent-memory-changed') load()
+      }),
       followStream(({ type }) => type === 'connected' && load()),
     ]
     load()
@@ -76,6 +81,12 @@ export async function saveMemory(place: MemoryPlace, change: MemoryChange, keepa
   const { entry } = await callServer(path, changedMemorySchema, { method: 'PATCH', query, body: change, keepalive, failure: 'Failed to save memory' })
   set(({ [place.scope]: entries }) => ({ [place.scope]: entries.map((other) => (other.id === entry.id ? entry : other)) }))
   return entry
+}
+
+export async function createMemory(place: MemoryPlace, entry: Omit<z.input<typeof newMemorySchema>, 'id'>): Promise<void> {
+  const body = { ...entry, id: randomId() }
+  const created = await callServer('/api/agent-memory', changedMemorySchema, { method: 'POST', query: addressOf(place).query, body, failure: 'Failed to save memory' })
+  set(({ [place.scope]: entries }) => ({ [place.scope]: [created.entry, ...entries.filter(({ id }) => id !== created.entry.id)] }))
 }
 
 /** Agents are told of it from now on, though it reads like orders. */

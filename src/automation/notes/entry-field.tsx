@@ -2,16 +2,20 @@ import type { KeyboardEvent, ReactNode } from 'react'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { persistedStoreStorage } from '../../runtime/storage'
 import { useUIStore } from '../../shell/ui-store'
+import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Textarea } from '../../ui/textarea'
 import { DictationButton } from '../../voice/dictation-button'
 
 /** What was begun in these fields, by server, project and field. It is there again when the user comes back. */
-const useBegunEntries = create<{ texts: Readonly<Record<string, string>> }>()(
-  persist(() => ({ texts: {} }), { name: 'morvalen.begun-entries', storage: persistedStoreStorage }),
+type BegunEntries = { texts: Readonly<Record<string, string>> }
+const storage = createWindowStorage<BegunEntries>({ texts: joinEntries })
+const useBegunEntries = create<BegunEntries>()(
+  persist((): BegunEntries => ({ texts: {} }), {
+    name: 'morvalen.begun-entries', storage, onRehydrateStorage: () => (state) => state && storage.markSaved(state),
+  }),
 )
 
 /** Behind what stands there, wherever the user is by now. */
@@ -52,8 +56,9 @@ export function EntryField({ id, placeholder, addLabel, longest, isMultiline = f
     try {
       await onAdd(text.trim())
     } catch {
-      // Who has gone on writing keeps that.
-      if (!useBegunEntries.getState().texts[key]?.trim()) setBegun(key, text)
+      // In front of what was begun since, which may be about something else.
+      const next = useBegunEntries.getState().texts[key]?.trimStart()
+      setBegun(key, next ? text.trimEnd() + (isMultiline ? '\n' : ' ') + next : text)
     }
   }
 

@@ -4,7 +4,7 @@ import { PanelNotice } from '../../ui/panel-notice'
 import type { KeptText, KeptTextState } from '../context/kept-text'
 
 /** Says why a text is not saved, and what to do about it. */
-export function KeptTextNotice({ kept, text, status, onSaveAsNew }: KeptTextState & { kept: KeptText; onSaveAsNew?(text: string): void }) {
+export function KeptTextNotice({ kept, text, status, theirs, onSaveAsNew }: KeptTextState & { kept: KeptText; onSaveAsNew?(text: string): void }) {
   const { t } = useI18n()
   if (status === 'saved' || status === 'unsaved') return null
   if (status === 'long') {
@@ -33,6 +33,9 @@ export function KeptTextNotice({ kept, text, status, onSaveAsNew }: KeptTextStat
   return (
     <PanelNotice tone="warning" role="alert" title={t('rightSidebar.contextNotesTodo.text.clash')} actions={actions}>
       {t('rightSidebar.contextNotesTodo.text.clashHint')}
+      <p dir="auto" className="mt-1 max-h-32 overflow-y-auto border-s-2 ps-2 whitespace-pre-wrap text-foreground">
+        {theirs || t('rightSidebar.contextNotesTodo.text.clashGone')}
+      </p>
     </PanelNotice>
   )
 }

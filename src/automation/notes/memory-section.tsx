@@ -16,7 +16,7 @@ import { Textarea } from '../../ui/textarea'
 import { toast } from '../../ui/toast'
 import { useKeptText } from '../context/kept-text'
 import type { FormerText } from '../context/project-context-store'
-import { type AgentMemory, allowMemory, deleteMemory, type MemoryPlace, saveMemory } from '../memory/agent-memory-store'
+import { type AgentMemory, allowMemory, createMemory, deleteMemory, type MemoryPlace, saveMemory } from '../memory/agent-memory-store'
 import { fillMemory, joinMemory, measureMemory, splitMemory } from '../memory/memory-text'
 import { TidyButton } from '../memory/tidy-button'
 import { type Novelty, noveltyOf, viewKey } from '../memory/unseen-memory'
@@ -43,20 +43,30 @@ const memoryKey = ({ scope, projectId, id }: MemoryPlace) => `memory:${viewKey(s
 export function MemorySection({ project, query, isSplit, memory }: Omit<SectionProps, 'entry' | 'directory'> & { memory: AgentMemory }) {
   const { t } = useI18n()
   const deleted = useDeletedEntries()
-  const [openId, setOpenId] = useState<string | null>(null)
+  const [openPlace, setOpenPlace] = useState<{ scope: MemoryScope; id: string } | null>(null)
   const placeOf = (scope: MemoryScope, { id }: { id: string }): MemoryPlace => ({ scope, projectId: project.id, id })
   const shownOf = (scope: MemoryScope) => memory[scope].filter((entry) => {
     return !deleted.has(memoryKey(placeOf(scope, entry))) && matchesQuery(query, entry.title, entry.body)
   })
-  const [scope, setScope] = useShownScope(memory, query, shownOf)
+  const [scope, chooseScope] = useShownScope(memory, query, shownOf)
   const entries = shownOf(scope)
-  const open = entries.find(({ id }) => id === openId)
+  // One that an agent removes while it is open stays until its reader has seen that.
+  const [lastOpen, setLastOpen] = useState<MemoryEntry | null>(null)
+  const found = openPlace ? memory[openPlace.scope].find(({ id }) => id === openPlace.id) : undefined
+  if (found && found !== lastOpen) setLastOpen(found)
+  const open = found ?? (openPlace && lastOpen?.id === openPlace.id ? lastOpen : undefined)
+  const openId = open ? open.id : null
+  const close = () => setOpenPlace(null)
+  const setScope = (next: MemoryScope) => {
+    chooseScope(next)
+    close()
+  }
   const viewedAt = useViewedAt(scope, project.id)
   const hasFailed = memory[`${scope}Failed`] === true
 
   const remove = (entry: MemoryEntry) => {
     const place = placeOf(scope, entry)
-    if (openId === entry.id) setOpenId(null)
+    if (openId === entry.id) close()
     deleteWithUndo({
       key: memoryKey(place),
       message: t('rightSidebar.contextNotesTodo.deleted.memory'),
@@ -95,7 +105,7 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
               id={entry.id}
               label={entry.title}
               isSelected={isSplit && entry.id === openId}
-              onOpen={() => setOpenId(entry.id)}
+              onOpen={() => setOpenPlace({ scope, id: entry.id })}
               title={<><NoveltyBadge novelty={noveltyOf(entry, viewedAt)} /><span className="truncate">{entry.title}</span></>}
               controls={menu(entry)}
               footer={<MemoryMeta entry={entry} />}
@@ -107,18 +117,18 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
       )}
     </>
   )
-  const detail = open && (
+  const detail = open && openPlace && (
     <EntryDetail
       backLabel={t('rightSidebar.contextNotesTodo.memory.actions.back')}
       hasBack={!isSplit}
-      meta={<><NoveltyBadge novelty={noveltyOf(open, viewedAt)} /><MemoryMeta entry={open} /><span>· {t(scopeKeys[scope])}</span></>}
-      controls={menu(open, true)}
-      onClose={() => setOpenId(null)}
+      meta={<><NoveltyBadge novelty={noveltyOf(open, viewedAt)} /><MemoryMeta entry={open} /><span>· {t(scopeKeys[openPlace.scope])}</span></>}
+      controls={found && menu(open, true)}
+      onClose={close}
     >
-      <MemoryEditor key={open.id} place={placeOf(scope, open)} entry={open} />
+      <MemoryEditor key={open.id} place={placeOf(openPlace.scope, open)} entry={open} isGone={!found && memory.isLoaded} onClose={close} />
     </EntryDetail>
   )
-  return <SplitList list={list} detail={detail} openId={open ? openId : null} selectHint={t('rightSidebar.contextNotesTodo.memory.selectHint')} isSplit={isSplit} />
+  return <SplitList list={list} detail={detail} openId={openId} selectHint={t('rightSidebar.contextNotesTodo.memory.selectHint')} isSplit={isSplit} />
 }
 
 /** Nobody has to look for what only the other list has. Once the user has chosen, only a search goes there. */
@@ -184,7 +194,9 @@ function MemoryMeta({ entry: { type, updatedAt, createdAt, sessionId, flagged } 
   )
 }
 
-function MemoryEditor({ place, entry }: { place: MemoryPlace; entry: MemoryEntry }) {
+type MemoryEditorProps = { place: MemoryPlace; entry: MemoryEntry; /** It was removed elsewhere. */ isGone: boolean; onClose(): void }
+
+function MemoryEditor({ place, entry, isGone, onClose }: MemoryEditorProps) {
   const { t } = useI18n()
   const former = useRef(entry)
   useEffect(() => {
@@ -203,6 +215,19 @@ function MemoryEditor({ place, entry }: { place: MemoryPlace; entry: MemoryEntry
     },
   }))
   const { kept, ...state } = useKeptText(textPlace, { text: joinMemory(entry), version: entry.version })
+  useEffect(() => {
+    if (isGone) kept.noteGone()
+    else kept.noteBack()
+  }, [kept, isGone])
+  const saveAsNew = async (text: string) => {
+    try {
+      await createMemory(place, { ...fillMemory(text, entry), type: entry.type })
+      kept.giveUp()
+      onClose()
+    } catch (error) {
+      toast.failure(t('rightSidebar.contextNotesTodo.memory.toast.saveFailed'), error)
+    }
+  }
   const { title, body } = splitMemory(state.text)
   const settle = () => {
     kept.type(fillMemoryText(kept.store.getState().text, former.current))
@@ -216,7 +241,7 @@ function MemoryEditor({ place, entry }: { place: MemoryPlace; entry: MemoryEntry
           {t('rightSidebar.contextNotesTodo.memory.flaggedHint')}
         </PanelNotice>
       )}
-      <KeptTextNotice kept={kept} {...state} />
+      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
       <div className="flex min-h-0 grow flex-col gap-2 p-3">
         <Input
           aria-label={t('rightSidebar.contextNotesTodo.memory.actions.editTitle')}

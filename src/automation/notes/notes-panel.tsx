@@ -6,9 +6,11 @@ import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useScopeProject } from '../../sessions/projects/use-scope-project'
+import { askForFocus, useFocusWhenAsked } from '../../shell/awaited-focus'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { readPlanOfTab } from '../../shell/ui-state/ui-context-panel'
 import { useUIStore } from '../../shell/ui-store'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { lateView } from '../../ui/late-view'
 import { LoadFailure } from '../../ui/load-failure'
@@ -37,7 +39,21 @@ const sections: Record<NotesSectionName, { icon: IconName; label: TranslationKey
 const splitWidth = 640
 
 /** Notes, to-dos, plans and the agent's memory of the project that the folder belongs to. A tab of its own shows a single plan. */
-export function NotesPanel({ directory, tab, visible }: SurfacePlace) {
+export function NotesPanel(place: SurfacePlace) {
+  const frameRef = useRef<HTMLDivElement>(null)
+  useFocusWhenAsked('notes', place.visible, () => focusField(frameRef.current!))
+  // A press beside its fields leaves the focus here, so that no letter goes to the chat.
+  return <div ref={frameRef} data-notes-panel tabIndex={-1} className="h-full outline-none"><PanelContent {...place} /></div>
+}
+
+/** Where something can be written, else where it can be looked for. */
+function focusField(frame: HTMLElement): void {
+  const find = (selector: string) => [...frame.querySelectorAll<HTMLElement>(selector)].find((field) => !field.closest('[inert]'))
+  const field = isFingerAtWork() ? undefined : (find('textarea, [contenteditable="true"]') ?? find('input'))
+  void (field ?? frame).focus({ preventScroll: true })
+}
+
+function PanelContent({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const project = useScopeProject(directory)
   const plan = readPlanOfTab(tab)
@@ -87,7 +103,10 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
               aria-current={isCurrent ? 'page' : undefined}
               title={t(label)}
               className="flex h-7 items-center gap-1.5 rounded-md px-2 text-muted-foreground hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-selection aria-[current]:text-foreground pointer-coarse:h-9"
-              onClick={() => useNotesPanelStore.setState({ section: name })}
+              onClick={() => {
+                useNotesPanelStore.setState({ section: name })
+                askForFocus('notes')
+              }}
             >
               <Icon name={icon} className="size-3.5" />
               <span className={isCurrent ? '@max-[14rem]:hidden' : '@max-[26rem]:hidden'}>{t(label)}</span>

@@ -120,7 +120,7 @@ export function NotesSection({ project, directory, entry, query, isSplit }: Sect
       controls={found && controls(open, true)}
       onClose={() => setOpenId(null)}
     >
-      <OpenNote key={open.id} projectId={project.id} note={open} isGone={!found && entry.isLoaded} onSaveAsNew={(body) => void add(body).then(() => setOpenId(null), () => {})} />
+      <OpenNote key={open.id} projectId={project.id} note={open} isGone={!found && entry.isLoaded} onSaveAsNew={add} onClose={() => setOpenId(null)} />
     </EntryDetail>
   )
   return <SplitList list={list} detail={detail} openId={open ? openId : null} selectHint={t('rightSidebar.contextNotesTodo.notes.selectHint')} isSplit={isSplit} />
@@ -152,9 +152,9 @@ function NoteMeta({ note: { source, origin, updatedAt, createdAt }, isPinned }: 
   )
 }
 
-type OpenNoteProps = { projectId: string; note: ProjectNote; isGone: boolean; onSaveAsNew(body: string): void }
+type OpenNoteProps = { projectId: string; note: ProjectNote; isGone: boolean; onSaveAsNew(body: string): Promise<void>; onClose(): void }
 
-function OpenNote({ projectId, note, isGone, onSaveAsNew }: OpenNoteProps) {
+function OpenNote({ projectId, note, isGone, onSaveAsNew, onClose }: OpenNoteProps) {
   const { t } = useI18n()
   const [place] = useState(() => {
     const context = projectContextOf(projectId)
@@ -170,13 +170,17 @@ function OpenNote({ projectId, note, isGone, onSaveAsNew }: OpenNoteProps) {
   const { kept, ...state } = useKeptText(place, { text: note.body, version: note.version })
   useEffect(() => {
     if (isGone) kept.noteGone()
+    else kept.noteBack()
   }, [kept, isGone])
+  const saveAsNew = async (text: string) => {
+    // Where that fails the words stay here, and the user knows.
+    if (!(await onSaveAsNew(text).then(() => true, () => false))) return
+    kept.giveUp()
+    onClose()
+  }
   return (
     <>
-      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => {
-        kept.giveUp()
-        onSaveAsNew(text)
-      }} />
+      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
       <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
         <div className="p-3">
           <NoteEditor

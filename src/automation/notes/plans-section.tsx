@@ -1,6 +1,8 @@
 import { type ChangeEvent, useRef, useState } from 'react'
 import { longestPlan, longestPlanTitle, type ProjectPlan } from '../../contract/project-context'
 import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeApis } from '../../runtime/apis'
+import { hasDesktopFilePicker, pickDesktopFile } from '../../runtime/desktop-bridge'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { useUIStore } from '../../shell/ui-store'
@@ -17,6 +19,8 @@ import { EntryField } from './entry-field'
 import { type EntryAction, EntryCard, EntryMenu, PinButton, shownWithEntry } from './entry-parts'
 import { matchesQuery, type SectionProps } from './section-props'
 import { deleteWithUndo, useDeletedEntries } from './undoable-delete'
+
+const planFiles = [{ name: 'Plan files', extensions: ['md', 'markdown', 'txt'] }, { name: 'All files', extensions: ['*'] }]
 
 const planKey = (projectId: string, id: string) => `plan:${projectId}:${id}`
 
@@ -41,13 +45,23 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
       throw error
     }
   }
+  const chooseFile = async () => {
+    // The dialog of the desktop window begins in the project.
+    const picked = await pickDesktopFile({ defaultPath: project.path, filters: planFiles })
+    const readFile = getRuntimeApis()?.files?.readFile
+    if (!picked.success || !readFile) return hasDesktopFilePicker() ? undefined : fileRef.current?.click()
+    const { path, outsideFileGrant } = picked
+    return importPlan(path.split(/[\\/]/).at(-1)!, readFile(path, { allowOutsideWorkspace: true, outsideFileGrant }).then(({ content }) => content))
+  }
   const takeFile = async ({ target }: ChangeEvent<HTMLInputElement>) => {
     const [file] = target.files ?? []
-    if (!file) return
-    const name = file.name.replace(/\.(md|markdown|txt)$/i, '').trim()
-    const text = await file.text().catch((error: unknown) => void toast.failure(t('rightSidebar.contextNotesTodo.toast.readPlanFileFailed'), error))
+    if (file) await importPlan(file.name, file.text())
     // The same file can be chosen again.
     target.value = ''
+  }
+  const importPlan = async (fileName: string, reading: Promise<string>) => {
+    const name = fileName.replace(/\.(md|markdown|txt)$/i, '').trim()
+    const text = await reading.catch((error: unknown) => void toast.failure(t('rightSidebar.contextNotesTodo.toast.readPlanFileFailed'), error))
     if (text === undefined) return
     if (!text.trim()) return void toast.error(t('rightSidebar.contextNotesTodo.toast.planFileEmpty'))
     const { title, body } = splitPlanText(text, name || t('rightSidebar.contextNotesTodo.plan.defaultTitle'))
@@ -97,7 +111,7 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
           hasDictation={false}
           onAdd={create}
         >
-          <IconButton icon="upload-2" label={t('rightSidebar.contextNotesTodo.plans.importFromFile')} onClick={() => fileRef.current?.click()} />
+          <IconButton icon="upload-2" label={t('rightSidebar.contextNotesTodo.plans.importFromFile')} onClick={() => void chooseFile()} />
         </EntryField>
         <input ref={fileRef} type="file" hidden accept=".md,.markdown,.txt,text/markdown,text/plain" onChange={(event) => void takeFile(event)} />
         {plans.length === 0 && query && <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.search.noResults', { query })}</Placeholder>}

@@ -11,7 +11,14 @@ export async function writePlanPrompt(action: PlanAction, { title, text, path }:
     renderMagicPrompt(`plan.${action}.instructions`, { plan_title: title, plan_path: path ?? '' }),
   ])
   const note = path ? (isElsewhere ? fileNote : null) : bookNote
-  return { prompt, instructions: note ? [instructions, note, text].join('\n\n') : instructions }
+  const fitting = path ? instructions : withoutFileLines(action, instructions)
+  return { prompt, instructions: note ? [fitting, note, text].join('\n\n') : fitting }
+}
+
+/** Whoever carries out a plan that is no file has none to name and none to mark its steps in. */
+function withoutFileLines(action: PlanAction, instructions: string): string {
+  const isOfFile = action === 'implement' ? /\bplan file\b/i : /^plan file:\s*$/i
+  return instructions.split('\n').filter((line) => !isOfFile.test(line)).join('\n')
 }
 
 const fileNote = 'The plan file may be missing or older where you work. Its current contents follow; write them into that file before you change it.'

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
 import { longestPlan, type PlanText } from '../../contract/project-context'
 import { useI18n } from '../../i18n/i18n-provider'
 import { relativePath } from '../../lib/paths'
@@ -20,12 +21,14 @@ import { Placeholder } from '../../ui/placeholder'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { toast } from '../../ui/toast'
+import { stopReading, useReadingStore } from '../../voice/reading/reading-store'
+import { toggleReading } from '../../voice/reading/toggle-reading'
 import { useKeptText } from '../context/kept-text'
 import { type FormerText, isGone, projectContextOf } from '../context/project-context-store'
 import { watchProjectContext } from '../context/watch-project-context'
 import { usualBudget } from '../goals/usual-budget'
 import { KeptTextNotice } from '../notes/kept-text-notice'
-import { useNotesPanelStore } from '../notes/notes-panel-store'
+import { openNotes } from '../notes/open-notes'
 import { placeOfWork, startAgentWork } from '../work/start-agent-work'
 import { StartDialog, type StartRequest } from '../work/start-dialog'
 import { useCanMakeWorktree } from '../work/use-can-make-worktree'
@@ -101,6 +104,7 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
   const { kept, ...state } = useKeptText(place, { text: raw, version })
   useEffect(() => {
     if (isDeleted) kept.noteGone()
+    else kept.noteBack()
   }, [kept, isDeleted])
   const { body } = splitPlanText(raw)
   // Who has just named a plan wants to write it.
@@ -131,10 +135,6 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
       }
     },
   })
-  const showAll = () => {
-    useNotesPanelStore.setState({ section: 'plans' })
-    useUIStore.getState().openContextPanelTab(directory, { mode: 'notes' })
-  }
   const saveAsNew = async (text: string) => {
     const { title, body: rest } = splitPlanText(text, plan.title)
     try {
@@ -149,9 +149,10 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
   return (
     <section aria-label={t('rightSidebar.plan.label')} className="flex h-full min-h-0 flex-col">
       <PanelToolbar>
-        <IconButton icon="arrow-left-s" label={t('rightSidebar.plan.all')} onClick={showAll} />
+        <IconButton icon="arrow-left-s" label={t('rightSidebar.plan.all')} onClick={() => openNotes('plans', directory)} />
         <PlanProgress progress={plan.progress} />
         <span className="grow" />
+        <ReadAloudButton planKey={place.key} text={state.text} />
         <Button variant="ghost" size="sm" className="px-2" onClick={() => setEditing(!isEditing)}>
           {t(isEditing ? 'rightSidebar.plan.read' : 'rightSidebar.plan.edit')}
         </Button>
@@ -171,6 +172,25 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
         )}
       <StartDialog request={request} onClose={() => setRequest(null)} />
     </section>
+  )
+}
+
+function ReadAloudButton({ planKey, text }: { planKey: string; text: string }) {
+  const { t } = useI18n()
+  const hasButton = useConfigStore((state) => state.showMessageTTSButtons)
+  const isReading = useReadingStore(({ reading }) => reading?.key === planKey)
+  // Nobody else could end it.
+  useEffect(() => () => {
+    if (useReadingStore.getState().reading?.key === planKey) stopReading()
+  }, [planKey])
+  if (!hasButton || !text.trim()) return null
+  return (
+    <IconButton
+      icon={isReading ? 'stop-circle' : 'volume-up'}
+      label={t(isReading ? 'chat.messageBody.tts.stopSpeaking' : 'chat.messageBody.tts.readAloud')}
+      aria-pressed={isReading}
+      onClick={() => toggleReading(planKey, { text })}
+    />
   )
 }
 

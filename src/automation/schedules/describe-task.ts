@@ -33,8 +33,18 @@ export function describeSchedule(schedule: TaskSchedule, clock: TimeFormatPrefer
   return t('sessions.scheduledTasks.dialog.schedule.weekly', { days: schedule.weekdays.map(weekdayName).join(', '), time }) + zone
 }
 
-export function formatRun(time: number, clock: TimeFormatPreference): string {
-  return formatDate(time, { weekday: 'short', month: 'short', day: 'numeric', ...timeOfDay(clock) })
+/** In the time zone of its task, whose own times are told in that, too. */
+export function formatRun(time: number, clock: TimeFormatPreference, { timezone }: Pick<TaskSchedule, 'timezone'>): string {
+  return formatDate(time, { weekday: 'short', month: 'short', day: 'numeric', ...timeOfDay(clock), timeZone: timezone })
+}
+
+const [minute, hour, day] = [60_000, 60 * 60_000, 24 * 60 * 60_000]
+
+/** "in 5 hours", "3 days ago" */
+export function formatDistance(time: number, now = Date.now()): string {
+  const distance = time - now
+  const [size, unit] = Math.abs(distance) < hour ? [minute, 'minute'] as const : Math.abs(distance) < day ? [hour, 'hour'] as const : [day, 'day'] as const
+  return new Intl.RelativeTimeFormat(getCurrentLocale(), { style: 'short' }).format(Math.round(distance / size), unit)
 }
 
 type Look = { tone: 'success' | 'error' | 'warning' | 'neutral'; label: TranslationKey }

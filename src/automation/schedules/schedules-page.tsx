@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { getModelDisplayName } from '../../config/models/model-labels'
@@ -11,7 +11,6 @@ import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
-import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -25,14 +24,15 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { FullPage } from '../../ui/full-page'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
-import { LoadFailure } from '../../ui/load-failure'
+import { FailureLine, LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { describeSchedule, formatRun, lookOfTask } from './describe-task'
+import { describeSchedule, formatDistance, formatRun, lookOfTask } from './describe-task'
 import { TaskEditor } from './task-editor'
+import { useSessionTitle } from './use-session-title'
 import { deleteScheduledTask, listScheduledTasks, readBusy, readLoopText, runScheduledTask, switchTask } from './tasks-api'
 
 const leave = () => useUIStore.getState().setScheduledTasksDialogOpen(false)
@@ -72,13 +72,21 @@ function sortTasks(tasks: readonly ScheduledTask[]): ScheduledTask[] {
 function useTasks(projectId: string) {
   const [tasks, setTasks] = useState<readonly ScheduledTask[] | null>(null)
   const [failure, setFailure] = useState<unknown>(null)
-  const load = useCallback(() => {
+  const newest = useRef(0)
+  /** Of several answers on their way only that to the last call counts: an older one would put back what was changed since. */
+  const take = useCallback(async (answer: Promise<readonly ScheduledTask[]>) => {
     const runtime = captureRuntime()
-    return listScheduledTasks(projectId).then((found) => {
-      if (runtime.isCurrent()) setTasks(found)
-      setFailure(null)
-    }, setFailure)
-  }, [projectId])
+    const number = (newest.current += 1)
+    const found = await answer
+    if (!runtime.isCurrent() || number !== newest.current) return
+    setTasks(found)
+    setFailure(null)
+  }, [])
+  const load = useCallback(async () => {
+    const taken = take(listScheduledTasks(projectId))
+    const number = newest.current
+    await taken.catch((error: unknown) => number === newest.current && setFailure(error))
+  }, [projectId, take])
   useEffect(() => {
     void load()
     const stops = [
@@ -96,12 +104,12 @@ function useTasks(projectId: string) {
       window.removeEventListener('focus', look)
     }
   }, [projectId, load])
-  return { tasks, failure, setTasks, load }
+  return { tasks, failure, take, load }
 }
 
 function TaskList({ project }: { project: ScopeProject }) {
   const { t } = useI18n()
-  const { tasks, failure, setTasks, load } = useTasks(project.id)
+  const { tasks, failure, take, load } = useTasks(project.id)
   /** "new": the editor is open for a new one. */
   const [edited, setEdited] = useState<ScheduledTask | 'new' | null>(null)
   if (!tasks) {
@@ -111,6 +119,7 @@ function TaskList({ project }: { project: ScopeProject }) {
   const newTask = <Button size="sm" onClick={() => setEdited('new')}><Icon name="add" />{t('sessions.scheduledTasks.dialog.actions.newTask')}</Button>
   return (
     <>
+      {failure !== null && <FailureLine className="px-4 pb-2" onTryAgain={load}>{t('sessions.scheduledTasks.dialog.toast.loadFailed')}</FailureLine>}
       {tasks.length === 0 && (
         <Placeholder icon="calendar-schedule" title={t('sessions.scheduledTasks.dialog.empty.noTasks')} action={newTask}>{t('sessions.scheduledTasks.dialog.empty.hint')}</Placeholder>
       )}
@@ -122,17 +131,17 @@ function TaskList({ project }: { project: ScopeProject }) {
               {newTask}
             </div>
             <ul className="flex flex-col gap-2">
-              {sortTasks(tasks).map((task) => <TaskCard key={task.id} {...{ task, project }} onChange={setTasks} onReload={load} onEdit={() => setEdited(task)} />)}
+              {sortTasks(tasks).map((task) => <TaskCard key={task.id} {...{ task, project }} onChange={take} onReload={load} onEdit={() => setEdited(task)} />)}
             </ul>
           </div>
         </ScrollableOverlay>
       )}
-      {edited && <TaskEditor project={project} task={edited === 'new' ? null : edited} onSaved={setTasks} onClose={() => setEdited(null)} />}
+      {edited && <TaskEditor project={project} task={edited === 'new' ? null : edited} onSaved={(saved) => void take(Promise.resolve(saved))} onClose={() => setEdited(null)} />}
     </>
   )
 }
 
-type TaskCardProps = { task: ScheduledTask; project: ScopeProject; onChange(tasks: ScheduledTask[]): void; onReload(): Promise<void>; onEdit(): void }
+type TaskCardProps = { task: ScheduledTask; project: ScopeProject; onChange(tasks: Promise<ScheduledTask[]>): Promise<void>; onReload(): Promise<void>; onEdit(): void }
 
 function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) {
   const { t } = useI18n()
@@ -161,7 +170,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
   }
   const turn = (isOn: boolean) => run(async () => {
     const hash = isOn && loopApproval ? await askForLoop() : undefined
-    if (hash !== null) onChange(await switchTask(project.id, task, isOn, hash))
+    if (hash !== null) await onChange(switchTask(project.id, task, isOn, hash))
   }, t('sessions.scheduledTasks.dialog.toast.updateFailed'))
   const openLast = () => {
     leave()
@@ -189,7 +198,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       action: t('sessions.scheduledTasks.dialog.confirm.delete'),
       destructive: true,
     })
-    if (isConfirmed) await run(async () => onChange(await deleteScheduledTask(project.id, task)), t('sessions.scheduledTasks.dialog.toast.deleteFailed'))
+    if (isConfirmed) await run(() => onChange(deleteScheduledTask(project.id, task)), t('sessions.scheduledTasks.dialog.toast.deleteFailed'))
   }
   const edit = () => {
     if (!loopFile) return onEdit()
@@ -215,8 +224,14 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastError}</p>}
       <div className="mv-touch-buttons flex flex-wrap items-center gap-1">
         <span className="me-auto flex flex-wrap gap-x-3 text-meta text-muted-foreground">
-          {state.nextRunAt && <span>{t('sessions.scheduledTasks.dialog.nextRun', { time: formatRun(state.nextRunAt, clock) })}</span>}
-          {state.lastRunAt && <span>{t('sessions.scheduledTasks.dialog.lastRun', { time: formatRun(state.lastRunAt, clock) })}</span>}
+          {state.nextRunAt && (
+            <span>{t('sessions.scheduledTasks.dialog.nextRun', { time: formatRun(state.nextRunAt, clock, schedule), distance: formatDistance(state.nextRunAt) })}</span>
+          )}
+          {state.lastRunAt && (
+            <span>
+              {t(`sessions.scheduledTasks.dialog.${state.lastStatus === 'running' ? 'runningSince' : 'lastRun'}`, { time: formatRun(state.lastRunAt, clock, schedule) })}
+            </span>
+          )}
         </span>
         {state.lastSessionId && (
           <Button variant="ghost" size="xs" onClick={openLast}>{t('sessions.scheduledTasks.dialog.actions.openSession')}</Button>
@@ -232,11 +247,11 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
 /** Where the prompt goes and who gets it, as far as that is not the usual. */
 function TaskFacts({ task: { targetSessionId, execution, loopFile }, directory }: { task: ScheduledTask; directory: string }) {
   const { t } = useI18n()
-  const title = useGlobalSessions(({ entityById }) => entityById.get(targetSessionId)?.title.trim())
+  const title = useSessionTitle(targetSessionId)
   const { useDefaults, providerID, modelID, variant, agent, permissionAutoAccept } = execution
   const provider = useConfigStore((state) => selectProvidersForDirectory(state, directory).find(({ id }) => id === providerID))
   const facts = [
-    targetSessionId && `${t('sessions.scheduledTasks.editor.target')}: ${title || t('commandPalette.session.untitled')}`,
+    targetSessionId && `${t('sessions.scheduledTasks.editor.target')}: ${title}`,
     !useDefaults && [getModelDisplayName(provider, modelID), variant].filter(Boolean).join(' · '),
     (!useDefaults || loopFile) && agent && `@${agent}`,
     permissionAutoAccept && t('sessions.scheduledTasks.editor.autoAccept'),

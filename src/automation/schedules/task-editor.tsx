@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { ScheduledTask, TaskDraft } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
+import { randomId } from '../../lib/random-id'
 import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -11,6 +12,7 @@ import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
+import { FailureLine } from '../../ui/load-failure'
 import { NumberInput } from '../../ui/number-input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -20,6 +22,7 @@ import { describeSchedule, formatRun } from './describe-task'
 import { joinDrafts } from './join-drafts'
 import { TaskPromptField } from './task-prompt-field'
 import { isTaskGone, readChangedTask, resolveEligibleTargets, saveScheduledTask } from './tasks-api'
+import { useSessionTitle } from './use-session-title'
 import { findHindrance, listNextRuns, readWhen, scheduleKinds, type When, WhenFields, writeSchedule } from './when-fields'
 
 type TaskEditorProps = {
@@ -50,6 +53,8 @@ export function TaskEditor({ project, task, onSaved, onClose }: TaskEditorProps)
 
 function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEditorProps & { onChange(): void; onLeave(): void }) {
   const { t } = useI18n()
+  /** Of a new one: saved a second time, as when the answer was lost, it is still the same. */
+  const [newId] = useState(randomId)
   const [name, setName] = useState(task?.name ?? '')
   const [prompt, setPrompt] = useState(task?.execution.prompt ?? '')
   const [when, setWhen] = useState(() => readWhen(task?.schedule))
@@ -72,7 +77,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   }
   const writeDraft = (): TaskDraft => ({
     // A task whose time was over has been switched off by that alone: it gets a new time in order to run.
-    id: task?.id, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
+    id: task?.id ?? newId, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
     execution: {
       prompt, providerID: choice.providerID, modelID: choice.modelID, agent: choice.agent || undefined,
       // Who saves before the models are there has chosen nothing else.
@@ -98,13 +103,13 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   return (
     <>
       <div ref={fieldsRef} className="relative flex min-w-0 flex-col gap-4" onChange={onChange} onClick={({ target: pressed }) => (pressed as Element).closest('button') && onChange()}>
-        <Field label={t('sessions.scheduledTasks.editor.name')}><Input value={name} maxLength={200} onChange={(event) => setName(event.target.value)} /></Field>
+        <Field label={t('sessions.scheduledTasks.editor.name')} isRequired><Input value={name} maxLength={200} onChange={(event) => setName(event.target.value)} /></Field>
         <div className="flex flex-col gap-1.5">
-          <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.prompt')}</span>
+          <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.prompt')}<RequiredMark /></span>
           <TaskPromptField value={prompt} directory={project.path} containerRef={fieldsRef} onChange={changePrompt} />
         </div>
         <div className="flex flex-col gap-2">
-          <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.when')}</span>
+          <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.when')}<RequiredMark /></span>
           <SettingsSegmentedControl
             aria-label={t('sessions.scheduledTasks.editor.when')}
             value={when.kind}
@@ -113,7 +118,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
           />
           <WhenFields when={when} onChange={changeWhen} />
           <p role="status" className="text-meta text-muted-foreground">
-            {runs.length > 0 ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map((run) => formatRun(run, clock)).join(' · ') }) : t(findHindrance(schedule))}
+            {runs.length > 0 ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map((run) => formatRun(run, clock, schedule)).join(' · ') }) : t(findHindrance(schedule))}
           </p>
         </div>
         <TargetField project={project} target={target} onChange={setTarget} />
@@ -157,7 +162,7 @@ async function saveWithOthers(projectId: string, task: ScheduledTask | null, dra
     if (!theirs && !(task && isTaskGone(error))) throw error
     if (!theirs) {
       const isNew = await confirmQuestion.ask({ title: t('sessions.scheduledTasks.editor.gone.question'), action: t('sessions.scheduledTasks.editor.gone.action') })
-      return isNew ? saveWithOthers(projectId, null, { ...draft, id: undefined }, t) : null
+      return isNew ? saveWithOthers(projectId, null, { ...draft, id: randomId() }, t) : null
     }
     const joined = joinDrafts(task!, draft, theirs)
     const { timeFormatPreference } = useUIStore.getState()
@@ -169,8 +174,10 @@ async function saveWithOthers(projectId: string, task: ScheduledTask | null, dra
   }
 }
 
-function Field({ label, children }: { label: string; children: ReactNode }) {
-  return <label className="flex flex-col gap-1.5"><span className="text-muted-foreground">{label}</span>{children}</label>
+const RequiredMark = () => <span aria-hidden="true" className="text-error"> *</span>
+
+function Field({ label, isRequired = false, children }: { label: string; isRequired?: boolean; children: ReactNode }) {
+  return <label className="flex flex-col gap-1.5"><span className="text-muted-foreground">{label}{isRequired && <RequiredMark />}</span>{children}</label>
 }
 
 function SwitchRow({ label, hint, isOn, onSwitch }: { label: string; hint?: string; isOn: boolean; onSwitch(isOn: boolean): void }) {
@@ -192,27 +199,35 @@ function TargetField({ project, target, onChange }: { project: ScopeProject; tar
     return all.toSorted((one, other) => other.time.updated - one.time.updated).slice(0, mostTargets)
   })
   const [eligible, setEligible] = useState<ReadonlySet<string>>(new Set())
+  const [hasFailed, setFailed] = useState(false)
+  const [tries, setTries] = useState(0)
   useEffect(() => {
     let isCurrent = true
     const candidates = sessions.map((session) => ({ sessionId: session.id, directory: resolveSessionDirectory(session) ?? '' }))
-    resolveEligibleTargets(project.id, candidates).then((found) => isCurrent && setEligible(found), () => {})
+    resolveEligibleTargets(project.id, candidates).then((found) => {
+      if (!isCurrent) return
+      setEligible(found)
+      setFailed(false)
+    }, () => isCurrent && setFailed(true))
     return () => {
       isCurrent = false
     }
-  }, [project.id, sessions])
-  const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title.trim() || t('commandPalette.session.untitled')
-  const offered = sessions.filter(({ id }) => eligible.has(id) || id === target)
+  }, [project.id, sessions, tries])
+  const targetTitle = useSessionTitle(target)
+  const others = sessions.filter(({ id }) => eligible.has(id) && id !== target)
   const label = t('sessions.scheduledTasks.editor.target')
   return (
-    <div className="flex items-center justify-between gap-4">
+    <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
       <span>{label}</span>
       <Select value={target || newSession} onValueChange={(id) => onChange(id === newSession ? '' : id)}>
-        <SelectTrigger aria-label={label} className="max-w-72"><SelectValue>{target ? titleOf(target) : t('sessions.scheduledTasks.editor.target.new')}</SelectValue></SelectTrigger>
+        <SelectTrigger aria-label={label} className="max-w-72"><SelectValue>{target ? targetTitle : t('sessions.scheduledTasks.editor.target.new')}</SelectValue></SelectTrigger>
         <SelectContent>
           <SelectItem value={newSession}>{t('sessions.scheduledTasks.editor.target.new')}</SelectItem>
-          {offered.map(({ id }) => <SelectItem key={id} value={id}>{titleOf(id)}</SelectItem>)}
+          {target && <SelectItem value={target}>{targetTitle}</SelectItem>}
+          {others.map(({ id, title }) => <SelectItem key={id} value={id}>{title.trim() || t('commandPalette.session.untitled')}</SelectItem>)}
         </SelectContent>
       </Select>
+      {hasFailed && <FailureLine className="basis-full" onTryAgain={() => setTries(tries + 1)}>{t('sessions.scheduledTasks.editor.target.failed')}</FailureLine>}
     </div>
   )
 }

@@ -18,9 +18,9 @@ const listAfter = async (projectId: string, path: string, options: Call) => (awa
 
 export const listScheduledTasks = (projectId: string) => listAfter(projectId, '', { failure: 'Failed to load scheduled tasks' })
 
-/** `version`: of the task that the user has edited. */
-export function saveScheduledTask(projectId: string, task: TaskDraft, version?: string): Promise<ScheduledTask[]> {
-  return listAfter(projectId, '', { method: 'PUT', body: { task, version }, failure: 'Failed to save scheduled task' })
+/** `version`: of the task that the user has edited; missing for a new one. */
+export function saveScheduledTask(projectId: string, task: TaskDraft, version: string | undefined): Promise<ScheduledTask[]> {
+  return listAfter(projectId, '', { method: 'PUT', body: { task, version, ...(version === undefined && { isNew: true }) }, failure: 'Failed to save scheduled task' })
 }
 
 /** The task as somebody else has written it meanwhile, when that is why it was not saved. */

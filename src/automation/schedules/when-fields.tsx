@@ -8,6 +8,7 @@ import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { listWeekdays, weekdayName } from './describe-task'
+import { TimeOfDayInput } from './time-of-day-input'
 import { currentZoneName, listZones, ownZone } from './time-zones'
 
 type Kind = TaskSchedule['kind']
@@ -38,7 +39,7 @@ export function listNextRuns(schedule: TaskSchedule): number[] {
   return nextRuns(schedule, Date.now(), schedule.kind === 'once' ? 1 : 3)
 }
 
-/** What is still to be filled in. Browsers answer a date or time that is half written as an empty one. */
+/** What is still to be filled in. Browsers answer a date that is half written as an empty one. */
 function findGap(schedule: TaskSchedule): TranslationKey | null {
   const { kind } = schedule
   if (kind === 'cron') return schedule.cron ? null : 'sessions.scheduledTasks.editor.validation.cronRequired'
@@ -97,14 +98,14 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
         {kind === 'once' && (
           <>
             <Input type="date" aria-label={t('sessions.scheduledTasks.editor.date')} value={date} className="w-auto" onChange={(event) => onChange({ date: event.target.value })} />
-            <Input type="time" aria-label={timeLabel} value={time} className="w-auto" onChange={(event) => onChange({ time: event.target.value })} />
+            <TimeOfDayInput label={timeLabel} value={time} onChange={(next) => onChange({ time: next })} />
           </>
         )}
         {(kind === 'daily' || kind === 'weekly') && (
           <>
             {times.map((each, index) => (
               <span key={index} className="flex items-center">
-                <Input type="time" aria-label={timeLabel} value={each} className="w-auto" onChange={(event) => onChange({ times: times.with(index, event.target.value) })} />
+                <TimeOfDayInput label={timeLabel} value={each} onChange={(next) => onChange({ times: times.with(index, next) })} />
                 {times.length > 1 && (
                   <IconButton icon="close" label={t('sessions.scheduledTasks.editor.removeTime', { time: each })} onClick={() => onChange({ times: times.toSpliced(index, 1) })} />
                 )}

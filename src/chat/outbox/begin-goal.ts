@@ -14,7 +14,7 @@ export async function beginGoal({ target: { identity }, attempt }: Pick<Outgoing
   if (!sessionId) return
   try {
     const objective = await keepObjective(sessionId, directory, goal.objective)
-    const patch = newGoalPatch({ ...goal, id: randomId(), objective, lastAccountedMessageID: attempt?.messageId })
+    const patch = newGoalPatch({ ...goal, id: randomId(), objective, lastAccountedMessageID: attempt?.messageId, promptId: goal.isCut && attempt?.messageId })
     const answer = await postSessionMetadataPatch(sessionId, { morvalen: { goal: patch } }, directory)
     if (answer.outcome !== 'updated') throw new Error(answer.reason)
   } catch (error) {

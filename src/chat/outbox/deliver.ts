@@ -1,6 +1,9 @@
 import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
 import { useConfigStore } from '../../config/config-store'
+import { getModelDisplayName } from '../../config/models/model-labels'
 import { longestQueue } from '../../contract/message-queue'
+import type { MultirunMetadata } from '../../contract/sessions'
+import { getCurrentLocale } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -31,7 +34,7 @@ import { beginGoal } from './begin-goal'
 import { tellOfWork } from './tell-of-work'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
-import { describeSendFailure, type ReturnPlace, showActionFailure, showSendFailure, showUnattachedFile, withPlace } from '../sending/send-failure'
+import { describeSendFailure, describeTakeFailure, type ReturnPlace, showActionFailure, showSendFailure, showUnattachedFile, withPlace } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
@@ -77,21 +80,29 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
     if (entry.isOver) return
     const { attempt, road: failedRoad, target } = entry.message
     const isDoubtful = attempt !== undefined && (attempt.isQueued ? !isQueueRefusal(error) : isUnconfirmed(error))
-    const runRole = isPromptElsewhere(entry.message) ? entry.message.draft?.metadata?.multirun?.role : undefined
-    const place = runRole ? undefined : findReturnPlace(target)
+    const attemptOfRun = isPromptElsewhere(entry.message) ? entry.message.draft?.metadata?.multirun : undefined
+    const place = attemptOfRun ? undefined : findReturnPlace(target)
     const runKey = runKeyOf(entry.message)
     const returning = entry.giveBack(isDoubtful ? 'unconfirmed' : 'refused')
-    if (runRole) showAttemptFailure(error, runRole, runKey)
+    if (attemptOfRun) showAttemptFailure(error, attemptOfRun, runKey)
     else showFailure(error, failedRoad, place, runKey)
     await returning
   }
 }
 
-/** Its prompt has not come back: the other attempts have it. */
-function showAttemptFailure(error: unknown, role: 'run' | 'fusion', id: string | undefined): void {
+/** By run, the models whose attempts could not begin: one notice tells of all. */
+const failedModels = new Map<string, string[]>()
+
+/** Its prompt has not come back, and there is nothing to be sent again: the other attempts have it. */
+function showAttemptFailure(error: unknown, { role, providerID, modelID, index = 1 }: MultirunMetadata, runKey = ''): void {
   console.error('Message send failed:', error)
-  const { key, detail } = describeSendFailure(error)
-  toast.error(translateNow(role === 'fusion' ? 'multirun.fusion.toast.failed' : 'multirun.toast.notAllBegun'), { description: detail ?? translateNow(key), id })
+  const { detail } = describeSendFailure(error)
+  if (role === 'fusion') return void toast.error(translateNow('multirun.fusion.toast.failed'), { description: detail, id: runKey })
+  const model = getModelDisplayName(useConfigStore.getState().providers.find(({ id }) => id === providerID), modelID) + (index > 1 ? ` #${index}` : '')
+  const models = [...(failedModels.get(runKey) ?? []), model]
+  failedModels.set(runKey, models)
+  const names = new Intl.ListFormat(getCurrentLocale()).format(models)
+  toast.error(translateNow('multirun.toast.notBegun', { count: models.length, names }), { description: detail, id: runKey })
 }
 
 /** `runKey`: of several attempts that fail, one notice is enough. */
@@ -104,7 +115,7 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
   if (error instanceof ForgottenError) return void toast.warning(translateNow('chat.chatInput.toast.waitedTooLong'), withPlace(undefined, place))
   if (error instanceof QueueNotTakenError) {
     console.warn('[queue] failed to take queued messages for sending:', error.cause)
-    return showActionFailure('chat.queuedMessage.toast.takeFailed', error.cause, place)
+    return showActionFailure(describeTakeFailure(error), error.cause, place)
   }
   if (road === 'queue') {
     console.warn('[queue] failed to queue message:', error)

@@ -1,24 +1,34 @@
 import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { setCurrentSession } from '../../sessions/current-session'
-import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { chatsProjectId, isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { openInChat } from '../../shell/show-chat'
+import { isForgottenSession } from '../../sync/forget-session'
 import { findSession } from '../../sync/session-family'
 import type { ComposerTarget } from '../composer/composer-types'
 import type { ReturnPlace } from '../sending/send-failure'
 
+function isInFolder({ target, directoryOverride }: NewSessionDraft, directory: string): boolean {
+  return target === 'chat' ? isInChatDirectory(directory) : normalizePath(directoryOverride) === normalizePath(directory)
+}
+
 /** Where a message is that came back into its composer. Undefined where the user sees it, or where the window has gone to another server. */
 export function findReturnPlace({ runtimeKey, sessionId, identity, contextTarget, draftId, inputKey }: ComposerTarget): ReturnPlace | undefined {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-  const isShown = sessionId ? sessionId === currentSessionId : newSessionDraft.open && newSessionDraft.draftId === draftId
+  // What was written for a session that is gone waits in the new one of its folder.
+  const isGone = sessionId !== null && isForgottenSession(sessionId)
+  const isNewOneShown = newSessionDraft.open && (isGone ? isInFolder(newSessionDraft, identity.directory) : newSessionDraft.draftId === draftId)
+  const isShown = sessionId && !isGone ? sessionId === currentSessionId : isNewOneShown
   if (isShown || inputKey !== null || runtimeKey !== getRuntimeKey()) return undefined
-  if (sessionId) {
+  if (sessionId && !isGone) {
     const title = findSession(sessionId)?.title.trim() || translateNow('sessions.sidebar.session.untitled')
     const open = () => void openInChat(() => setCurrentSession(sessionId, identity.directory))
     return { name: translateNow('chat.chatInput.toast.inSession', { title }), open }
   }
-  const place = identity.directory === chatsProjectId ? ({ target: 'chat' } as const) : { directoryOverride: contextTarget.directory }
+  const isChat = identity.directory === chatsProjectId || (isGone && isInChatDirectory(identity.directory))
+  const place = isChat ? ({ target: 'chat' } as const) : { directoryOverride: contextTarget.directory }
   return { name: translateNow('chat.chatInput.toast.inNewSession'), open: () => void openInChat(() => openNewSessionDraft(place)) }
 }

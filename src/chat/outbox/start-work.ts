@@ -29,8 +29,8 @@ export type StartedWork = {
 }
 
 /** A command of the composer at the beginning of a prompt, such as "/explore". */
-function readPromptCommand({ text = '', inputMode = 'normal', isVerbatim }: Partial<ComposerContent>): PromptCommand | null {
-  const command = isVerbatim ? null : parseComposerCommand(text, inputMode, false)
+function readPromptCommand({ text = '', inputMode = 'normal', isVerbatim }: Partial<ComposerContent>, directory: string): PromptCommand | null {
+  const command = isVerbatim ? null : parseComposerCommand(text, inputMode, false, directory)
   return command?.kind === 'prompt' ? command : null
 }
 
@@ -52,7 +52,7 @@ export function startWork({ place: { directory: given, ...fields }, choice, prom
     inputKey: null, queueTarget: null, side: null, isPromotedSide: false,
   }
   const entry = putIntoOutbox({
-    road: 'agent', target, draft, choice, content: { ...noContent, ...prompt }, command: readPromptCommand(prompt), answersRequests: false, wantsQueued: null,
+    road: 'agent', target, draft, choice, content: { ...noContent, ...prompt }, command: readPromptCommand(prompt, directory), answersRequests: false, wantsQueued: null,
   })
   void deliver(entry)
   const { sessionId } = entry.message.draft!

@@ -64,8 +64,9 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
 }
 
 export function readGoal({ goal }: Pick<ComposerContent, 'goal'>, text: string): MessageGoal | undefined {
-  const objective = (goal?.objective ?? text).trim().slice(0, longestObjective)
-  return goal && objective ? { ...goal, objective } : undefined
+  const whole = (goal?.objective ?? text).trim()
+  const isCut = goal?.objective === undefined && whole.length > longestObjective
+  return goal && whole ? { ...goal, objective: whole.slice(0, longestObjective), ...(isCut && { isCut }) } : undefined
 }
 
 export function fingerprintOfPrepared({ text, attachments, context }: PreparedMessage): string {

@@ -47,6 +47,11 @@ export function showSendFailure(error: unknown, place?: ReturnPlace, id?: string
   toast.error(translateNow(key), { ...withPlace(detail, place), ...(id && { id }) })
 }
 
+/** Of a message that waited in the queue. */
+export function describeTakeFailure(error: unknown): TranslationKey {
+  return hasErrorCode(error, 'taken-elsewhere') ? 'chat.queuedMessage.toast.takenElsewhere' : 'chat.queuedMessage.toast.takeFailed'
+}
+
 export function showUnattachedFile({ filename }: { filename: string }): void {
   toast.error(translateNow('chat.chatInput.toast.attachNamedFailed', { name: filename }))
 }

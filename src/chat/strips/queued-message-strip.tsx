@@ -16,6 +16,7 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
+import { describeTakeFailure } from '../sending/send-failure'
 import { queuedMessagePreview } from './queued-message-preview'
 import { StripButton, StripCloseButton, StripList, StripRow } from '../../kit/panels/strip-parts'
 
@@ -42,7 +43,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   async function edit(messageId: string): Promise<void> {
     const message = await popToInput(target, messageId).catch((error: unknown) => {
       console.warn('[queue] failed to take queued message for editing:', error)
-      toast.error(t('chat.queuedMessage.toast.takeFailed'))
+      toast.error(t(describeTakeFailure(error)))
     })
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])

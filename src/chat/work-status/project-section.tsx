@@ -1,18 +1,20 @@
 import { useEffect } from 'react'
 import type { ChangedLines, GitStatus } from '../../contract/git'
+import type { PullStatus } from '../../contract/trackers'
 import { fetchStatus, watchStatus } from '../../git/state/git-state'
 import { type GitDirectoryState, useGitStore } from '../../git/state/git-store'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
+import type { Translate } from '../../i18n/translate'
 import { relativePath } from '../../lib/paths'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { showPull, useBranchPull } from '../../shell/branch-pulls'
+import { lookOfPull, pullLabel, showPull, useBranchPull } from '../../shell/branch-pulls'
 import { projectTools } from '../../shell/chat/work-status-parts'
 import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { BranchIcon, describePull } from '../../kit/rows/branch-icon'
@@ -65,13 +67,13 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
         <WorkStatusRow
           leading={<BranchIcon pull={pull} />}
           label={pull.title}
-          value={<WorkStatusText tone="muted">{describePull(pull, t)}</WorkStatusText>}
+          value={<WorkStatusText tone="muted">{describeState(pull, t)}</WorkStatusText>}
           tooltip={pull.title}
           onClick={() => {
             hideFloatingWorkStatus()
             showPull(repository, pull)
           }}
-          actionLabel={`${describePull(pull, t)}. ${pull.title}`}
+          actionLabel={`${describeState(pull, t)}. ${pull.title}`}
         />
       )}
       {repository !== directory && (
@@ -95,6 +97,15 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
       {project && <ProjectActionRows />}
     </WorkStatusSection>
   )
+}
+
+/** While its checks are what keeps a pull request, how many of them. */
+function describeState(pull: PullStatus, t: Translate): string {
+  const { failure: failed = 0, pending = 0 } = pull.checks ?? {}
+  const isAboutChecks = /checks(Failing|Running)$/.test(lookOfPull(pull).labelKey)
+  if (!isAboutChecks || failed + pending === 0) return describePull(pull, t)
+  const key = failed > 0 && pending > 0 ? 'failedAndPending' : failed > 0 ? 'failed' : 'pending'
+  return `${pullLabel(pull)} ${t(`chat.workStatus.pull.${key}`, { failed, pending })}`
 }
 
 function Tools({ directory }: Pick<SectionProps, 'directory'>) {

@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import type { FileVersion } from '../../contract/files'
 import { isEndlessDrawing } from '../../lib/endless-drawing'
 import { pathBaseName } from '../../lib/paths'
+import { ErrorBoundary } from '../../ui/error-boundary'
 import { JsonTreeView } from '../../ui/json-tree/json-tree-view'
 import type { PreviewForm } from '../../kit/files/file-forms'
 import type { OpenFile } from '../../kit/files/open-file'
@@ -38,13 +39,16 @@ export function TextPreview({ form, path, directory, file, version, readOnly }: 
       return <TableFilePreview path={path} content={text} sizeBytes={version?.size} />
     case 'json':
       return (
-        <JsonTreeView
-          jsonString={text}
-          format={path.toLowerCase().endsWith('.json') ? 'json' : 'jsonc'}
-          maxHeight="100%"
-          initiallyExpandedDepth={2}
-          className="min-h-0 grow"
-        />
+        // The text itself stays within reach.
+        <ErrorBoundary>
+          <JsonTreeView
+            jsonString={text}
+            format={path.toLowerCase().endsWith('.json') ? 'json' : 'jsonc'}
+            maxHeight="100%"
+            initiallyExpandedDepth={2}
+            className="min-h-0 grow"
+          />
+        </ErrorBoundary>
       )
     case 'diagram':
       return <DiagramPreview onChange={file.type} {...{ path, text, readOnly }} />

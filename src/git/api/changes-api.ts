@@ -20,6 +20,8 @@ type DiffOptions = {
   staged?: boolean
   /** Everything since this commit, staged or not. */
   since?: string
+  /** Up to this commit, in place of the files on the disk. */
+  until?: string
   /** How many unchanged lines stand around a change. */
   contextLines?: number
 }
@@ -30,8 +32,8 @@ export function getGitDiff(directory: string, { path, from, staged, since, conte
 }
 
 /** The patches of all files that git knows. `commit`: what that one changed. */
-export function getWholeGitDiff(directory: string, { staged, since, commit }: Pick<DiffOptions, 'staged' | 'since'> & { commit?: string }): Promise<GitDiff> {
-  const query = { staged: staged ? 'true' : undefined, since, commit }
+export function getWholeGitDiff(directory: string, { staged, since, until, commit }: Pick<DiffOptions, 'staged' | 'since' | 'until'> & { commit?: string }): Promise<GitDiff> {
+  const query = { staged: staged ? 'true' : undefined, since, until, commit }
   return callServer('/api/git/whole-diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
 }
 

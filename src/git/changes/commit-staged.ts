@@ -30,11 +30,11 @@ export async function commitStaged(directory: string): Promise<string | null> {
       message: message.trim(), files: files.map(({ path }) => path), stage: !areStaged, amend: amended?.commit,
     })
     endSentMessage(key)
-    tellRestoreFailure({ restoreFailure })
     const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
     changeCommitWork(key, { running: null, success })
     // The new commit heads the history there, and a toast would lie over the button that pushes it.
     if (!isRepositoryShown(directory)) toast.success(success)
+    tellRestoreFailure({ restoreFailure })
     return commit
   } catch (error) {
     const isRefused = error instanceof ServerCallError

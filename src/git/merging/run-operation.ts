@@ -14,7 +14,8 @@ import { openConflicts } from './conflicts-store'
 /**
  * Runs a merge, rebase, cherry-pick or revert, and tells the user how it went. Where changes are in the way it offers to stash
  * them meanwhile. `name` says in the stash what it was made for. `question` comes before it. Answers whether something happened.
- * `tellFailure`: for views that have a place for the reason.
+ * `tellFailure`: for views that have a place for the reason. `tellSuccess` comes before what went wrong with the changes that were
+ * put away: of several messages the last one is on top.
  */
 export async function runOperation(
   directory: string,
@@ -22,12 +23,13 @@ export async function runOperation(
   begin: (stash?: string) => Promise<MergeResult>,
   question?: ConfirmDialogOptions,
   tellFailure = (error: unknown): void => void toast.failure(translateNow('gitView.branch.updateFailed'), error),
+  tellSuccess?: () => void,
 ): Promise<boolean> {
   const runtime = captureRuntime()
   if (!(await askBesideSessions(directory, question)) || !runtime.isCurrent()) return false
   try {
     const result = await begin()
-    return runtime.isCurrent() && tellResult(directory, name, result)
+    return runtime.isCurrent() && tellResult(directory, name, result, tellSuccess)
   } catch (error) {
     const isDirty = error instanceof ServerCallError && error.code === 'uncommitted-changes'
     if (!isDirty) {
@@ -50,8 +52,7 @@ export async function runOperation(
     const result = await begin(comesBack ? stash : undefined)
     if (!runtime.isCurrent()) return false
     if (result.conflict && comesBack) toast.info(translateNow('gitView.stash.kept'))
-    tellRestoreFailure(result)
-    return tellResult(directory, name, result)
+    return tellResult(directory, name, result, tellSuccess)
   } catch (error) {
     tellFailure(error)
     // Nothing has happened, and yet they are gone from the files.
@@ -60,10 +61,13 @@ export async function runOperation(
   }
 }
 
-function tellResult(directory: string, name: string, { conflict, isUnchanged }: MergeResult): boolean {
+function tellResult(directory: string, name: string, result: MergeResult, tellSuccess?: () => void): boolean {
+  const { conflict, isUnchanged } = result
   if (conflict) openConflicts(directory, { isNew: true })
   // Whoever has gone elsewhere meanwhile would see nothing of it.
   if (conflict && !isRepositoryShown(directory)) toast.warning(translateNow('gitView.conflict.detectedTitle', { operation: name }))
   if (isUnchanged) toast.info(translateNow('gitView.operation.unchanged'))
+  else if (!conflict) tellSuccess?.()
+  tellRestoreFailure(result)
   return !isUnchanged
 }

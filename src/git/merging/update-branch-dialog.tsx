@@ -19,7 +19,6 @@ import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { fetchRemote } from '../sync/run-sync'
-import { useConflictsStore } from './conflicts-store'
 import { mergeBranch, rebaseOnto } from './merging-api'
 import { OperationSteps, useOperationSteps } from './operation-steps'
 import { runOperation } from './run-operation'
@@ -98,13 +97,11 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
     log.begin(t(`gitView.branch.step.${kind}`, { branch: label, current: shownCurrent }))
     const begin = (stash?: string) => (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, { stash, current })
     const name = t(`gitView.operation.of.${kind}`, { name: label })
-    const hasHappened = await runOperation(directory, name, begin, undefined, (error) => log.end(explainFailure(error)))
+    const tellSuccess = () => void toast.success(t(kind === 'merge' ? 'gitView.branch.merged' : 'gitView.branch.rebased', { branch: label }))
+    const hasHappened = await runOperation(directory, name, begin, undefined, (error) => log.end(explainFailure(error)), tellSuccess)
     setRunning(false)
     if (!hasHappened) return log.drop()
     onDone()
-    if (useConflictsStore.getState().directory !== directory) {
-      toast.success(t(kind === 'merge' ? 'gitView.branch.merged' : 'gitView.branch.rebased', { branch: label }))
-    }
   }
   return (
     <>

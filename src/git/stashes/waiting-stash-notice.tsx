@@ -12,7 +12,7 @@ import { changeStash } from './stashes-api'
 export function WaitingStashNotice({ directory, status }: { directory: string; status: GitStatus }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
-  const { waitingStash, attentionReason } = status
+  const { waitingStash, stashHindrance, attentionReason } = status
   if (!waitingStash || attentionReason) return null
   const bringBack = async () => {
     setBusy(true)
@@ -25,6 +25,7 @@ export function WaitingStashNotice({ directory, status }: { directory: string; s
     <PanelNotice
       role="status"
       tone="warning"
+      title={stashHindrance && t('gitView.stash.waiting')}
       actions={(
         <Button size="xs" disabled={isBusy} onClick={() => void bringBack()}>
           {isBusy && <Spinner />}
@@ -32,7 +33,7 @@ export function WaitingStashNotice({ directory, status }: { directory: string; s
         </Button>
       )}
     >
-      {t('gitView.stash.waiting')}
+      {stashHindrance ?? t('gitView.stash.waiting')}
     </PanelNotice>
   )
 }

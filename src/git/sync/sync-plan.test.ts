@@ -10,6 +10,8 @@ const [origin, fork, team] = ['origin', 'fork', 'origin/team'].map((name): GitRe
 
 const readOnly: GitRemote = { ...origin, isReadOnly: true }
 
+const signedIn = (remote: GitRemote): GitRemote => ({ ...remote, hasIdentity: true })
+
 const status: GitStatus = { current: 'idea', commit: 'a1', tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
 const changed = [{ path: 'a', index: ' ', working_dir: 'M' }]
 const isNew = [{ path: 'a', index: '?', working_dir: '?' }]
@@ -19,6 +21,8 @@ test.each<[string, Partial<GitStatus>, GitRemote[], ReturnType<typeof planSync>]
   ['follows nothing', {}, [origin], { action: 'publish', targets: { to: place('origin') } }],
   ['could go to two remotes', {}, [fork, team], { action: 'publish', targets: null }],
   ['could go to the origin and another remote', {}, [fork, origin], { action: 'publish', targets: { to: place('origin') } }],
+  ['could go where an identity was chosen', {}, [origin, signedIn(fork)], { action: 'publish', targets: { to: place('fork') } }],
+  ['could go to two with an identity', {}, [signedIn(origin), signedIn(fork)], { action: 'publish', targets: { to: place('origin') } }],
   ['could go to the origin if somebody signed in there', {}, [readOnly, fork], { action: 'publish', targets: { to: place('fork') } }],
   ['follows one that can only be read', { tracking: 'origin/idea' }, [readOnly, fork], { action: 'sync', targets: null }],
   ['has only remotes to read', { tracking: 'origin/idea' }, [readOnly], { action: 'sync', targets: null, problem: 'readOnly' }],

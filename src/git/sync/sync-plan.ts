@@ -35,9 +35,11 @@ export function planSync(status: GitStatus, remotes: readonly GitRemote[], chose
 }
 
 /** A branch that was begun from another one follows that, and its commits don't belong there: only the same name is meant. */
-function findTargets({ current, tracking, pushRemote = 'origin' }: GitStatus, remotes: readonly GitRemote[], writable: readonly GitRemote[]): SyncTargets | null {
+function findTargets({ current, tracking, pushRemote }: GitStatus, remotes: readonly GitRemote[], writable: readonly GitRemote[]): SyncTargets | null {
   if (!tracking) {
-    const remote = writable.length === 1 ? writable[0] : writable.find(({ name }) => name === pushRemote)
+    const signedIn = writable.filter(({ hasIdentity }) => hasIdentity)
+    const preferred = pushRemote ?? (signedIn.length === 1 ? signedIn[0]!.name : 'origin')
+    const remote = writable.length === 1 ? writable[0] : writable.find(({ name }) => name === preferred)
     return remote ? { to: { remote: remote.name, branch: current } } : null
   }
   const tracked = findTracked(tracking, remotes)

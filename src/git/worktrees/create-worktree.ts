@@ -2,7 +2,6 @@ import type { CreatedWorktree, GitBranches, GitStatus } from '../../contract/git
 import type { CreateWorktreeRequest } from '../../contract/git-worktrees'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
-import { pause } from '../../lib/pause'
 import { isTransientNetworkError } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -15,6 +14,7 @@ import { resolveProjectDirectory } from '../../sessions/worktrees/worktree-serve
 import { toast } from '../../ui/toast'
 import { getGitBranches } from '../api/branches-api'
 import { normalizeBranchName } from '../branches/branch-name'
+import { outlastOutage } from './outlast-outage'
 import { createGitWorktree } from './worktrees-api'
 
 type WorktreeCreateOptions = WorktreeWish & {
@@ -24,8 +24,6 @@ type WorktreeCreateOptions = WorktreeWish & {
   requestId?: string
 }
 
-const timeToReconnect = 1_000
-
 /** Makes a worktree and shows it at once; its checkout and its setup may still be under way. */
 export async function createProjectWorktree(project: { path: string }, options: WorktreeCreateOptions): Promise<WorktreeRecord> {
   const runtime = captureRuntime()
@@ -33,19 +31,18 @@ export async function createProjectWorktree(project: { path: string }, options: 
     if (!runtime.isCurrent()) throw new Error('Server changed during worktree creation')
   }
   const projectPath = normalizePath(project.path)
-  const projectDirectory = normalizePath(await resolveProjectDirectory(projectPath).catch(() => projectPath))
-  guard()
-  // Not the status: that one looks at every file.
-  const own = await getGitBranches(projectPath, { remote: 'local' }).then(describeBranch, () => null)
+  const projectDirectory = normalizePath(await outlastOutage(() => resolveProjectDirectory(projectPath)).catch(() => projectPath))
   guard()
   const { requestId = createWorktreeRequestId() } = options
-  const create = () => createGitWorktree(projectPath, { ...buildWorktreeCreateRequest(options, own), requestId })
-  const created = await create().catch(async (error: unknown) => {
-    // Where only the answer was lost, this one brings it. Some browsers also break off their requests just before a reload.
-    if (!isTransientNetworkError(error)) throw error
-    await pause(timeToReconnect)
+  // Some browsers also break off their requests just before a reload.
+  const created = await outlastOutage(async () => {
+    // Not the status: that one looks at every file.
+    const own = await getGitBranches(projectPath, { remote: 'local' }).then(describeBranch, (error: unknown) => {
+      if (isTransientNetworkError(error)) throw error
+      return null
+    })
     guard()
-    return create()
+    return createGitWorktree(projectPath, { ...buildWorktreeCreateRequest(options, own), requestId })
   })
   guard()
   tellDetours(created)

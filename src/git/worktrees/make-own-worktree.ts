@@ -9,6 +9,7 @@ import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessi
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { getGitStatus } from '../api/repository-api'
 import { createProjectWorktree } from './create-worktree'
+import { outlastOutage } from './outlast-outage'
 import { removeWorktree } from './remove-worktree'
 
 /** So that each but the first of a group finds where that one began. */
@@ -47,7 +48,7 @@ async function make({ requestId, projectId, wish, setupCommands, from, startGrou
   // The tab remembers it over a reload.
   const startKey = startGroup && `morvalen.worktreeStart.${startGroup}`
   const known = startKey ? readText(startKey, 'sessionStorage') : null
-  const startRef = known ?? wish.startRef ?? (from === project.path ? undefined : ((await getGitStatus(from)).commit ?? undefined))
+  const startRef = known ?? wish.startRef ?? (from === project.path ? undefined : ((await outlastOutage(() => getGitStatus(from))).commit ?? undefined))
   const commands = setupCommands ?? (await commandsFor(project, startGroup))
   const { path } = await createProjectWorktree(project, { ...wish, startRef, setupCommands: commands, requestId, returnAfterDirectoryCreated: true })
   const { startCommit } = getWorktreeBootstrapState(path) ?? {}
@@ -60,7 +61,7 @@ const groupCommands = new Map<string, Promise<string[]>>()
 
 function commandsFor(project: ProjectRecord, group: string | undefined): Promise<string[]> {
   const asked = group === undefined ? undefined : groupCommands.get(group)
-  const commands = asked ?? projectSetupCommandsFor(project)
+  const commands = asked ?? outlastOutage(() => projectSetupCommandsFor(project))
   if (group !== undefined) groupCommands.set(group, commands)
   return commands
 }

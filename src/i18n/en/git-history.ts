@@ -1,5 +1,6 @@
 export const gitHistory = {
   'gitView.history.title': 'History',
+  'gitView.history.allBranches': 'All branches',
   'gitView.graph.title': 'Graph of all branches',
   'gitView.history.noneFound': 'No commits found',
   'gitView.history.refresh': 'Refresh',

@@ -66,6 +66,7 @@ export const voice = {
   'chat.messageBody.tts.noSound': 'The answer of the speech service is no sound. Check its address.',
 
   'settings.page.voice.title': 'Voice',
+  'settings.page.voice.description': 'Speak in place of typing, and have answers read aloud.',
   'settings.voice.page.section.dictation': 'Dictation',
   'settings.voice.page.section.dictationInfo': 'Speak your messages instead of typing them.',
   'settings.voice.page.field.dictationEnabled': 'Microphone in the message field',

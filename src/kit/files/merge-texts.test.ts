@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { mergeTexts, settleClash } from './merge-texts'
+import { keepAdditions, mergeTexts, settleClash } from './merge-texts'
 
 const long = 'a line that is long enough'
 
@@ -21,6 +21,20 @@ it.each([
 ])('tells where both have changed %s', (_name, base, mine, theirs, my, their) => {
   const { text, clashes } = mergeTexts(base, mine, theirs)
   expect([text, clashes.map((clash) => [text.slice(clash.from, clash.to), clash.theirs])]).toEqual([mine, [[my, their]]])
+})
+
+it.each([
+  ['below the last line', 'a', 'a\nmine', 'a\ntheirs', 'a\ntheirs\nmine'],
+  ['between others', 'a\nb\n', 'a\nmine\nb\n', 'a\ntheirs\nb\n', 'a\ntheirs\nmine\nb\n'],
+  ['from nothing', '', 'mine', 'theirs', 'theirs\nmine'],
+])('keeps both where two people only add lines to a note: %s', (_name, base, mine, theirs, text) => {
+  expect(keepAdditions(mergeTexts(base, mine, theirs))).toEqual({ text, base: theirs, clashes: [] })
+})
+
+it('asks about the changed lines of a note that also has new ones', () => {
+  const merge = keepAdditions(mergeTexts(`a\n${long}\nd`, `a\nmine\n${long}\nD`, `a\ntheirs\n${long}\ndd`))
+  expect(merge.clashes.map(({ from, to, theirs }) => [merge.text.slice(from, to), theirs])).toEqual([['D', 'dd']])
+  expect([merge.text, merge.clashes.reduceRight(settleClash, merge.base)]).toEqual([`a\ntheirs\nmine\n${long}\nD`, `a\ntheirs\n${long}\ndd`])
 })
 
 it.each([

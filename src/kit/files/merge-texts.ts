@@ -65,3 +65,34 @@ function isOfIndents(text: string, { from, to, insert }: TextChange): boolean {
 export function settleClash(base: string, { base: { from, to }, theirs }: Clash): string {
   return base.slice(0, from) + theirs + base.slice(to)
 }
+
+/** In notes, what both have only added at one place can stand one below the other. In code it may be the same thing twice. */
+export function keepAdditions({ text, base, clashes }: Merge): Merge {
+  const kept: Merge = { text, base, clashes: [] }
+  for (const clash of clashes.toReversed()) {
+    const { from, to, theirs, base: old } = clash
+    const joined = joinAdditions(base.slice(old.from, old.to), theirs, text.slice(from, to))
+    if (joined === null) {
+      kept.clashes.unshift(clash)
+      continue
+    }
+    kept.text = kept.text.slice(0, from) + joined + kept.text.slice(to)
+    kept.base = settleClash(kept.base, clash)
+    const [moved, movedBase] = [joined.length - (to - from), theirs.length - (old.to - old.from)]
+    kept.clashes = kept.clashes.map((later) => ({
+      ...later, from: later.from + moved, to: later.to + moved, base: { from: later.base.from + movedBase, to: later.base.to + movedBase },
+    }))
+  }
+  return kept
+}
+
+/** Null: one of them has changed what was there. */
+function joinAdditions(old: string, theirs: string, mine: string): string | null {
+  if (!theirs.startsWith(old) || !mine.startsWith(old)) return null
+  const [their, my] = [theirs.slice(old.length), mine.slice(old.length)]
+  // The last line may have no end yet.
+  const isOpen = old !== '' && !old.endsWith('\n')
+  if (isOpen && !(their.startsWith('\n') && my.startsWith('\n'))) return null
+  const own = isOpen ? my.slice(1) : my
+  return old + their + (their.endsWith('\n') ? '' : '\n') + own
+}

@@ -19,13 +19,13 @@ export function readSessionChoice(): SessionChoice {
   return { providerID, modelID, variant, agent }
 }
 
-/** What of the wish the folder offers. Its catalogues may come later, so the wish itself stays as it was. */
+/** The wish, and what the folder offers with it. Its catalogues may come later, so the wish itself stays as it was. */
 export function useOfferedChoice(wish: SessionChoice, directory: string | null, source: string): { choice: SessionChoice; variants: readonly string[] } {
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
   useEffect(() => {
     void Promise.allSettled([loadProviders({ directory, source }), loadAgents({ directory, source })])
   }, [directory, source])
-  const model = keepModelValid(wish, providers)
+  const model = chooseModel(wish, providers)
   const variants = modelThinkingVariants(findProviderModel(providers, model.providerID, model.modelID))
   return { choice: { agent: wish.agent, ...model, variant: variants.includes(wish.variant) ? wish.variant : '' }, variants }
 }
@@ -89,9 +89,7 @@ function Row({ label, children }: { label: string; children: ReactNode }) {
   )
 }
 
-/** A model that the folder doesn't offer gives way to the first one that it does. */
-function keepModelValid({ providerID, modelID }: SessionChoice, providers: readonly ProviderRecord[]) {
-  const provider = providers.find(({ id }) => id === providerID) ?? providers[0]
-  if (!provider) return { providerID, modelID }
-  return { providerID: provider.id, modelID: findProviderModel(providers, provider.id, modelID) ? modelID : (provider.models[0]?.id ?? '') }
+/** One that isn't offered at the moment, or stands for a choice by the server, stays until somebody chooses another. */
+function chooseModel({ providerID, modelID }: SessionChoice, [provider]: readonly ProviderRecord[]) {
+  return providerID && modelID ? { providerID, modelID } : { providerID: provider?.id ?? '', modelID: provider?.models[0]?.id ?? '' }
 }

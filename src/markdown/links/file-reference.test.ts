@@ -33,6 +33,12 @@ test.each<[string, FileReference | null]>([
   expect(parseFileAddress(address)).toEqual(reference)
 })
 
+test.each(['$', '(a)', '$$/', '(a)(a)/', '[a'])('finds the end of a text that repeats %j', (part) => {
+  const start = performance.now()
+  expect(findPathsInCode(part.repeat(20_000 / part.length))).toEqual([])
+  expect(performance.now() - start).toBeLessThan(1_000)
+})
+
 test('finds paths in what programs print', () => {
   const output = 'src/a.ts:12:5 error\n  at run (./lib/b.js:3)\nhttps://x.test/c.ts and/or 1/2 C:\\d\\e.cs, "f/g.h" (app/(auth)/[id].tsx)'
   const found = findPathsInCode(output)

@@ -43,12 +43,15 @@ function isFilePath(text: string): boolean {
 
 const fileName = /^(?:(?:\[[\w.]+\]|\$?[\w@.+-]*\w)\.[A-Za-z][A-Za-z0-9]{0,9}|\.[a-z][\w.-]*|[A-Z]\w*file|README|LICENSE|CODEOWNERS)$/
 
-/** Of a folder or file: frameworks also name them "[id]", "(auth)" and "$user". */
-const nameInCode = String.raw`(?:[\w@.+$-]|\[[\w.]+\]|\([\w.]+\))+`
+/**
+ * Of a folder or file: frameworks also name them "[id]", "(auth)" and "$user". A search that may go on without an end takes seconds in
+ * 20,000 characters without a blank.
+ */
+const nameInCode = String.raw`(?:[\w@.+$-]|\[[\w.]{1,255}\]|\([\w.]{1,255}\)){1,255}`
 
 /** Paths in listings and messages of programs: only with a folder, because any word with a dot could be a name. */
 const pathInCode = new RegExp(
-  String.raw`(?<![\w@./\\:-])(?:[a-z]:[\\/]|\.{0,2}\/)?(?:${nameInCode}[\\/])+${nameInCode}(?<=[\w\])])\.[a-z]\w{0,9}(?::\d+(?::\d+)?)?(?![\w/\\])`,
+  String.raw`(?<![\w@./\\:-])(?:[a-z]:[\\/]|\.{0,2}\/)?(?:${nameInCode}[\\/]){1,50}${nameInCode}(?<=[\w\])])\.[a-z]\w{0,9}(?::\d+(?::\d+)?)?(?![\w/\\])`,
   'gi',
 )
 

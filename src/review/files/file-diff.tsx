@@ -149,7 +149,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reac
   if (isLarge) return <LargeDiff count={count} onShow={show} />
 
   if (file.change?.nested === 'submodule' || isSubmodulePatch(readPatchHead(patch), patch)) {
-    return describeSubmodule(patch).map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)
+    return describeSubmodule(patch, file.change).map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)
   }
 
   const left = diff && countChangedLines(diff)

@@ -1,5 +1,7 @@
+import type { ChangedFile } from '../../contract/git'
+
 export type SubmoduleNote = {
-  key: `diffView.submodule.${'added' | 'removed' | 'commitChanged' | 'commitUnchanged' | 'trackedChanges' | 'untrackedFiles'}`
+  key: 'diffView.note.conflict' | `diffView.submodule.${'added' | 'removed' | 'commitChanged' | 'commitUnchanged' | 'trackedChanges' | 'untrackedFiles'}`
   parameters?: Record<string, string>
 }
 
@@ -10,7 +12,9 @@ export function isSubmodulePatch(head: string, patch: string): boolean {
 }
 
 /** Git writes the commits of a submodule as if they were lines of a file, and nothing of new files in it. */
-export function describeSubmodule(patch: string): SubmoduleNote[] {
+export function describeSubmodule(patch: string, change?: Pick<ChangedFile, 'index'>): SubmoduleNote[] {
+  // Of several commits git writes none as its lines, or all of them.
+  if (change?.index === 'U') return [{ key: 'diffView.note.conflict' }]
   const find = (sign: string) => new RegExp(`^\\${sign}Subproject commit ([0-9a-f]+)(-dirty)?$`, 'm').exec(patch) ?? []
   const [, from] = find('-')
   const [, to, isChanged] = find('+')

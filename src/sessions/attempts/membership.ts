@@ -22,6 +22,7 @@ const membershipSchema = z.object({
   index: z.int().positive().optional(),
   title: z.string().trim().min(1).max(200).optional(),
   hasOwnWorktree: z.literal(true).optional(),
+  promptId: word.optional(),
   autoFusion: z.object({
     providerID: word, modelID: word, launcherId: word, variant: word.optional(), agent: word.optional(),
   }).optional(),

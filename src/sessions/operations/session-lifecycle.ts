@@ -14,7 +14,7 @@ import { reportSessionOperationFailure } from './session-failures'
 import { readSessionLinks } from '../metadata/session-links'
 import { rememberSessionDirectory } from '../session-memory'
 import { resolveSessionDirectory } from '../lists/session-records'
-import { applyArchivedSessions, findKnownSession, finishSessionDeletion } from './session-removal'
+import { applyArchivedSessions, closeCurrentSession, findKnownSession, finishSessionDeletion } from './session-removal'
 import { isRuntimeChanged, postArchiveRequest, postUnarchiveRequest } from './session-server'
 import { useSessionUiStore } from '../session-ui-store'
 
@@ -87,7 +87,7 @@ function markAsArchived(sessionIds: readonly string[], archivedAt: number): (ref
   const before = new Map(sessionIds.map((id) => [id, entityById.get(id)]))
   archiveSessions(sessionIds.filter((id) => entityById.has(id)), archivedAt)
   const { currentSessionId: shownId, currentSessionDirectory: shownDirectory } = useSessionUiStore.getState()
-  if (shownId && sessionIds.includes(shownId)) setCurrentSession(null)
+  if (shownId && sessionIds.includes(shownId)) closeCurrentSession()
   const attention = noteAttention()
   return (refusedIds = sessionIds) => {
     const { entityById: current, upsertSessions } = useGlobalSessions.getState()
@@ -107,14 +107,14 @@ function withoutArchiveTime(session: SessionRecord): SessionRecord {
 }
 
 /** Answers whether the session is in the archive. */
-export async function archiveSession(sessionId: string, runtimeKey: string = getRuntimeKey()): Promise<boolean> {
+export async function archiveSession(sessionId: string, runtimeKey: string = getRuntimeKey(), keptId?: string): Promise<boolean> {
   if (isRuntimeChanged(runtimeKey)) return false
   const directory = getDirectoryForSession(sessionId)
   const archivedAt = Date.now()
   const takeBack = markAsArchived([sessionId], archivedAt)
   try {
     if (!directory) throw new Error('archive failed: session directory is unknown')
-    const answer = await postArchiveRequest(directory, [sessionId], archivedAt)
+    const answer = await postArchiveRequest(directory, [sessionId], archivedAt, keptId)
     if (isRuntimeChanged(runtimeKey)) return false
     if (answer.outcome === 'unavailable') throw new Error(`archive failed: ${answer.reason}`, { cause: answer.cause })
     const archived = answer.archived.filter(({ id }) => id === sessionId)
@@ -130,10 +130,15 @@ export async function archiveSession(sessionId: string, runtimeKey: string = get
   }
 }
 
+type ArchiveOptions = Options & {
+  /** Stays in their place. When that is in the archive by now, nothing happens to them. */
+  keptId?: string
+}
+
 export async function archiveSessions(
   sessionIds: readonly string[],
-  { expectedRuntimeKey: runtimeKey = getRuntimeKey() }: Options = {},
-): Promise<{ archivedIds: string[]; failedIds: string[] }> {
+  { expectedRuntimeKey: runtimeKey = getRuntimeKey(), keptId }: ArchiveOptions = {},
+): Promise<{ archivedIds: string[]; failedIds: string[]; isKeptGone?: boolean }> {
   const { batches, single } = planArchiveBatches(sessionIds)
   const archivedIds: string[] = []
   const failedIds: string[] = []
@@ -144,9 +149,12 @@ export async function archiveSessions(
     }
     const archivedAt = Date.now()
     const takeBack = markAsArchived(ids, archivedAt)
-    const answer = await postArchiveRequest(directory, ids, archivedAt)
+    const answer = await postArchiveRequest(directory, ids, archivedAt, keptId)
     if (isRuntimeChanged(runtimeKey)) failedIds.push(...ids)
-    else if (answer.outcome === 'unavailable') {
+    else if (keptId && answer.outcome === 'unavailable' && answer.status === 409) {
+      takeBack()
+      return { archivedIds, failedIds: sessionIds.filter((id) => !archivedIds.includes(id)), isKeptGone: true }
+    } else if (answer.outcome === 'unavailable') {
       console.warn('[session-actions] archive batch unavailable, archiving one by one', answer.reason)
       takeBack()
       single.push(...ids)
@@ -159,7 +167,7 @@ export async function archiveSessions(
       failedIds.push(...answer.failedIds)
     }
   }
-  const rest = await runOneByOne(single, (id) => archiveSession(id, runtimeKey))
+  const rest = await runOneByOne(single, (id) => archiveSession(id, runtimeKey, keptId))
   return { archivedIds: [...archivedIds, ...rest.done], failedIds: [...failedIds, ...rest.failedIds] }
 }
 

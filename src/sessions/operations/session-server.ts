@@ -6,7 +6,8 @@ import { runtimeChangedError } from '../../runtime/runtime-guard'
 
 // The server's own calls for sessions. None of them rejects: a failure is told by its reason.
 
-type Unavailable = { outcome: 'unavailable'; reason: string; cause?: unknown }
+/** `status`: the server has answered, and refused. */
+type Unavailable = { outcome: 'unavailable'; reason: string; cause?: unknown; status?: number }
 
 export type SessionMetadataResponse = { outcome: 'updated'; metadata: Record<string, unknown> } | Unavailable
 export type ArchiveResponse = { outcome: 'archived'; archived: { id: string; archivedAt: number }[]; failedIds: string[] } | Unavailable
@@ -22,8 +23,8 @@ export async function postSessionMetadataPatch(
   return 'data' in answer ? { outcome: 'updated', ...answer.data } : answer
 }
 
-export async function postArchiveRequest(directory: string, ids: string[], archivedAt: number): Promise<ArchiveResponse> {
-  const body = { directory, ids, archivedAt }
+export async function postArchiveRequest(directory: string, ids: string[], archivedAt: number, keptId?: string): Promise<ArchiveResponse> {
+  const body = { directory, ids, archivedAt, keptId }
   const answer = await post('/api/morvalen/sessions/archive', { name: 'archive', body, directory, schema: archiveAnswer })
   return 'data' in answer ? { outcome: 'archived', ...answer.data } : answer
 }
@@ -49,7 +50,7 @@ async function post<Schema extends z.ZodType>(
   } catch (error) {
     return refuse(messageOf(error) || `${name} request failed`, error)
   }
-  if (!response.ok) return refuse(`${name} request failed with ${response.status}`)
+  if (!response.ok) return { ...refuse(`${name} request failed with ${response.status}`), status: response.status }
   let answer: unknown
   try {
     answer = await response.json()

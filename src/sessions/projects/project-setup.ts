@@ -92,6 +92,13 @@ export async function projectSetupCommandsFor(project: SetupProject, runsIn?: Sh
   return [...(trusted?.setupWorktree ?? []), ...personal.setupWorktree]
 }
 
+/** The same without asking anybody: what came with the repository and was not allowed yet is missing. */
+export async function readAllowedSetupCommands(project: SetupProject): Promise<string[]> {
+  const { shared, personal, trust } = await loadProjectSetup(project)
+  const isAllowed = personal.setupWorktreeMode === 'append' && (trust.hash === null || trust.trusted)
+  return [...(isAllowed ? shared.setupWorktree : []), ...personal.setupWorktree]
+}
+
 /** Whether the first prompt in a new worktree waits for the setup commands. Not when that can't be found out. */
 export function getWorktreeSetupWaitEnabled(project: SetupProject): Promise<boolean> {
   return loadProjectSetup(project).then(({ setupWorktreeWait }) => setupWorktreeWait, () => false)

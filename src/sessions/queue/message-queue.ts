@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type QueueChange, queueChange, takenItem, takenItems } from '../../contract/message-queue'
+import { withCode } from '../../lib/error-code'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
@@ -155,7 +156,8 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
   } catch (error) {
     if (!isQueueRefusal(error)) await keepUntilQueued(returns)
     await refreshQueues()
-    throw error
+    const isGone = isQueueRefusal(error) && typeof wish === 'string' && !getQueueForTarget(target).some(({ id }) => id === wish)
+    throw isGone ? withCode(error as Error, 'taken-elsewhere') : error
   } finally {
     endGuard()
   }

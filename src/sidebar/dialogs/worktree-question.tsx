@@ -6,6 +6,7 @@ import { byCount } from '../../i18n/plural-forms'
 import { formatPathForDisplay } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
+import { useBranchPull } from '../../shell/branch-pulls'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
@@ -28,6 +29,8 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
   const remoteBranch = status ? findOwnRemoteBranch(status) : undefined
   const [wantsRemoteDeleted, setWantsRemoteDeleted] = useState(false)
   const deletedOnRemote = wantsRemoteDeleted ? remoteBranch : undefined
+  const pull = useBranchPull(worktree.path, branch || null)
+  const mergedCommit = pull?.state === 'merged' ? pull.headSha : undefined
   const isAtWork = useSessionStatusStore(({ activeSessionIds }) => sessions.some(({ id }) => activeSessionIds.has(id)))
 
   const confirm = () => {
@@ -82,7 +85,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
               {t(`${texts}.worktree.${status ? 'clean' : 'checking'}`)}
             </p>
           )}
-          {status !== undefined && listRemovalWarnings(status, { deleteLocalBranch, deletedOnRemote, isAtWork }).map((warning) => (
+          {status !== undefined && listRemovalWarnings(status, { deleteLocalBranch, deletedOnRemote, mergedCommit, isAtWork }).map((warning) => (
             <p key={warning} className="flex gap-2 text-warning">
               <Icon name="alert" className="mt-0.5" />
               <span className="min-w-0">

@@ -69,6 +69,12 @@ test.each([
   expect(listRemovalWarnings(status, { deleteLocalBranch, isAtWork: false })).toEqual(warnings)
 })
 
+test('what a pull request has merged is lost to nobody, unless others have pushed since', () => {
+  const warningsOf = (status: Partial<typeof safe>, mergedCommit = 'c') =>
+    listRemovalWarnings({ ...safe, ownCommits: 2, ...status }, { deleteLocalBranch: true, deletedOnRemote: 'origin/retry', mergedCommit, isAtWork: false })
+  expect([warningsOf({}), warningsOf({ behind: 1 }), warningsOf({}, 'b')]).toEqual([[], ['everywhere'], ['unpushed', 'everywhere']])
+})
+
 test('one with nothing to lose goes at once, and only once', async () => {
   await Promise.all([1, 2].map(() => requestWorktreeRemoval(removal, { skipIfSafe: true })))
   expect(question()).toBeNull()

@@ -58,11 +58,12 @@ function listSessionsIn(path: string) {
   return [...sessions, ...listDescendants(sessions.map(({ id }) => id))]
 }
 
-/** What the removal of a worktree would cost. `status` is null when it could not be read. */
+/** What the removal of a worktree would cost. `status` is null when it could not be read. `mergedCommit`: the last that its pull request has merged. */
 export function listRemovalWarnings(
   status: WorktreeGitStatus | null,
-  removal: { deleteLocalBranch: boolean; deletedOnRemote?: string; isAtWork: boolean },
+  removal: { deleteLocalBranch: boolean; deletedOnRemote?: string; mergedCommit?: string; isAtWork: boolean },
 ) {
+  const isMerged = Boolean(status?.commit) && status?.commit === removal.mergedCommit
   const warnings = [
     ['unchecked', !status],
     ['uncommitted', status?.isDirty],
@@ -71,8 +72,9 @@ export function listRemovalWarnings(
     ['halfway', status?.waitingPick],
     ['ignored', status?.ignored.count],
     ['detached', status?.branch === null && status.ownCommits !== 0],
-    ['unpushed', removal.deleteLocalBranch && status?.ownCommits !== 0],
-    ['everywhere', removal.deleteLocalBranch && removal.deletedOnRemote],
+    ['unpushed', removal.deleteLocalBranch && status?.ownCommits !== 0 && !isMerged],
+    // Others may have pushed there since.
+    ['everywhere', removal.deleteLocalBranch && removal.deletedOnRemote && !(isMerged && status?.behind === 0)],
     ['atWork', removal.isAtWork],
     ['commands', status?.commands.length],
   ] as const

@@ -54,8 +54,8 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const isNew = listing.status === 'missing' || (listing.status === 'ready' && typed.name !== '' && !isListed)
   const addsTicked = !isClone && ticked.size > 0
   // The agent may do everything in a project, and Enter would be enough to give it all that the user has.
-  const isTooWide = isPathWithin(home, target) && !projectPaths.has(target)
-  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isTooWide))))
+  const isTooWide = (path: string) => isPathWithin(home, path) && !projectPaths.has(path)
+  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isTooWide(target)))))
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {
     setAdding(true)
@@ -167,6 +167,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
             projectPaths={projectPaths}
             ticks={isClone ? undefined : {
               paths: ticked,
+              isOffered: (path) => !projectPaths.has(path) && !isTooWide(path),
               onToggle: (path) => setTicked(toggleSetMember(ticked, path)),
               onQuickAdd: (path) => void addAs([path], addFolder(path)),
             }}

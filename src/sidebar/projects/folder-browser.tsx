@@ -12,7 +12,12 @@ import type { FolderEntry } from './typed-path'
 import type { FolderListing } from './use-folder-listing'
 
 /** Given where several folders can be added at once. */
-export type FolderTicks = { paths: ReadonlySet<string>; onToggle(path: string): void; onQuickAdd(path: string): void }
+export type FolderTicks = {
+  paths: ReadonlySet<string>
+  isOffered(path: string): boolean
+  onToggle(path: string): void
+  onQuickAdd(path: string): void
+}
 
 type FolderBrowserProps = {
   label: string
@@ -51,7 +56,7 @@ export function FolderBrowser(props: FolderBrowserProps) {
     else if (key !== 'Enter' || !active) return
     else if (event.ctrlKey || event.metaKey) event.currentTarget.closest('form')?.requestSubmit()
     else if (!event.shiftKey) onOpen(active.path)
-    else if (active.type === 'directory' && !projectPaths.has(active.path)) ticks?.onToggle(active.path)
+    else if (active.type === 'directory' && ticks?.isOffered(active.path)) ticks.onToggle(active.path)
     event.preventDefault()
   }
 
@@ -99,7 +104,7 @@ export function FolderBrowser(props: FolderBrowserProps) {
               entry={entry}
               isActive={index === activeIndex}
               isProject={entry.type === 'directory' && projectPaths.has(entry.path)}
-              ticks={entry.type === 'directory' ? ticks : undefined}
+              ticks={entry.type === 'directory' && ticks?.isOffered(entry.path) ? ticks : undefined}
               onPoint={() => index !== activeIndex && setChosen({ text, index })}
               onOpen={onOpen}
             />
@@ -150,7 +155,7 @@ function DirectoryEntryRow({ id, entry: { type, name, path }, isActive, isProjec
           {isProject && <StatusBadge className="ms-auto">{t('directoryExplorerDialog.browse.addedBadge')}</StatusBadge>}
         </button>
       </div>
-      {ticks && !isProject && (
+      {ticks && (
         <div role="gridcell" className={mergeClassNames('flex', !isActive && !isTicked && 'pointer-fine:opacity-0')}>
           <IconButton {...small} icon="add" label={addLabel} title={addLabel} onClick={() => ticks.onQuickAdd(path)} />
           <IconButton

@@ -70,9 +70,12 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
         <Placeholder icon="node-tree" className="h-auto" title={t('worktree.page.emptyTitle')}>{t('worktree.page.empty')}</Placeholder>
       )}
       {worktrees && worktrees.length > 0 && (
-        <ul className="divide-y divide-border overflow-clip rounded-lg border">
-          {worktrees.map((worktree) => <WorktreeRow key={worktree.path} worktree={worktree} />)}
-        </ul>
+        <>
+          <p className="mb-3 text-muted-foreground">{t('worktree.page.empty')}</p>
+          <ul className="divide-y divide-border overflow-clip rounded-lg border">
+            {worktrees.map((worktree) => <WorktreeRow key={worktree.path} worktree={worktree} />)}
+          </ul>
+        </>
       )}
     </div>
   )

@@ -55,9 +55,9 @@ const readers = {
   'morvalen:project-context-changed': () => z
     .object({ projectId: text })
     .transform((change) => ({ type: 'project-context-changed' as const, ...change })),
-  'morvalen:note-removed': () => z
-    .object({ projectId: text, note: z.object({ id: text, body: text, pinned: z.boolean().catch(false) }).loose() })
-    .transform((removal) => ({ type: 'note-removed' as const, ...removal })),
+  'morvalen:knowledge-removed': () => z
+    .object({ id: text, kind: z.enum(['note', 'todo', 'plan', 'memory']), title: z.string() })
+    .transform((removal) => ({ type: 'knowledge-removed' as const, ...removal })),
   'morvalen:agent-memory-changed': () => z
     .object({ scope: z.enum(['project', 'global']).catch('global'), projectId: optionalText })
     .transform((change) => ({ type: 'agent-memory-changed' as const, ...change })),

@@ -9,6 +9,7 @@ const servers: Record<string, [output: string, page: string | null]> = {
   'an address of the network first': ['  Network: ready on http://192.168.1.7:3000\n  http://localhost:3000', 'http://localhost:3000/'],
   'a port and an address that leads nowhere': ['Serving HTTP on 0.0.0.0 port 8000 (http://0.0.0.0:8000/) ...', 'http://127.0.0.1:8000/'],
   'only a port': ['Server listening on port 3000', 'http://127.0.0.1:3000/'],
+  'several ports': ['Tomcat started on port(s): 8080 (http) with context path \'\'', 'http://127.0.0.1:8080/'],
   'a port behind a colon': ['listening on :8080', 'http://127.0.0.1:8080/'],
   'the end of a sentence': ['Starting development server at http://127.0.0.1:8000/.', 'http://127.0.0.1:8000/'],
   'two servers': ['API running at http://localhost:4000\nLocal: http://localhost:3000', 'http://localhost:4000/'],

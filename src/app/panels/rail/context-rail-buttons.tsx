@@ -1,6 +1,6 @@
 import { useEffect, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { askForFocus } from '../../../shell/awaited-focus'
+import { askForFocusAfterPress } from '../../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
 import { type ContextZone, contextZones, zoneOfSurface } from '../../../shell/context-panel/context-surfaces'
@@ -46,7 +46,7 @@ export function RailButtons({ directory }: { directory: string }) {
     // On phones the chat has a button, too. A second tap leads from a file back to the list, and from nowhere else away.
     if (!isPhone || !activeModes.includes(mode)) toggleContextSurface(directory, mode)
     else if (mode === 'file') setContextEditorVisible(false)
-    if (mode === 'terminal' && !activeModes.includes(mode)) askForFocus(mode)
+    if (!activeModes.includes(mode)) askForFocusAfterPress(mode)
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, type CSSProperties, type MouseEvent } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../../lib/disambiguate-file-names'
-import { askForFocus } from '../../../shell/awaited-focus'
+import { askForFocusAfterPress } from '../../../shell/awaited-focus'
 import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../../shell/ui-store'
@@ -40,7 +40,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
         activeId={activeTab?.id}
         onSelect={(id) => {
           setActiveContextPanelTab(directory, id)
-          if (tabOf(id)?.mode === 'terminal') askForFocus('terminal')
+          askForFocusAfterPress(tabOf(id)?.mode)
         }}
         onClose={(id) => closeContextPanelTab(directory, id)}
         onReorder={(id, overId) => reorderContextPanelTabs(directory, id, overId)}

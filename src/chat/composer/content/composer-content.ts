@@ -145,7 +145,7 @@ export function ingestQueuedMessage(
 }
 
 /** A goal that was the message itself is the message as it will be. */
-function toWish({ objective, ...wish }: MessageGoal, text: string): GoalWish {
+function toWish({ objective, isCut: _isCut, ...wish }: MessageGoal, text: string): GoalWish {
   return objective === text.trim().slice(0, longestObjective) ? wish : { ...wish, objective }
 }
 

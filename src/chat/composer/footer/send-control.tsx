@@ -17,6 +17,7 @@ import { FooterButton } from './footer-button'
 
 const mainLook = 'size-7.5 rounded-lg'
 /** In a row without the agent and the model, which take one of their own when the text is large. */
+const unavailableLook = 'disabled:bg-active disabled:text-faint-foreground disabled:opacity-100 aria-disabled:bg-active aria-disabled:text-faint-foreground'
 const atEnd = '@max-[17rem]/footer:ms-auto'
 
 /** Send; while the agent works, stop, and above it the way into the queue. */
@@ -35,6 +36,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const canSend = hasReceiver && (hasContent || (sendableOf(queue).length > 0 && !queue.held && !isReverted))
   const mode = useSendMode(target)
   const sendLabel = mode?.label ?? t('chat.chatInput.actions.sendMessageAria')
+  const gap = useComposerText(target.identity, ({ text }) => mode?.describeGap(text) ?? null)
   const look = useHasChangedPlaces(canAbort) ? `${mainLook} pointer-events-none` : mainLook
 
   if (!canAbort || !sessionId) {
@@ -42,8 +44,11 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
       <FooterButton
         variant="default"
         label={sendLabel}
-        disabled={!canSend || mode?.canSend === false}
-        className={`${look} ${atEnd} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
+        hint={gap}
+        disabled={!canSend}
+        // It still says what is missing: to who points at it, and to who presses it.
+        aria-disabled={gap !== null || undefined}
+        className={`${look} ${atEnd} ${unavailableLook}`}
         onClick={() => void submitComposer(composer)}
       >
         {isStarting && !hasContent ? <Spinner /> : <Icon name="arrow-up" />}

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { parseComposerCommand } from './composer-commands'
 
 test.each([
@@ -14,4 +15,13 @@ test.each([
   ['/constructor', 'normal', true, null],
 ] as const)('%j (%s, with a session: %s)', (text, mode, hasSession, command) => {
   expect(parseComposerCommand(text, mode, hasSession)).toEqual(command)
+})
+
+test('the commands of a project come before prompts of the same name, and before no action', () => {
+  const store = useCommandsStore.getState()
+  vi.spyOn(useCommandsStore, 'getState').mockReturnValue({
+    ...store, getCommandByName: (name, directory) => (directory === '/harbor' ? { name, template: 'Ours', scope: 'project' } : undefined),
+  })
+  const parse = (text: string, directory: string) => parseComposerCommand(text, 'normal', true, directory)?.kind ?? null
+  expect([parse('/debug', '/harbor'), parse('/debug', '/lantern'), parse('/undo', '/harbor')]).toEqual([null, 'prompt', 'action'])
 })

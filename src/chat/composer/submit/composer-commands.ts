@@ -28,13 +28,14 @@ export type EnteredAction = { kind: 'action'; name: string; argument: string; en
 export type PromptCommand = { kind: 'prompt'; name: keyof typeof magicPrompts; argument: string }
 export type ComposerCommand = ActionCommand | EnteredAction | PromptCommand | { kind: 'side-question'; argument: string }
 
-/** Null for a text that goes out as it is. */
-export function parseComposerCommand(text: string, inputMode: InputMode, hasSession: boolean): ComposerCommand | null {
+/** Null for a text that goes out as it is. `directory`: where the session works, whose own commands come before these prompts. */
+export function parseComposerCommand(text: string, inputMode: InputMode, hasSession: boolean, directory?: string): ComposerCommand | null {
   const slash = inputMode === 'normal' ? splitSlashInput(text.trimStart()) : null
   if (!slash) return null
   const { name } = slash
   const argument = slash.argument.trim()
   if (Object.hasOwn(magicPrompts, name)) {
+    if (useCommandsStore.getState().getCommandByName(name, directory)?.scope) return null
     return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
   }
   if (name === 'btw') return hasSession ? { kind: 'side-question', argument } : null

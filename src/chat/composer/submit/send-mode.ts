@@ -8,7 +8,8 @@ import type { ContentPlace } from '../content/composer-content'
 export type SendMode = {
   /** What the send button does. */
   label: string
-  canSend: boolean
+  /** What is missing for that beside these words; null: nothing. */
+  describeGap(text: string): string | null
   /** Above the text. */
   Bar: ComponentType<{ composer: Composer }>
   /** Takes the message out of the composer, or leaves it there and says why. */

@@ -84,8 +84,8 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
 }
 
 /** What the composer itself carries out. Null for a prompt, and for a command that OpenCode is to carry out. */
-function findOwnCommand({ text, inputMode }: ComposerContent, { sessionId, side }: ComposerTarget, isAgentCommand: boolean): ComposerCommand | null {
-  const command = parseComposerCommand(text, inputMode, sessionId !== null)
+function findOwnCommand({ text, inputMode }: ComposerContent, { sessionId, side, directory }: ComposerTarget, isAgentCommand: boolean): ComposerCommand | null {
+  const command = parseComposerCommand(text, inputMode, sessionId !== null, directory)
   if (command?.kind !== 'action') return command
   // Actions are about the session on screen, not about the side conversation over it.
   if (side?.isActive) return null
@@ -99,7 +99,7 @@ export async function queueComposerMessage(composer: Composer): Promise<void> {
   if (holdForText(composer, queueComposerMessage)) return
   const content = readContent(target)
   if (!hasContent(content)) return
-  const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true) !== null
+  const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true, target.directory) !== null
   if (!target.queueTarget || isCommand) return submitComposer(composer)
   if (!isSignedIn() || isSendRefusedIn(target.directory) || !hasModel(composer, {})) return
   const choice = composer.readChoice()

@@ -19,6 +19,8 @@ export const editor = {
   'chat.commandAutocomplete.command.debugDescription': 'Find the cause of a bug',
   'chat.commandAutocomplete.command.weighDescription': 'Compare ways to do something',
   'chat.commandAutocomplete.command.exploreDescription': 'Get a tour of the code',
+  'chat.commandAutocomplete.command.craftGoalDescription': 'Write a goal for a long task',
+  'chat.commandAutocomplete.command.scheduleTaskDescription': 'Set up a scheduled task',
 
   'chat.skillAutocomplete.label': 'Skills',
   'chat.skillAutocomplete.empty': 'No skills found',

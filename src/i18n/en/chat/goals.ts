@@ -35,5 +35,6 @@ export const goals = {
   'chat.goal.dialog.budgetHint': 'It is checked between turns: a long one may use more.',
   'chat.goal.dialog.budgetUsed': 'This much is used up already. Raise the limit to go on.',
   'chat.goal.dialog.evaluationModelLabel': 'Checked by',
+  'chat.goal.dialog.unread': 'The text of the goal can’t be read at the moment.',
   'chat.goal.dialog.planNote': 'The goal is a plan, which is read anew after each turn.',
 }

@@ -26,6 +26,7 @@ export const strips = {
   'chat.queuedMessage.toast.removed': 'Removed from the queue',
   'chat.queuedMessage.toast.queueFailed': 'The message could not be queued. It is back in the message field, so you can try again.',
   'chat.queuedMessage.toast.full': 'A queue holds {limit} messages, so the oldest one left it. Arrow Up in the message field finds it again.',
+  'chat.queuedMessage.toast.takenElsewhere': 'This message has left the queue: it was sent, or another window has taken it.',
   'chat.queuedMessage.toast.takeFailed': 'The message could not be taken from the queue. It stays there, unless it is on its way already.',
 
   'chat.backgroundShells.aria': 'Commands in the background',

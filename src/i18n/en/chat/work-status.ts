@@ -43,6 +43,9 @@ export const workStatus = {
 
   'chat.workStatus.git.changedFileSingle': '{count} changed file',
   'chat.workStatus.git.changedFilePlural': '{count} changed files',
+  'chat.workStatus.pull.failed': '{failed} failed',
+  'chat.workStatus.pull.pending': '{pending} pending',
+  'chat.workStatus.pull.failedAndPending': '{failed} failed, {pending} pending',
   'chat.workStatus.git.distance': '{ahead} to push, {behind} to pull',
   'chat.workStatus.attention.merge': 'A merge is not finished',
   'chat.workStatus.attention.rebase': 'A rebase is not finished',

@@ -27,6 +27,7 @@ import { useSettingsDirectory, useSettingsProject } from '../kit/settings-direct
 import { beginAgent, listAgentNames, switchAgent } from './agent-actions'
 import { AgentFields } from './agent-fields'
 import { agentEditsOf, type AgentValues, readAgentValues, writeAgentValues } from './agent-values'
+import { describeDisabledAgent } from './disabled-agent'
 import { applyRuleChanges, withoutOwnRules } from './permission-rules'
 import { PermissionsCard } from './permissions-card'
 
@@ -41,9 +42,10 @@ export function AgentPage() {
   if (isDraft) return <NewAgent directory={directory} />
   if (agent) return <StoredAgent key={`${directory} ${agent.name}`} agent={agent} directory={directory} />
   if (disabled) {
+    const { label, description } = describeDisabledAgent(disabled, t)
     const enable = () => void switchAgent(disabled.name, true, directory, t)
     return (
-      <EmptyPage icon="eye-off" title={t('settings.agents.page.disabled.title', { name: disabled.name })} description={disabled.description}>
+      <EmptyPage icon="eye-off" title={t('settings.agents.page.disabled.title', { name: label })} description={description}>
         <Button variant="outline" size="sm" onClick={enable}>{t('settings.agents.sidebar.actions.enable')}</Button>
       </EmptyPage>
     )

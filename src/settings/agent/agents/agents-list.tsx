@@ -19,6 +19,7 @@ import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
 import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, renameAgent, switchAgent } from './agent-actions'
 import { agentEditsOf } from './agent-values'
+import { describeDisabledAgent } from './disabled-agent'
 
 const modeIcons: Partial<Record<AgentRecord['mode'], IconName>> = { primary: 'chat-3', subagent: 'node-tree' }
 
@@ -98,7 +99,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
   }
   const toDisabledRow = (agent: DisabledAgent): ListedItem => ({
     name: agent.name,
-    description: agent.description,
+    ...describeDisabledAgent(agent, t),
     isMuted: true,
     actions: [{ label: t('settings.agents.sidebar.actions.enable'), icon: 'eye', onSelect: () => void switchAgent(agent.name, true, directory, t) }],
   })

@@ -1,5 +1,7 @@
 import { type CommandRecord, isBuiltInCommand, selectCommandsForDirectory, useCommandsStore } from '../../../config/catalogues/commands-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
+import type { Translate } from '../../../i18n/translate'
+import { isCoveredCommandName } from '../../../kit/editor/suggestions/built-in-commands'
 import { isTouchedDraft } from '../kit/editing/drafts'
 import { askBeforeUnload } from '../kit/editing/item-edits'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
@@ -8,6 +10,12 @@ askBeforeUnload(() => isTouchedDraft(useCommandsStore.getState().commandDraft))
 
 export function listCommandNames(directory: string | null): string[] {
   return selectCommandsForDirectory(useCommandsStore.getState(), directory).map(({ name }) => name)
+}
+
+/** Why a command can't have this name. */
+export function findNameProblem(name: string, directory: string | null, t: Translate): string | null {
+  if (isCoveredCommandName(name)) return t('settings.commands.page.nameCovered', { name })
+  return listCommandNames(directory).includes(name) ? t('settings.item.nameTaken', { name: `/${name}` }) : null
 }
 
 /** Each skill is a command, too. Those have a page of their own, unless a file defines a command of that name: it runs in place of the skill. */

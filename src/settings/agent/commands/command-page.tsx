@@ -3,6 +3,7 @@ import { type CommandRecord, isBuiltInCommand, useCommandsStore } from '../../..
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
+import { isCoveredCommandName } from '../../../kit/editor/suggestions/built-in-commands'
 import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
@@ -17,7 +18,7 @@ import { toItemName } from '../kit/item-names'
 import { ItemPath } from '../kit/item-path'
 import { ScopeMark } from '../kit/scope-mark'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
-import { beginCommand, canChangeCommand, copyCommand, listCommandNames, useListedCommands } from './command-actions'
+import { beginCommand, canChangeCommand, copyCommand, findNameProblem, useListedCommands } from './command-actions'
 import { CommandFields } from './command-fields'
 import { commandEditsOf, type CommandValues, readCommandValues } from './command-values'
 
@@ -51,7 +52,8 @@ function NewCommand({ directory }: { directory: string | null }) {
     setSelectedCommand(typed)
   }
   const create = async () => {
-    if (listCommandNames(directory).includes(name)) throw new Error(t('settings.item.nameTaken', { name: `/${name}` }))
+    const problem = findNameProblem(name, directory, t)
+    if (problem) throw new Error(problem)
     const result = await createCommand({ ...draft, name }, directory)
     setCommandDraft(null)
     // The user may have gone on to another one.
@@ -106,6 +108,7 @@ function StoredCommand({ command, directory }: CommandProps) {
       onBlurCapture={edits.onBlurCapture}
     >
       <SaveNotice edits={edits} />
+      {isCoveredCommandName(name) && <p role="status" className="text-ui text-warning">{t('settings.commands.page.covered', { name })}</p>}
       <CommandFields values={edits.values} directory={directory} edit={edits.edit} choose={edits.choose} />
     </SettingsPageFrame>
   )

@@ -10,7 +10,7 @@ import { type ItemAction, type ListedItem, toDraftRow } from '../kit/lists/item-
 import { useListLoad } from '../kit/lists/use-list-load'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { beginCommand, canChangeCommand, copyCommand, listCommandNames, useListedCommands } from './command-actions'
+import { beginCommand, canChangeCommand, copyCommand, findNameProblem, useListedCommands } from './command-actions'
 import { commandEditsOf } from './command-values'
 
 export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
@@ -31,7 +31,7 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
     kind: 'rename',
     title: t('settings.commands.sidebar.renameDialog.title', { name }),
     name,
-    findProblem: (next) => (listCommandNames(directory).includes(next) ? t('settings.item.nameTaken', { name: `/${next}` }) : null),
+    findProblem: (next) => findNameProblem(next, directory, t),
     async run(next) {
       // What is typed on its page belongs to it.
       if (!(await saveItem(itemEditsKey(commandEditsOf(directory, name))))) throw new Error(t('settings.item.unsavedFirst'))

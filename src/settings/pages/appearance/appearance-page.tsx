@@ -19,7 +19,7 @@ import { ThemePicker } from './theme-picker'
 export function AppearancePage() {
   const { t } = useI18n()
   return (
-    <SettingsPageFrame title={t('settings.page.appearance.title')} showSaveStatus>
+    <SettingsPageFrame title={t('settings.page.appearance.title')} description={t('settings.page.appearance.description')} showSaveStatus>
       <PreferenceCard
         section={themeSection}
         own={{

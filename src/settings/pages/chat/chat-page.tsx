@@ -28,7 +28,7 @@ export function ChatSettingsPage() {
     'chat.session-goal-checker': <GoalCheckerRow key="checker" />,
   }
   return (
-    <SettingsPageFrame title={t('settings.page.chat.title')} showSaveStatus>
+    <SettingsPageFrame title={t('settings.page.chat.title')} description={t('settings.page.chat.description')} showSaveStatus>
       <SettingsSegmentedControl
         aria-label={t('settings.page.chat.title')}
         className="mb-6"

@@ -34,7 +34,7 @@ export function GeneralPage() {
   // The keymap decides about the rows that are offered.
   useUIStore((state) => state.fileEditorKeymap)
   return (
-    <SettingsPageFrame title={t('settings.page.general.title')} showSaveStatus>
+    <SettingsPageFrame title={t('settings.page.general.title')} description={t('settings.page.general.description')} showSaveStatus>
       {isDesktopLocalRuntime() && <><DesktopAppSettings /><QuickAccessSettings /></>}
       <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
       {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}

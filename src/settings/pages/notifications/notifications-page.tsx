@@ -47,7 +47,7 @@ export function NotificationsPage() {
   }
 
   return (
-    <SettingsPageFrame title={t('settings.page.notifications.title')} showSaveStatus>
+    <SettingsPageFrame title={t('settings.page.notifications.title')} description={t('settings.page.notifications.description')} showSaveStatus>
       <PreferenceCard
         section={deliverySection}
         own={{

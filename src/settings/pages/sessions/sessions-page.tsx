@@ -32,7 +32,7 @@ export function SessionsPage() {
   const defaultAgent = useConfigStore((state) => state.settingsDefaultAgent) ?? ''
   const given = { defaults: { defaultModel, defaultVariant, defaultAgent }, onChange: changeSessionDefaults }
   return (
-    <SettingsPageFrame title={t('settings.page.sessions.title')} showSaveStatus>
+    <SettingsPageFrame title={t('settings.page.sessions.title')} description={t('settings.page.sessions.description')} showSaveStatus>
       <PreferenceCard
         section={defaultsSection}
         description={useDefaultsSummary()}

@@ -30,7 +30,7 @@ export function VoicePage() {
     callServer('/api/voice/keys', voiceKeys, { failure: '' }).then(({ keys }) => onStored(keys), () => {})
   }, [])
   return (
-    <SettingsPageFrame title={t('settings.page.voice.title')} showSaveStatus>
+    <SettingsPageFrame title={t('settings.page.voice.title')} description={t('settings.page.voice.description')} showSaveStatus>
       {!isDictationSupported() && <p role="status" className="text-ui text-warning">{t('chat.dictation.unsupported')}</p>}
       <PreferenceCard
         section={dictationSection}
