@@ -45,7 +45,7 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   // One attempt goes on in a branch that was not made for it.
   await git(folderOf('instant-2'), 'switch', '--create', 'precious')
 
-  await page.getByRole('button', { name: /^\/show edit/ }).click()
+  await page.getByRole('button', { name: 'Show the attempts' }).click()
   await page.getByRole('button', { name: /Swift · / }).first().click()
   await page.getByRole('button', { name: 'Compare', exact: true }).click()
   await expect(page.getByText('3 attempts · 3 done')).toBeVisible()
@@ -142,8 +142,7 @@ test('two wordings are compared, and one result is made of both without being as
 
   // Whoever puts the result away wants no other one, after a reload neither.
   await page.reload()
-  await page.getByRole('button', { name: /^What is flour\?/ }).first().hover()
-  await page.getByRole('button', { name: 'Compare the attempts' }).click()
+  await page.getByRole('button', { name: /^What is flour\?/ }).first().click()
   await page.getByRole('main').getByRole('button', { name: /^More for/ }).first().click()
   await page.getByRole('menuitem', { name: 'Archive', exact: true }).click()
   await expect(page.getByRole('heading', { name: 'One result of all' })).toBeHidden()

@@ -1,10 +1,11 @@
 import type { JSHandle, Page } from '@playwright/test'
 import type { DesktopControls } from '../src/entries/hosts/desktop'
+import type { EditorControls } from '../src/entries/hosts/editor'
 import type { PhoneControls } from '../src/entries/hosts/phone'
 
-// The application inside another program: stand-ins (src/entries/hosts/) take the place of the desktop and the phone shell.
+// The application inside another program: stand-ins (src/entries/hosts/) take the place of the desktop and the phone shell, and of an editor.
 
-type Controls = { desktop: DesktopControls; phone: PhoneControls }
+type Controls = { desktop: DesktopControls; phone: PhoneControls; editor: EditorControls }
 
 /**
  * From the next page on. `kept` is what the host remembers from earlier starts, such as `hosts` or `ssh`; what the page changes of it

@@ -4,6 +4,8 @@ import { expect, openWindow, test } from './workspace'
 
 test('a small window shows one session, and hands it back to the main one', async ({ page, context, workspace }) => {
   const { agent } = workspace
+  // Nothing but the hand-over takes words from one window to the other then.
+  await workspace.saveSettings({ persistDraftMessages: false })
   const [session, other] = [await agent.createSession({ title: 'Shop' }), await agent.createSession({ title: 'Other' })]
   await context.addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
   await useHost(page, 'desktop')
@@ -34,10 +36,12 @@ test('a small window shows one session, and hands it back to the main one', asyn
 
   // The next start of the main window begins with what it showed itself.
   expect(await page.evaluate(() => localStorage.getItem('mv.sessions.last'))).toContain(other)
+  await chat.field.fill('And buy some eggs')
   const closed = small.waitForEvent('close')
   // In Firefox a click that closes its window is never confirmed.
   await Promise.all([closed, small.getByRole('button', { name: 'Open in the main window' }).click().catch(() => {})])
   await expect(chatOf(page).prompts).toHaveText([/hello from here/])
+  await expect(chatOf(page).field).toHaveText('And buy some eggs')
   expect(await callsOf(page, 'desktop_open_session_mini_chat_window')).toMatchObject([{ sessionId: session }])
 
   // What is written for a new session goes along.

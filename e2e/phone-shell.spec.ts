@@ -4,6 +4,7 @@ import type { PhoneControls } from '../src/entries/hosts/phone'
 import { chatOf, shownSession } from './composer'
 import { projectIdForPath } from '../src/contract/projects'
 import { callsOf, useHost, usePairedPhone } from './hosts'
+import { startServer } from './server'
 import { expect, startWorkspace, test } from './workspace'
 
 // The application as a part of the phone, whose pages come from no server.
@@ -130,9 +131,58 @@ test('a phone works with several servers, each with its own projects, until one 
   }
 })
 
+test('a phone gets past a server that wants a password nobody knows, by a code or to another one', async ({ page, workspace, expectedErrors }) => {
+  // While it has no server, and while it isn't signed in.
+  expectedErrors.push(/ERR_UNSAFE_PORT|401|Sign in first/)
+  const strange = await startServer({ MORVALEN_ALLOWED_ORIGINS: workspace.address, MORVALEN_UI_PASSWORD: 'nobody knows it' })
+  try {
+    await useHost(page, 'phone')
+    await page.addInitScript((address) => {
+      if (origin === 'null' || localStorage.getItem('morvalen.servers')) return
+      localStorage.setItem('morvalen.servers', JSON.stringify([{ id: 'strange', label: 'Strange', url: address, apiUrl: address }]))
+      localStorage.setItem('morvalen.servers.last', 'strange')
+    }, strange.address)
+    await page.goto('/')
+    await expect(page.getByRole('heading', { name: 'Sign in to Strange' })).toBeVisible()
+    // Back leaves the application, and closes nothing below.
+    await expect.poll(async () => (await callsOf(page, 'App.getLaunchUrl')).length).toBeGreaterThan(0)
+    await send(page, 'backButton')
+    await expect.poll(() => callsOf(page, 'App.minimizeApp')).toHaveLength(1)
+
+    await page.getByRole('button', { name: 'Other server' }).tap()
+    const scan = page.getByRole('button', { name: 'Scan the code' })
+    await expect(scan).toBeVisible()
+    await page.reload()
+    await expect(scan).toBeVisible()
+
+    await page.getByRole('button', { name: 'Strange' }).tap()
+    await expect(page.getByRole('heading', { name: 'Sign in to Strange' })).toBeVisible()
+    // Read with the phone's own camera.
+    const link = await fetch(`${workspace.address}/api/client-auth/pairing/sessions`, { method: 'POST', body: JSON.stringify({ serverUrl: workspace.address }) })
+    await send(page, 'appUrlOpen', { url: pairingCreated.parse(await link.json()).connectUrl })
+    await page.getByRole('button', { name: /^Connect to / }).tap()
+    await expect(page.getByRole('heading', { name: /work on in harbor/ })).toBeVisible()
+    await expect.poll(() => page.evaluate(() => String(Reflect.get(window, '__MORVALEN_API_BASE_URL__')))).toBe(workspace.address)
+  } finally {
+    await page.close()
+    await strange.stop()
+  }
+})
+
 test('what somebody says to a shortcut of an iPhone begins a session in its project', async ({ page, workspace }) => {
   await usePairedPhone(page, { shortcutRequest: { projectId: projectIdForPath(workspace.project), text: 'Water the plants' } })
   await page.goto('/?platform=ios')
   await expect(chatOf(page).prompts).toContainText('Water the plants')
   await expect(page).toHaveURL(/session=/)
+
+  // A link that names no project begins where the user works, too.
+  await send(page, 'appUrlOpen', { url: 'morvalen://new' })
+  await expect(page.getByRole('heading', { name: /work on in harbor/ })).toBeVisible()
+
+  // The keyboard of an iPhone tells its height again while it slides up.
+  const dock = page.locator('.mv-chat-dock').first()
+  await chatOf(page).field.tap()
+  await send(page, 'keyboardWillShow', { keyboardHeight: 340 })
+  await expect.poll(() => page.evaluate(() => document.documentElement.style.getPropertyValue('--mv-keyboard-inset'))).toBe('340px')
+  await expect(dock).toHaveCSS('transform', 'none')
 })

@@ -461,7 +461,7 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   }).toPass()
 
   const old = sessions.locator('[data-session-row]', { hasText: 'Old' })
-  const archive = sessions.getByRole('button', { name: 'Archive', exact: true }).first()
+  const archive = sessions.getByRole('button', { name: 'Archive: Old', exact: true }).first()
   const pushAside = async () => {
     // Once the sheet rests.
     await old.tap({ trial: true })

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { OpenCodeEvent } from '../services'
 import { createBrowserControl } from './browser-requests'
 import { createDevServerSearch } from './dev-servers'
-import { readKernelTable, readOpenFiles } from './listening-ports'
+import { readKernelTable, readNetstat, readOpenFiles } from './listening-ports'
 
 const tell: ((event: OpenCodeEvent) => void)[] = []
 const notices: { type: string; requestId: unknown; lastTabId?: unknown }[] = []
@@ -96,6 +96,16 @@ it('finds the servers that others of the same user can reach from this machine',
   ].join('\n')
   expect(readKernelTable(table, { user: 1000, own: new Set(['6']) })).toEqual([5173, 8080, 5177])
   expect(readOpenFiles('p1\nf3\nn*:8080\nn127.0.0.1:5173\np7\nn127.0.0.1:4780\np9\nn[::1]:5173\nn10.0.0.1:80\n', 7)).toEqual([5173, 8080])
+  const netstat = [
+    'Aktive Verbindungen', '', '  Proto  Lokale Adresse         Remoteadresse          Status           PID',
+    '  TCP    0.0.0.0:8080           0.0.0.0:0              ABHÖREN         1',
+    '  TCP    127.0.0.1:4780         0.0.0.0:0              ABHÖREN         7',
+    '  TCP    127.0.0.1:5000         127.0.0.1:8080         HERGESTELLT     1',
+    '  TCP    192.168.1.2:139        0.0.0.0:0              ABHÖREN         4',
+    '  TCP    [::1]:5173             [::]:0                 ABHÖREN         9',
+    '  UDP    0.0.0.0:5353           *:*                                    9',
+  ]
+  expect(readNetstat(netstat.join('\r\n'), 7)).toEqual([5173, 8080])
 })
 
 it('asks a development server once for as long as it runs', async () => {

@@ -7,9 +7,25 @@ import { runProgram } from '../processes/run-program'
  */
 export async function listListeningPorts(): Promise<number[] | null> {
   if (process.platform === 'linux') return readKernelTables()
-  if (process.platform === 'win32') return null
+  if (process.platform === 'win32') return readWindowsTable()
   const { output, isMissing } = await runProgram('lsof', ['-nP', '-a', '-iTCP', '-sTCP:LISTEN', '-u', String(process.getuid!()), '-Fpn'], { longest: 3_000 })
   return isMissing ? null : readOpenFiles(output, process.pid)
+}
+
+async function readWindowsTable(): Promise<number[] | null> {
+  const { output, isFine } = await runProgram('netstat', ['-ano'], { longest: 3_000 })
+  return isFine ? readNetstat(output, process.pid) : null
+}
+
+/** What `netstat -ano` prints. The word for a port that is listened to is in the language of the system; nothing is at its other end. */
+export function readNetstat(output: string, ownProcess: number): number[] {
+  const ports = output.split('\n').flatMap((line) => {
+    const [protocol, local = '', remote = '', ...rest] = line.trim().split(/\s+/)
+    const port = /^(?:0\.0\.0\.0|127\.0\.0\.1|\[::1?\]):(\d+)$/.exec(local)?.[1]
+    const isListening = protocol === 'TCP' && /^(?:0\.0\.0\.0|\[::\]):0$/.test(remote)
+    return port && isListening && Number(rest.at(-1)) !== ownProcess ? Number(port) : []
+  })
+  return [...new Set(ports)].toSorted(isSorted)
 }
 
 const isSorted = (one: number, other: number) => one - other

@@ -10,6 +10,7 @@ import {
 import { isPhoneShell } from '../runtime/platform'
 import { isStartupTraceEnabled, recordStartupTrace } from '../runtime/startup-trace'
 import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
+import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
 import { blockWindowWhile } from '../shell/busy-store'
 import { ErrorBoundary } from '../ui/error-boundary'
 import { LateView, leaveOut } from '../ui/late-view'
@@ -34,11 +35,12 @@ export function App({ apis }: { apis: RuntimeApis }) {
   const isLocked = lock === 'locked' || lock === 'closed'
   // Only phones begin without one.
   const hasServer = getRuntimeKey() !== disconnectedRuntimeKey
-  const start = useWindowStart({ isSkipped: apis.runtime.isVSCode || isLocked || !hasServer })
+  const start = useWindowStart({ isSkipped: isLocked || !hasServer })
   const { generation, beginAnew } = useRuntimeGeneration(start.restart)
   const loadBootScreen = useBootScreen((state) => state.load)
   const bootScreen = boot.screen && boot.screen.screen !== 'main' && loadBootScreen ? boot.screen : null
 
+  useEditorFile(apis)
   useTraceOfMount()
   useSplash(boot, start.hasFailed)
   useRestoredSessionCheck()
@@ -99,6 +101,11 @@ function useFirstEntrance(lock: SessionLock, beginAnew: (notice: RuntimeSwitchNo
     closedServer.current = lock === 'closed' ? runtimeKey : null
     if (isFirst) beginAnew({ runtimeKey, apiBaseUrl, previousRuntimeKey: runtimeKey, previousApiBaseUrl: apiBaseUrl })
   }, [lock, beginAnew])
+}
+
+/** What is open in the editor around the page is offered to the message. */
+function useEditorFile({ vscode }: RuntimeApis): void {
+  useEffect(() => vscode?.onActiveEditorChanged?.(useComposerInputStore.getState().setActiveEditorFile), [vscode])
 }
 
 function useTraceOfMount(): void {

@@ -14,8 +14,6 @@ import { useShortcutActions } from '../shell/shortcuts/use-shortcut-actions'
 import { useWindowParts } from '../shell/window-parts'
 import { SyncProvider } from '../sync/sync-provider'
 import { useAppFontEffects } from '../theme/fonts/app-fonts'
-import { AppLinkConfirmDialog } from '../ui/dialogs/app-link-dialog'
-import { SharedTrustDialog } from '../ui/dialogs/shared-trust-dialog'
 import { ErrorBoundary } from '../ui/error-boundary'
 import { LateView, leaveOut } from '../ui/late-view'
 import { TooltipProvider } from '../ui/popups/tooltip'
@@ -32,8 +30,10 @@ import { openNewChat } from './keys/window-actions'
 import { listenToWindowKeys } from './keys/window-keys'
 import { useIsStartOver } from './start-up/late-code'
 import { LayoutDialogs } from './layout/layout-dialogs'
+import { ConnectionNotice } from './start-up/failures/connection-notice'
 import { ReadySignal } from './start-up/ready-signal'
 import { fadeSplash } from './start-up/splash/splash'
+import { useServerSettings } from './start-up/use-server-settings'
 import { useWindowStart } from './start-up/use-window-start'
 
 const loadFramelessWindow = () => import('../desktop/window-controls/frameless-window').then((module) => module.FramelessWindow)
@@ -43,7 +43,8 @@ const loadLockScreen = () => import('../access/gate/lock-screen').then((module) 
 export function MiniChatRoot({ apis }: { apis: RuntimeApis }) {
   const lock = useSessionLock()
   const isLocked = lock === 'locked' || lock === 'closed'
-  useWindowStart({ isSkipped: isLocked })
+  const start = useWindowStart({ isSkipped: isLocked })
+  useServerSettings(0)
   const isInitialized = useConfigStore((state) => state.isInitialized)
   useEffect(() => {
     if (isInitialized || isLocked) return fadeSplash(100)
@@ -54,6 +55,7 @@ export function MiniChatRoot({ apis }: { apis: RuntimeApis }) {
       <LateView load={loadFramelessWindow} props={{}} onFailure={leaveOut} />
       <ErrorBoundary>
         {lock !== 'closed' && <Workspace />}
+        {lock === 'open' && <ConnectionNotice hasFailed={start.hasFailed} />}
         {isLocked && <LockedWindow><LateView load={loadLockScreen} props={{}} /></LockedWindow>}
       </ErrorBoundary>
       <ToastHost />
@@ -70,8 +72,6 @@ function Workspace() {
         <SessionListSync />
         <BackgroundWorkHost isMainWindow={false} />
         <MiniChatWindow />
-        <AppLinkConfirmDialog />
-        <SharedTrustDialog />
         <WindowDialogs />
         <LayoutDialogs />
       </TooltipProvider>

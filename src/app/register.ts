@@ -1,6 +1,6 @@
 import { registerLayoutDialog } from '../shell/layout-views'
 import { registerServicesMenu } from '../shell/services-menu'
-import { registerWindowDialog } from '../shell/window-parts'
+import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
 import { registerBootScreen } from './start-up/splash/boot-screen'
 
 registerWindowDialog(() => import('./keys/chord-hint').then((module) => module.ChordHint))
@@ -9,6 +9,7 @@ registerWindowDialog(() => import('../ui/dialogs/confirm-dialog').then((module) 
 registerWindowDialog(() => import('../ui/dialogs/app-link-dialog').then((module) => module.AppLinkConfirmDialog))
 registerWindowDialog(() => import('../ui/dialogs/shared-trust-dialog').then((module) => module.SharedTrustDialog))
 registerWindowDialog(() => import('./start-up/failures/project-config-error-toast').then((module) => module.ProjectConfigErrorToast))
+registerBackgroundWork('all', () => import('../sidebar/follow-worktrees').then((module) => module.WorktreeFollower))
 registerLayoutDialog({
   isOpen: (state) => state.isPanelChoiceOpen,
   close: (state) => state.setPanelChoiceOpen(false),

@@ -22,6 +22,6 @@ export function begin(apis: RuntimeApis, { logLabel, showFirstChat }: Beginning 
   initializeSharedPreferences({ logLabel })
   beginStart()
   showFirstChat()
-  // An editor's window is started by its host, and a phone may have no server yet.
-  if (!apis.runtime.isVSCode && !isTransientRuntimeKey(getRuntimeKey())) void initializeApp()
+  // A phone may have no server yet.
+  if (!isTransientRuntimeKey(getRuntimeKey())) void initializeApp()
 }

@@ -80,8 +80,8 @@ export type EditorWorkbench = {
   pickFiles(options?: { extensions?: string[] }): Promise<PickedFiles>
   attachDroppedUris(uris: string[]): Promise<PickedFiles>
   executeCommand(command: 'morvalen.openSessionInEditor', sessionId: string, title: string): Promise<void>
-  /** Calls the listener at once, too. */
-  onActiveEditorChanged(listener: (file: ActiveEditorFile | null) => void): () => void
+  /** Calls the listener at once, too. Older hosts don't tell. */
+  onActiveEditorChanged?(listener: (file: ActiveEditorFile | null) => void): () => void
 }
 
 export type EditorFiles = {

@@ -8,7 +8,7 @@ afterEach(() => {
 })
 
 const mouse: DeviceFacts = {
-  width: 1440, coarsePointer: false, noHover: false, touchPoints: 0, isDesktopHost: false, isMobileSurface: false,
+  width: 1440, height: 900, coarsePointer: false, noHover: false, touchPoints: 0, isDesktopHost: false, isMobileSurface: false,
 }
 const touch: DeviceFacts = { ...mouse, coarsePointer: true, noHover: true, touchPoints: 5 }
 
@@ -20,6 +20,8 @@ test.each([
   ['a laptop with a touch screen', { ...mouse, touchPoints: 10 }, 'desktop'],
   ['a desktop window on a touch screen', { ...touch, width: 500, isDesktopHost: true }, 'desktop'],
   ['a window that shows the phone application', { ...mouse, isMobileSurface: true }, 'mobile'],
+  ['a phone on its side in the phone application', { ...touch, width: 844, height: 390, isMobileSurface: true }, 'mobile'],
+  ['a tablet in the phone application', { ...touch, width: 820, height: 1180, isMobileSurface: true }, 'tablet'],
 ])('%s counts as %s', (_, facts, expected) => {
   const device = classifyDevice(facts)
   expect(device.deviceType).toBe(expected)

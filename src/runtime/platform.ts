@@ -110,8 +110,12 @@ export type DeviceInfo = {
 
 const breakpoints: Record<Breakpoint, number> = { xs: 0, sm: 640, md: 768, lg: 1024, xl: 1280 }
 
+/** In pixels. */
+const leastTabletHeight = 600
+
 export type DeviceFacts = {
   width: number
+  height: number
   coarsePointer: boolean
   noHover: boolean
   touchPoints: number
@@ -129,9 +133,14 @@ export function classifyDevice(facts: DeviceFacts): DeviceInfo {
   const isPhoneWidth = width <= breakpoints.md
   const isTabletWidth = !isPhoneWidth && width <= breakpoints.lg
 
+  // A phone on its side is wide enough, but not high enough.
+  const isTabletSize = width >= breakpoints.md && facts.height >= leastTabletHeight
+
   const deviceType = isDesktopHost
     ? 'desktop'
-    : facts.isMobileSurface || (hasTouchInput && isPhoneWidth)
+    : facts.isMobileSurface && hasTouchInput
+      ? isTabletSize ? 'tablet' : 'mobile'
+      : facts.isMobileSurface || (hasTouchInput && isPhoneWidth)
       ? 'mobile'
       : hasTouchInput && (isTabletWidth || isExplicitTablet)
         ? 'tablet'
@@ -155,6 +164,7 @@ export function detectDevice(): DeviceInfo {
   const isDesktopHost = isDesktopShell() || isVSCodeWebView()
   const device = classifyDevice({
     width: window.innerWidth,
+    height: window.innerHeight,
     coarsePointer: matchMedia('(pointer: coarse)').matches,
     noHover: matchMedia('(hover: none)').matches,
     touchPoints: navigator.maxTouchPoints || 0,

@@ -19,8 +19,10 @@ export async function lookUpUnlistedSession(sessionId: string): Promise<SessionR
   } catch (error) {
     // Not any 404: that of a proxy on the way says nothing about the session.
     if (!runtime.isCurrent() || !(error instanceof OpenCodeApiError) || error.tag !== 'SessionNotFoundError') return null
-    if (useSessionUiStore.getState().currentSessionId === sessionId) notify('info', 'chat.toast.sessionGone')
-    finishSessionDeletion(sessionId, getDirectoryForSession(sessionId), runtime.runtimeKey)
+    const directory = getDirectoryForSession(sessionId)
+    // Where its folder is known, whoever saves what was being written there says it.
+    if (!directory && useSessionUiStore.getState().currentSessionId === sessionId) notify('info', 'chat.toast.sessionGone')
+    finishSessionDeletion(sessionId, directory, runtime.runtimeKey)
     return 'gone'
   }
 }

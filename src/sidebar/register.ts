@@ -16,7 +16,6 @@ registerLayoutDialog({
   close: (state) => state.setSessionSwitcherOpen(false),
   load: () => import('./frame/sidebar-sheet').then((module) => module.SidebarSheet),
 })
-registerBackgroundWork('all', () => import('./follow-worktrees').then((module) => module.WorktreeFollower))
 registerBackgroundWork('main', async () => OldSessions)
 
 registerHeader({ load: () => import('./header/main-header').then((module) => module.MainHeader) })

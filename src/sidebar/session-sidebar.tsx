@@ -48,7 +48,10 @@ function ProjectEditing() {
   return dialog && <dialog.ProjectEditDialog />
 }
 
-/** The sidebar at the side of the main window. */
+const lateSwipedRow = lateModule(() => import('./rows/swipe/swiped-row'), { isOnDemand: true })
+
+/** The sidebar at the side of the main window. On tablets a finger pushes its rows aside, as on phones. */
 export function WindowSidebar() {
-  return <SessionSidebar isVisible={useUIStore((state) => state.isSidebarOpen)} />
+  const swipes = useLateModule(lateSwipedRow, useDeviceInfo().isTablet)
+  return <SessionSidebar isVisible={useUIStore((state) => state.isSidebarOpen)} RowFrame={swipes?.SwipedRow} />
 }

@@ -1,5 +1,6 @@
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { registerFooterButton } from '../chat/composer/footer/footer-entries'
+import { commentButtons } from '../shell/chat/comment-buttons'
 import { messageActions } from '../shell/chat/message-actions'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
 import { DictationPlace } from './dictation-place'
@@ -7,6 +8,7 @@ import { DictationPlace } from './dictation-place'
 // Nothing else of the voice is loaded before somebody uses it.
 
 registerFooterButton(DictationPlace)
+commentButtons.enter('dictation', () => import('./dictation-button').then((module) => module.DictationButton))
 messageActions.enter('read-aloud', () => import('./reading/use-read-aloud-action').then((module) => module.useReadAloudAction))
 shortcutActionRegistry.register('toggle_dictation', () => {
   const { currentSessionId: pressedIn } = useSessionUiStore.getState()

@@ -2,11 +2,16 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
+import { leaveServer } from '../../runtime/hosts/host-routes'
 import { isPhoneShell } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
+import { connectBy } from '../servers/go-to-server'
+import { OfferedServer } from '../servers/offered-server'
+import { ConnectingProblem } from '../servers/scan-button'
 import { ServerSwitcher } from '../servers/server-switcher'
+import { useConnecting } from '../servers/use-connecting'
 import { SignInForm } from '../sign-in/sign-in-form'
 import { type Entrance, readEntrance } from './entrance'
 import { lockTitleId } from './locked-window'
@@ -32,6 +37,7 @@ export function LockScreen() {
         <h1 id={lockTitleId} className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance wrap-anywhere">{t(titleOf(entrance), { server })}</h1>
         <p className="text-ui text-pretty text-muted-foreground">{describe(entrance, server, t)}</p>
       </header>
+      {isPhoneShell() && <Offer />}
       {entrance.kind === 'limited' && (
         <Button className="w-full" onClick={() => void readEntrance().then(take)}>{t('sessionAuth.error.retry')}</Button>
       )}
@@ -40,9 +46,23 @@ export function LockScreen() {
         <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
       )}
       {hasHostKeeper() && (
-        <div className="border-t pt-4"><ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} /></div>
+        <div className="flex flex-col gap-2 border-t pt-4">
+          <ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} />
+          {isPhoneShell() && <Button variant="ghost" size="touch" onClick={leaveServer}>{t('sessionAuth.locked.otherServer')}</Button>}
+        </div>
       )}
     </>
+  )
+}
+
+/** Whoever reads the code of a server with the phone's own camera comes here, too. */
+function Offer() {
+  const connecting = useConnecting(connectBy)
+  return (
+    <div className="flex flex-col gap-2 empty:hidden">
+      <OfferedServer connecting={connecting} />
+      <ConnectingProblem connecting={connecting} />
+    </div>
   )
 }
 

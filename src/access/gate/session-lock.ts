@@ -26,6 +26,12 @@ export function useSessionLock(): SessionLock {
   return hasExpired ? 'expired' : 'locked'
 }
 
+/** Whether a screen to sign in hides everything else, for code outside the views. */
+export function isWindowLocked(): boolean {
+  const { state } = SessionAuthState.getState()
+  return state === 'reauthenticating' || (state === 'expired' && !useConfigStore.getState().isInitialized)
+}
+
 /** Above dialogs, too. Whoever is writing finishes the sentence first. */
 function offerSignIn(): () => void {
   const id = 'session-expired'

@@ -20,9 +20,11 @@ export function useConnecting(connect: Connect) {
     setProblem(null)
     setCameraForbidden(false)
     const found = await action()
-    if (!isMounted.current) return
-    setProblem(found)
-    setBusy(false)
+    if (isMounted.current) {
+      setProblem(found)
+      setBusy(false)
+    }
+    return found
   }
   const connectBy = (text: string) => connect(text, () => isMounted.current)
   const scan = () => run(async () => {

@@ -47,6 +47,20 @@ export function giveWayToKeyboard(): () => void {
   }
 }
 
+/** The same for the phone's application, where the phone makes the room and tells when that is done. */
+export function followPhoneKeyboard(): () => void {
+  let stopShowing = () => {}
+  const update = (event: Event) => {
+    stopShowing()
+    if ((event as CustomEvent<{ open: boolean }>).detail.open) stopShowing = keepWrittenLineShown()
+  }
+  window.addEventListener('mv:keyboard-settled', update)
+  return () => {
+    window.removeEventListener('mv:keyboard-settled', update)
+    stopShowing()
+  }
+}
+
 /** Panels measure the room that is left to them, and shrink after the window. Answers the function that stops it. */
 function keepWrittenLineShown(): () => void {
   const field = document.activeElement

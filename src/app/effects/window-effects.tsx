@@ -80,7 +80,10 @@ function useDocumentFlags(): void {
   const keyboardMode = useUIStore((state) => state.mobileKeyboardMode)
   useEffect(() => void applyMobileKeyboardMode(keyboardMode), [keyboardMode])
   const keyboardRoom = useLateModule(lateKeyboardRoom)
-  useEffect(() => (keyboardMode === 'native' || isPhoneShell() ? undefined : keyboardRoom?.giveWayToKeyboard()), [keyboardMode, keyboardRoom])
+  useEffect(() => {
+    if (isPhoneShell()) return keyboardRoom?.followPhoneKeyboard()
+    return keyboardMode === 'native' ? undefined : keyboardRoom?.giveWayToKeyboard()
+  }, [keyboardMode, keyboardRoom])
 }
 
 const timeToReadError = 5000

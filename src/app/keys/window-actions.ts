@@ -1,11 +1,8 @@
 import { flushSync } from 'react-dom'
-import { normalizeCandidatePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { openNewSessionDraft, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { askForFocus } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
@@ -83,9 +80,7 @@ function togglePalette(): void {
 export function openNewChat(): void {
   ui().setSessionSwitcherOpen(false)
   showChat()
-  const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
-  const hasSession = useSessionUiStore.getState().currentSessionId !== null
-  openNewSessionDraft(hasSession ? { follows: directory } : {})
+  openNewSessionDraft(wishOfNewSession())
 }
 
 /** Phones have a sheet in the sidebar's place. */

@@ -5,7 +5,7 @@ import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRe
 import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
 import { setCurrentSession } from '../../sessions/current-session'
 import { openSessionTarget } from '../../sessions/open-session-target'
-import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
+import { openNewSessionDraft, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { returnToChat } from '../../shell/show-chat'
 import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
@@ -46,20 +46,42 @@ async function moveTo(runtimeKey: string | null): Promise<boolean> {
 async function openSession({ sessionId, directory, runtimeKey, messageId }: Detail): Promise<void> {
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
-  if (key && key !== getRuntimeKey() && (await openSessionInOtherRuntime(key, id))) return
-  if (!(await returnToChat()) || !(await moveTo(key ?? null))) return
-  if (folder) setCurrentSession(id, folder)
-  else void openSessionTarget(id, readText(messageId))
+  const handed = takeText(key)
+  if (key && key !== getRuntimeKey() && (await openSessionInOtherRuntime(key, id))) return handed.then((text) => text?.goOn())
+  await show(key ?? null, handed, () => {
+    if (folder) setCurrentSession(id, folder)
+    else void openSessionTarget(id, readText(messageId))
+  })
 }
 
 async function openDraft({ directory, projectId, runtimeKey }: Detail): Promise<void> {
   const [directoryOverride, selectedProjectId, key] = [directory, projectId, runtimeKey].map(readText)
-  if (!(await returnToChat()) || !(await moveTo(key ?? null))) return
-  const preserveDirectoryOverride = directoryOverride !== null
-  if (!directoryOverride && !selectedProjectId) openNewSessionDraft({ target: 'chat' })
-  else openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride })
-  const { takeHandedText } = await import('../../chat/composer/content/handed-text')
-  await takeHandedText()
+  await show(key ?? null, takeText(key), () => {
+    if (directoryOverride) openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride: true })
+    else openNewSessionDraft(selectedProjectId ? { selectedProjectId } : wishOfNewSession())
+  })
+}
+
+type TakenText = { goOn(): void; keep(): void } | null
+
+/**
+ * A small window may have closed for what is asked for. Its words are taken before any question: whatever is answered, nobody else has
+ * them. Only windows name their server.
+ */
+async function takeText(runtimeKey: string | null | undefined): Promise<TakenText> {
+  const texts = runtimeKey ? await import('../../chat/composer/content/handed-text').catch(() => null) : null
+  const text = await texts?.takeHandedText()
+  return texts && text ? { goOn: () => texts.goOnWith(text), keep: () => texts.keepForNewSession(text) } : null
+}
+
+/** The words go along, and are kept where this window stays with what it shows. */
+async function show(runtimeKey: string | null, handed: Promise<TakenText>, open: () => void): Promise<void> {
+  const goes = (await returnToChat()) && (await moveTo(runtimeKey))
+  if (goes) open()
+  const text = await handed
+  if (goes || !text) return text?.goOn()
+  text.keep()
+  toast.info(translateNow('startup.openRequest.textKept'), { duration: 10_000 })
 }
 
 /** Without an answer the service worker loads the page anew. */

@@ -13,7 +13,7 @@ export type WindowStart = {
   restart(): void
 }
 
-/** Gets the window from "no server yet" to "ready". `isSkipped`: its host does. */
+/** Gets the window from "no server yet" to "ready". `isSkipped`: nobody is signed in, or there is no server. */
 export function useWindowStart({ isSkipped }: { isSkipped: boolean }): WindowStart {
   const isInitialized = useConfigStore((state) => state.isInitialized)
   const [hasFailed, setFailed] = useState(false)

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
@@ -33,6 +34,9 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
 }
 
+/** Of the window's own chat. */
+let mainIdentity: DraftIdentity | null = null
+
 /** Shows the attachments of the target, takes the message along to a new address, and brings back what an earlier page left. */
 export function useKeptContent(target: ComposerTarget, isPinned: boolean): void {
   const previous = useRef(target)
@@ -40,7 +44,10 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     const from = previous.current
     previous.current = target
     // The store takes files for one composer at a time: a pinned one gets its turn with the focus.
-    if (!isPinned) useComposerInputStore.getState().selectAttachmentDraft(target.identity)
+    if (!isPinned) {
+      mainIdentity = target.identity
+      useComposerInputStore.getState().selectAttachmentDraft(target.identity)
+    }
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
       redirectOutbox(from, target)
@@ -52,6 +59,12 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)
     return saveComposerTexts
   }, [target, isPinned])
+
+  // A chat that is closed beside the main one takes nothing more.
+  useEffect(() => (isPinned ? () => {
+    const { attachmentDraftKey, selectAttachmentDraft } = useComposerInputStore.getState()
+    if (mainIdentity && attachmentDraftKey === draftKey(previous.current.identity)) selectAttachmentDraft(mainIdentity)
+  } : undefined), [isPinned])
 
   const { runtimeKey, sessionId, directory } = target.identity
   const isAnythingShown = directory !== nowhere

@@ -5,6 +5,7 @@ import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
 import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
 import { registerCommentField } from '../../sessions/drafts/save-open-comments'
+import { commentButtons } from '../../shell/chat/comment-buttons'
 import { selectionButtons } from '../../shell/chat/selection-buttons'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
@@ -14,7 +15,7 @@ import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
 import { type PastedImageAttachments, usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from '../../kit/quotes/anchored-layer'
-import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from '../../kit/quotes/chat-quote-store'
+import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore, type OpenChatQuote } from '../../kit/quotes/chat-quote-store'
 import { SelectionOfferStore } from './selection-offer-store'
 import { SelectionButton } from '../../kit/quotes/selection-button'
 import { setHighlight } from '../../kit/quotes/text-highlights'
@@ -51,8 +52,7 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
 
   let field: ReactNode = null
   if (state.status === 'open' && commented) {
-    const { text, generation } = state
-    field = <QuoteComment key={generation} {...{ store, text, generation, imagePaste }} range={commented} onAttach={attach} onDone={focusInput} />
+    field = <QuoteComment key={state.generation} {...{ store, state, imagePaste }} range={commented} onAttach={attach} onDone={focusInput} />
   }
   if (!selected || !sessionId || !directory) return field
 
@@ -120,16 +120,18 @@ function SelectionBar({ range, onQuote, onComment, children }: { range: Range; o
 type QuoteCommentProps = {
   store: ChatQuoteStore
   range: Range
-  text: string
-  generation: number
+  state: OpenChatQuote
   imagePaste: PastedImageAttachments
   onAttach(): void
   onDone(): void
 }
 
 /** What is written stays when the quoted text scrolls away or the user clicks elsewhere. */
-function QuoteComment({ store, range, text, generation, imagePaste, onAttach, onDone }: QuoteCommentProps) {
+function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: QuoteCommentProps) {
   const { t } = useI18n()
+  const { scope, quote, text, generation } = state
+  const buttons = commentButtons.useEntries()
+  const isRefused = useRef(false)
   const owner = useId()
   const layerRef = useRef<HTMLDivElement>(null)
   const leaveIfEmpty = useEffectEvent(({ target }: PointerEvent) => {
@@ -149,7 +151,14 @@ function QuoteComment({ store, range, text, generation, imagePaste, onAttach, on
     onAttach()
     onDone()
   }
+  const addSpoken = (words: string) => {
+    const open = store.getState()
+    if (open.status === 'open' && open.generation === generation) store.setText([open.text.trimEnd(), words].filter(Boolean).join(' '), generation)
+    // The comment has gone to the composer before its last words.
+    else if (!isRefused.current && scope.runtimeKey === getRuntimeKey()) addQuoteDraft(scope, quote, words)
+  }
   const cancel = () => {
+    isRefused.current = true
     store.cancel(generation)
     imagePaste.discardPastedImages()
     onDone()
@@ -172,6 +181,7 @@ function QuoteComment({ store, range, text, generation, imagePaste, onAttach, on
         onSubmit={attach}
         onCancel={cancel}
       />
+      {buttons.map(({ id, part: EnteredButton }) => <EnteredButton key={id} onTranscript={addSpoken} />)}
       <IconButton icon="check" variant="default" label={t('chat.textSelection.comment.attach')} onClick={attach} />
     </AnchoredLayer>
   )

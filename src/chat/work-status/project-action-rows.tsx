@@ -4,11 +4,11 @@ import { isActionLive } from '../../terminal/actions/action-folders'
 import { actionIcon } from '../../terminal/actions/action-icons'
 import { type ActionPlace, folderOfRuns } from '../../terminal/actions/action-place'
 import { runAction, stopAction } from '../../terminal/actions/run-action'
+import { openServedPage } from '../../terminal/actions/open-served-page'
 import { RunStateIcon } from '../../terminal/actions/run-state-icon'
 import { showRun } from '../../terminal/actions/show-run'
 import { useCurrentActions } from '../../terminal/actions/use-current-actions'
 import { type ProjectAction, useActionRun } from '../../terminal/actions/use-project-actions'
-import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon'
 import { WorkStatusRow } from '../../kit/panels/panel-parts'
@@ -43,7 +43,7 @@ function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; actio
             <RowButton
               icon="global"
               label={t('projectActions.serves', { address: liveRun.address })}
-              onClick={() => void openExternalLink(liveRun.address!)}
+              onClick={() => openServedPage(liveRun.address!)}
             />
           )}
           {liveRun && <RowButton icon="stop" label={t('projectActions.dialog.stopAria', { name })} onClick={() => void stopAction(place, action, t)} />}

@@ -7,7 +7,7 @@ import type { ChildStoreState } from '../../sync/directories/child-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector } from '../../sync/sync-hooks'
 import { useStatusLine } from '../transcript/status/status-line'
-import { type SessionWorkingRecord, useStatusRowState } from '../transcript/status/status-row-state'
+import { type SessionWorkingRecord, useIsAway, useStatusRowState } from '../transcript/status/status-row-state'
 import { formatCost } from './figures'
 import { RunningTime, WorkStatusNote, WorkStatusRow, WorkStatusSection, WorkStatusText } from '../../kit/panels/panel-parts'
 import { LinkedItemRows } from './linked-items'
@@ -36,6 +36,8 @@ function ActivityRow({ sessionId }: SectionProps) {
   const working = useStatusRowState()
   const startedAt = useTurnStart(sessionId)
   const state = findRunState(useSessionFamily(sessionId), useActivity())
+  const isAway = useIsAway()
+  if (isAway) return null
   const { icon, tone } = runLooks[working ? 'working' : state]
   return (
     <WorkStatusRow

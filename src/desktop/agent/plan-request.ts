@@ -28,6 +28,8 @@ const ofAnotherMachine =
   'Tell them so. In the desktop application they could see it.'
 const withoutEncryption = 'The user has the application open over https, where browsers show no page that comes without it. Ask them to open it themselves.'
 
+const notLookedAt = 'The page is in a tab beside the session, behind what the user looks at now. Tell them where to find it.'
+
 /** By session. */
 const lastWorkedIn = new Map<string | null, TabContext['workedIn']>()
 
@@ -97,15 +99,19 @@ async function showInFrame({ url: asked }: Answer, named: KnownTab | null, { dir
   const url = readAddress(asked)
   refuseApplication(url)
   const { contextPanelByDirectory, setBrowserTabAddress } = useUIStore.getState()
-  const answer = { url, opened: true, drivable: false, note: 'The user can see the page. You can not read or work in it here.' }
+  const answerFor = (tabId: string) => {
+    const isSeen = !document.hidden && listWindowTabs().some((tab) => tab.id === tabId && tab.isSeen)
+    const place = isSeen ? 'The user can see the page.' : notLookedAt
+    return { url, opened: true, drivable: false, note: `${place} You can not read or work in it here.`, tabId }
+  }
   if (named) {
     const tab = contextPanelByDirectory[named.directoryKey]?.tabs.find(({ id }) => id === named.id)
     setBrowserTabAddress(named.directoryKey, named.id, url)
     if (tab) requestBrowserNavigation(named.directoryKey, tab.dedupeKey, { url }, () => true)
-    return { ...answer, tabId: named.id }
+    return answerFor(named.id)
   }
   const tabId = directoryKey && openTabForAgent(directoryKey, url, sessionId)
-  return tabId ? { ...answer, tabId } : fail('There is no browser here to open the page in.')
+  return tabId ? answerFor(tabId) : fail('There is no browser here to open the page in.')
 }
 
 function readAddress(asked: unknown): string {

@@ -85,10 +85,11 @@ function findMessage() {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { attachmentDraftKey } = useComposerInputStore.getState()
   if (!directory || (!currentSessionId && !newSessionDraft.open)) return null
-  return {
-    context: { directory, sessionKey: currentSessionId ?? 'draft' },
-    draft: attachmentDraftKey === null ? null : identityOfDraftKey(attachmentDraftKey),
-  }
+  // The composer that was used last: it may be that of a side conversation, or of a chat in a panel.
+  const draft = attachmentDraftKey === null ? null : identityOfDraftKey(attachmentDraftKey)
+  const isOther = draft?.sessionId != null && draft.sessionId !== currentSessionId
+  const context = isOther ? { directory: draft.directory, sessionKey: draft.sessionId! } : { directory, sessionKey: currentSessionId ?? 'draft' }
+  return { context, draft }
 }
 
 function isSameMessage(one: Message, other: Message | null): boolean {

@@ -160,14 +160,16 @@ export function markPage(
 
   const describe = (element: Element) => {
     const computed = getComputedStyle(element)
-    const path: string[] = []
-    for (let step: Element | null = element; step && path.length < 8; step = step.parentElement) path.unshift(step.localName)
+    const line: Element[] = []
+    for (let step: Element | null = element; step && line.length < 8; step = step.parentElement) line.unshift(step)
+    const nameInCode = (step: Element) => step.localName + (step.id && `#${step.id}`) + [...step.classList].slice(0, 4).map((name) => `.${name}`).join('')
     const attributes = [...element.attributes].filter(({ name }) => name !== 'style' && (name !== 'value' || !tools.isSecret(element)))
     return {
       tag: element.localName,
       text: tools.renderedText(element).slice(0, 500),
       selector: tools.selectorOf(element),
-      path: path.join(' > '),
+      path: line.map(({ localName }) => localName).join(' > '),
+      ancestry: line.slice(0, -1).map((step) => nameInCode(step).slice(0, longestValue)),
       attributes: Object.fromEntries(attributes.map(({ name, value }) => [name, value.slice(0, longestValue)])),
       styles: Object.fromEntries(
         ['display', 'position', 'font', 'color', 'background-color'].map((name) => [name, computed.getPropertyValue(name).slice(0, longestValue)]),

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { describeMarks, pageMarks } from './page-marks'
 
 const box = { x: 1, y: 2, width: 3, height: 4 }
-const element = { tag: 'a', text: 'Rolls', selector: 'a', path: 'body > a', attributes: { href: '#'.repeat(9_000) }, styles: {}, bounds: box }
+const element = { tag: 'a', text: 'Rolls', selector: 'a', path: 'body > a', ancestry: ['body', 'nav#rolls.menu'], attributes: { href: '#'.repeat(9_000) }, styles: {}, bounds: box }
 
 it('keeps all that a person has written, however long the rest is', () => {
   const comment = `${'at oven.bake() '.repeat(2_000)}the end`
@@ -13,5 +13,6 @@ it('keeps all that a person has written, however long the rest is', () => {
   const description = describeMarks(marks, { intro: 'On the page.', hasPicture: true })
   expect(description).toContain(`Comment: ${comment}`)
   expect(description).toContain('Drawing 1: x=5, y=6, width=0, height=0')
+  expect(description).toContain('- Ancestry: body > nav#rolls.menu')
   expect(description.length).toBeLessThan(300_000)
 })

@@ -7,7 +7,7 @@ const first = <Entry extends z.ZodType>(most: number, entry: Entry) => z.array(e
 const text = cut(2_000)
 const pairs = z.record(z.string(), text).transform((all) => Object.fromEntries(Object.entries(all).slice(0, 40)))
 const box = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })
-const markedElement = z.object({ tag: text, text, selector: text, path: text, attributes: pairs, styles: pairs, bounds: box })
+const markedElement = z.object({ tag: text, text, selector: text, path: text, ancestry: first(8, text), attributes: pairs, styles: pairs, bounds: box })
 
 /** What somebody has marked on a page. Places are those of its window. */
 export const pageMarks = z.object({
@@ -43,6 +43,8 @@ export function describeMarks(marks: PageMarks, { intro, hasPicture }: { intro: 
     element.text && `- Text: ${element.text}`,
     `- Selector: ${element.selector}`,
     `- Path: ${element.path}`,
+    // Names that stand in the code as they are.
+    element.ancestry.length > 0 && `- Ancestry: ${element.ancestry.join(' > ')}`,
     Object.keys(element.attributes).length > 0 && `- Attributes: ${writePairs(element.attributes, (name, value) => `${name}="${value}"`, ' ')}`,
     `- Bounds: ${writeBox(element.bounds)}`,
     `- Styles: ${writePairs(element.styles, (name, value) => `${name}=${value}`, '; ')}`,

@@ -5,26 +5,31 @@ import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { copyText } from '../../ui/copy-text'
 import { Button } from '../../ui/button'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { Spinner } from '../../ui/spinner'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { toast } from '../../ui/toast'
 import { findApplications, lookAgain, useInstalledApplications } from './installed-applications'
 import type { Application } from './known-applications'
 
-/** Opens the folder in another program of this computer. Only where the folder is on it. */
+/** Opens the folder in another program of this computer. Only where the folder is on it, which that of an isolated space isn't. */
 export function OpenInApplication({ directory }: { directory: string }) {
-  return isDesktopLocalRuntime() && directory !== '' && <Chooser directory={directory} />
+  return isDesktopLocalRuntime() && directory !== '' && spaceIdOfDirectory(directory) === null && <Chooser directory={directory} />
 }
 
 function Chooser({ directory }: { directory: string }) {
   const { t } = useI18n()
-  const { applications, isStale } = useInstalledApplications()
+  const { applications, isStale, isSearching } = useInstalledApplications()
   const [chosenId, choose] = useStoredSetting('openInAppId')
   useEffect(findApplications, [])
-  const current = applications.find(({ id }) => id === chosenId) ?? applications[0]
+  const chosen = applications.find(({ id }) => id === chosenId)
+  const current = chosen ?? applications[0]
   if (!current) return null
+  // Until then another program than the chosen one would open.
+  const isKnown = chosenId !== undefined && (chosen !== undefined || !isSearching)
 
   const open = async (application: Application) => {
     const { id: appId, appName, label: app } = application
@@ -38,13 +43,13 @@ function Chooser({ directory }: { directory: string }) {
     <div className="flex items-center">
       <Tooltip>
         <TooltipTrigger asChild>
-          <Button variant="ghost" size="icon" aria-label={label} className="size-6" onClick={() => void open(current)}>
+          <Button variant="ghost" size="icon" aria-label={label} className={isKnown ? 'size-6' : 'invisible size-6'} onClick={() => void open(current)}>
             <ApplicationIcon application={current} />
           </Button>
         </TooltipTrigger>
         <TooltipContent>{label}</TooltipContent>
       </Tooltip>
-      <DropdownMenu>
+      <DropdownMenu onOpenChange={(isOpen) => isOpen && findApplications()}>
         <DropdownMenuTrigger asChild>
           <IconButton icon="arrow-down-s" label={t('openInApp.actions.chooseAppAria')} className="h-6 w-5" iconClassName="size-3.5" />
         </DropdownMenuTrigger>
@@ -67,6 +72,12 @@ function Chooser({ directory }: { directory: string }) {
               {application === current && <Icon name="check" />}
             </DropdownMenuItem>
           ))}
+          {isSearching && (
+            <DropdownMenuItem disabled>
+              <Spinner className="size-4" />
+              {t('openInApp.searching')}
+            </DropdownMenuItem>
+          )}
           {isStale && (
             <DropdownMenuItem onSelect={() => void lookAgain(true)}>
               <Icon name="refresh" />

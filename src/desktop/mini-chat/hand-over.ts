@@ -16,7 +16,8 @@ function isAtRest(): boolean {
   return useOutbox.getState().messages.length === 0 && !useComposerInputStore.getState().attachedFiles.some(({ isConverting }) => isConverting)
 }
 
-async function waitUntilAtRest(): Promise<boolean> {
+/** Answers false when something is still on its way to the server after a while. */
+export async function waitUntilAtRest(): Promise<boolean> {
   const end = Date.now() + longestWait
   while (!isAtRest() && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 100))
   return isAtRest()
@@ -27,18 +28,18 @@ export type HandOver = 'done' | 'sending' | 'failed'
 /** The main window goes on with this chat, and this one closes. */
 export async function openInMainWindow(): Promise<HandOver> {
   if (!(await waitUntilAtRest())) return 'sending'
-  const { currentSessionId: sessionId, newSessionDraft: draft } = useSessionUiStore.getState()
+  const { currentSessionId: sessionId, currentSessionDirectory, newSessionDraft: draft } = useSessionUiStore.getState()
   const directory = getChatDirectory() ?? ''
   const isChat = draft.open && draft.target === 'chat'
   const target = sessionId
     ? { sessionId, directory }
-    : { mode: 'draft', directory: isChat ? '' : directory, projectId: isChat ? null : draft.selectedProjectId }
-  const folder = isChat ? chatsProjectId : normalizePath(directory)
-  const takeBack = sessionId ? null : await handOverText({ runtimeKey: getRuntimeKey(), directory: folder, sessionId })
+    : { mode: 'draft', directory: isChat ? '' : directory, projectId: isChat ? chatsProjectId : draft.selectedProjectId }
+  const folder = isChat ? chatsProjectId : (sessionId && normalizePath(currentSessionDirectory)) || normalizePath(directory)
+  const takeBack = await handOverText({ runtimeKey: getRuntimeKey(), directory: folder, sessionId })
   // The main window may have gone to another server meanwhile.
   const answer = await invokeDesktopCommand('desktop_focus_main_window', { ...target, runtimeKey: getRuntimeKey() }).catch(() => null)
   if (!isRecord(answer) || answer.focused !== true) {
-    await takeBack?.()
+    await takeBack()
     return 'failed'
   }
   await invokeDesktopCommand('desktop_close_current_window').catch(() => {})

@@ -3,6 +3,8 @@ import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay, normalizePath, pathBaseName } from '../../lib/paths'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { readHostGlobal } from '../../runtime/host-globals'
+import { operatingSystem } from '../../runtime/platform'
 import { isRecord } from '../../lib/is-record'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
@@ -13,6 +15,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { WindowControlsSlot } from '../../shell/window-controls-slot'
 import { SessionSwitcher } from '../../sidebar/header/session-switcher'
+import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { lateView } from '../../ui/late-view'
@@ -34,7 +37,13 @@ export function MiniChatHeader() {
     if (outcome === 'failed') toast.error(t('miniChat.actions.openMainFailed'))
   }
   return (
-    <header className="app-region-drag flex h-12 shrink-0 items-center gap-1 border-b pr-2 pl-[calc(0.5rem+var(--mv-wco-left-inset,0px))] [&_button]:[-webkit-app-region:no-drag]">
+    <header
+      className={mergeClassNames(
+        'app-region-drag flex shrink-0 items-center gap-1 border-b pr-2 pl-[calc(0.5rem+var(--mv-wco-left-inset,0px))] [&_button]:[-webkit-app-region:no-drag]',
+        'has-[>[data-in-corner]]:pr-0 *:data-in-corner:self-start',
+        headerHeight(),
+      )}
+    >
       <WindowControlsSlot side="start" />
       <SessionSwitcher>
         <button
@@ -66,6 +75,13 @@ export function MiniChatHeader() {
       <WindowControlsSlot side="end" />
     </header>
   )
+}
+
+/** On a Mac the system puts its buttons in the middle of a bar that is higher before version 26. */
+function headerHeight(): string {
+  const version = Number(readHostGlobal('__MORVALEN_MACOS_MAJOR__')) || 0
+  if (operatingSystem() !== 'darwin' || version <= 0) return 'h-12'
+  return version >= 26 ? 'h-11' : 'h-14'
 }
 
 function useShownPlace() {

@@ -1,10 +1,8 @@
-import { useEffect, useState } from 'react'
 import { SessionChatPane } from '../../chat/transcript/session-chat-pane'
-import { useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
-import { AppSurfaceContext } from '../../sessions/chat-scope'
-import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { AppSurfaceContext, useChatScope } from '../../sessions/chat-scope'
+import { describeMissingSession } from '../../sessions/describe-failure'
+import { useSessionHistorySnapshot } from '../../sync/sync-hooks'
 import { Placeholder } from '../../ui/placeholder'
 import { MiniChatHeader } from './mini-chat-header'
 import { useReportViewed } from './report-viewed'
@@ -28,19 +26,9 @@ export function MiniChatWindow() {
   )
 }
 
-const patience = 5_000
-
-/** The window was opened for a session that the server doesn't name. */
+/** The window was opened for a session that the server doesn't have. The chat would offer to load it again. */
 function useIsMissing(): boolean {
-  const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)
-  const sessionId = useSessionUiStore((state) => state.currentSessionId)
-  // Until all are listed, nobody knows that one is missing.
-  const isKnown = useGlobalSessions(({ entityById, hasLoaded }) => sessionId === null || !hasLoaded || entityById.has(sessionId))
-  const [missingId, setMissingId] = useState<string | null>(null)
-  useEffect(() => {
-    if (isKnown || !isConnected) return
-    const timer = setTimeout(() => setMissingId(sessionId), patience)
-    return () => clearTimeout(timer)
-  }, [isKnown, isConnected, sessionId])
-  return !isKnown && missingId === sessionId
+  const { sessionId, directory } = useChatScope()
+  const { error, resolved } = useSessionHistorySnapshot(sessionId, directory ?? undefined)
+  return sessionId !== null && !resolved && error !== null && describeMissingSession(error) !== undefined
 }

@@ -1,5 +1,7 @@
+import { useGitStore } from '../../git/state/git-store'
+import { currentBranchOf, refreshGitState } from '../../git/state/read-branch'
 import { isRecord } from '../../lib/is-record'
-import { pathBaseName } from '../../lib/paths'
+import { normalizePath, pathBaseName } from '../../lib/paths'
 import { getDesktopBridge, invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readServerName } from '../../runtime/hosts/server-name'
@@ -19,17 +21,32 @@ import { usePendingRequestsStore } from '../../sync/requests/pending-requests-st
 import { toast } from '../../ui/toast'
 import { translateNow } from '../../i18n/translate-now'
 import { buildTrayModel, emptyTray, type TrayModel } from './tray-model'
+import { takeTurns } from './tray-turns'
 import { followTrayUsage } from './tray-usage'
 
 /** Events come by the hundred, and a menu need not follow each. */
 const pause = 400
+
+/** Branches are changed in terminals, too. */
+const branchReading = 60_000
+
+/** What git said last, then what is known of folders that this window has not opened. */
+function findBranch(directory: string): string {
+  const path = normalizePath(directory)
+  const worktrees = [...useSessionUiStore.getState().availableWorktreesByProject.values()].flat()
+  return (
+    currentBranchOf(useGitStore.getState().directories.get(path))
+    ?? getChildStoreRegistry()?.getState(directory)?.vcs?.branch
+    ?? worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch
+    ?? ''
+  )
+}
 
 function readModel(instanceName: string, usage: TrayModel['usage']): TrayModel {
   const { statusById } = useSessionStatusStore.getState()
   const { dockBadgeEnabled, notifyOnSubtasks } = useUIStore.getState()
   const { projects } = useProjectsStore.getState()
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const registry = getChildStoreRegistry()
   return buildTrayModel({
     sessions: useGlobalSessions.getState().activeSessions,
     statusOf: (id) => statusById.get(id)?.status.type,
@@ -40,7 +57,7 @@ function readModel(instanceName: string, usage: TrayModel['usage']): TrayModel {
       const project = findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
       // The folder of a chat without a project has a name that says nothing.
       const label = project ? project.label?.trim() || pathBaseName(project.path) : isInChatDirectory(directory) ? '' : pathBaseName(directory)
-      return { directory, label, branch: registry?.getState(directory)?.vcs?.branch ?? '' }
+      return { directory, label, branch: findBranch(directory) }
     },
     hasBadge: dockBadgeEnabled,
     countsSubagents: notifyOnSubtasks,
@@ -54,6 +71,14 @@ export function feedTray(): () => void {
   let sent = ''
   let listed: TrayModel = emptyTray
   let timer: ReturnType<typeof setTimeout> | undefined
+  let isOurs = false
+  const read = new Set<string>()
+  const readBranches = (sessions: TrayModel['sessions']) => {
+    for (const directory of new Set(sessions.map((session) => session.directory))) {
+      read.add(directory)
+      void refreshGitState(directory)
+    }
+  }
   const send = (model: TrayModel) => {
     const text = JSON.stringify(model)
     if (text === sent) return
@@ -66,18 +91,24 @@ export function feedTray(): () => void {
   }
   const update = () => {
     timer = undefined
+    if (!isOurs) return
     send(readModel(instanceName, usage.read()))
+    readBranches(listed.sessions.filter(({ directory }) => !read.has(directory)))
   }
   const schedule = () => {
     timer ??= setTimeout(update, pause)
   }
   const usage = followTrayUsage(schedule)
-  const leave = () => send(emptyTray)
-  /** All windows share the menu. It shows the one that is used, also after another one was closed and has emptied it. */
-  const takeMenu = () => {
+  const leave = () => isOurs && send(emptyTray)
+  const turns = takeTurns((isNowOurs) => {
+    isOurs = isNowOurs
+    // Another window may have filled it, or emptied it as it closed. Only who offers something carries it out.
     sent = ''
+    listed = emptyTray
     schedule()
-  }
+  })
+  if (globalThis.document?.hasFocus()) turns.take()
+  const reading = setInterval(() => isOurs && readBranches(listed.sessions), branchReading)
   let instanceName = ''
   const readName = async () => {
     const runtime = captureRuntime()
@@ -89,8 +120,11 @@ export function feedTray(): () => void {
   void readName()
 
   const stops: (() => void)[] = [
-    useGlobalSessions, useSessionStatusStore, usePendingRequestsStore, useSessionNotificationStore, useProjectsStore,
+    useGlobalSessions, useSessionStatusStore, usePendingRequestsStore, useSessionNotificationStore, useProjectsStore, useGitStore,
   ].map((store) => store.subscribe(schedule))
+  stops.push(useSessionUiStore.subscribe(({ availableWorktreesByProject }, before) => {
+    if (availableWorktreesByProject !== before.availableWorktreesByProject) schedule()
+  }))
   stops.push(useUIStore.subscribe((state, before) => {
     if (state.dockBadgeEnabled !== before.dockBadgeEnabled || state.notifyOnSubtasks !== before.notifyOnSubtasks) schedule()
   }))
@@ -101,16 +135,18 @@ export function feedTray(): () => void {
   const listening = getDesktopBridge()?.listen('morvalen:tray-reply', ({ payload }) => void answer(payload, listed)).catch(() => undefined)
   // What the menu offers of a closed window nobody could carry out.
   window.addEventListener('pagehide', leave)
-  window.addEventListener('focus', takeMenu)
+  window.addEventListener('focus', turns.take)
   schedule()
   return () => {
     clearTimeout(timer)
+    clearInterval(reading)
     for (const stop of stops) stop()
     usage.stop()
     window.removeEventListener('pagehide', leave)
-    window.removeEventListener('focus', takeMenu)
+    window.removeEventListener('focus', turns.take)
     void listening?.then((stop) => stop?.())
     leave()
+    turns.stop()
   }
 }
 

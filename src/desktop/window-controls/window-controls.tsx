@@ -1,10 +1,13 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { isMiniChatWindow } from '../../runtime/platform'
 import type { WindowControlsProps } from '../../shell/layout-views'
 import { useUIStore } from '../../shell/ui-store'
 import { Icon, type IconName } from '../../ui/icons/icon'
+import { toast } from '../../ui/toast'
 
 type Action = 'close' | 'minimize' | 'maximize'
 
@@ -16,6 +19,17 @@ const lights: Record<Action, { color: string; icon: IconName }> = {
   close: { color: '#ff5f57', icon: 'close' }, minimize: { color: '#febc2e', icon: 'subtract' }, maximize: { color: '#28c940', icon: 'add' },
 }
 
+let wasAskedToWait = false
+
+/** A message that a small window has not sent yet would wait until somebody looks at another one. Whoever presses again means it. */
+async function mayClose(): Promise<boolean> {
+  if (!isMiniChatWindow() || wasAskedToWait) return true
+  wasAskedToWait = true
+  const isAtRest = await import('../mini-chat/hand-over').then((module) => module.waitUntilAtRest(), () => true)
+  if (!isAtRest) toast.warning(translateNow('miniChat.actions.stillSendingClose'))
+  return isAtRest
+}
+
 /** Closes, hides and enlarges a window that has no frame of the system's. */
 export function WindowControls({ visible, position }: WindowControlsProps) {
   const { t } = useI18n()
@@ -23,7 +37,8 @@ export function WindowControls({ visible, position }: WindowControlsProps) {
   const [isMaximized, setMaximized] = useIsMaximized(visible)
   if (!visible) return null
 
-  const press = (action: Action) => {
+  const press = async (action: Action) => {
+    if (action === 'close' && !(await mayClose())) return
     invokeDesktopCommand(commands[action]).then((answer) => {
       if (action === 'maximize') setMaximized(isRecord(answer) && answer.maximized === true)
     }, () => {})
@@ -34,11 +49,13 @@ export function WindowControls({ visible, position }: WindowControlsProps) {
       role="group"
       dir="ltr"
       aria-label={t('header.windowControls.groupAria')}
+      // Whoever throws the pointer into the corner of the screen hits the last of them.
+      data-in-corner={(!isRound && position === 'right') || undefined}
       className={`group/controls app-region-no-drag flex ${isRound || position === 'left' ? 'h-8' : 'h-11'}`}
     >
       {orders[position].map((action) => {
         const label = t(action === 'maximize' && isMaximized ? 'header.windowControls.restore' : `header.windowControls.${action}`)
-        const button = { type: 'button', title: label, 'aria-label': label, onClick: () => press(action) } as const
+        const button = { type: 'button', title: label, 'aria-label': label, onClick: () => void press(action) } as const
         if (isRound) {
           return (
             <button key={action} {...button} className="grid w-6 place-items-center active:brightness-90">

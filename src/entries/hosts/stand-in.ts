@@ -1,13 +1,14 @@
 import { readHostGlobal } from '../../runtime/host-globals'
 import { isLoopbackHost } from '../../runtime/server-address'
 
-// The desktop and the phone shell are other programs. In development and in tests a stand-in can take their place, so that their
-// screens open in a browser: `?host=desktop` puts it on the window before anything else runs, `?host=none` ends it.
+// The desktop and the phone shell and an editor are other programs. In development and in tests a stand-in can take their place, so
+// that their screens open in a browser: `?host=desktop` puts it on the window before anything else runs, `?host=none` ends it.
 // `?views=plain` fills the panels and a page with plain views.
 
 const standIns: Record<string, () => Promise<{ installHost(): void | Promise<void> }>> = {
   desktop: () => import('./desktop'),
   phone: () => import('./phone'),
+  editor: () => import('./editor'),
 }
 
 const chosenKey = 'morvalen.host'

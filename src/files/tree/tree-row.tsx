@@ -1,4 +1,5 @@
 import { memo, useState, type CSSProperties } from 'react'
+import { formatFileSize } from '../../i18n/file-size'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { ActionMenu, ownEvents } from '../../kit/rows/action-menu'
@@ -68,6 +69,10 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
         {revealHiddenCharacters(node.name)}
       </bdi>
       {(isLoading || isBusy) && <span className="mv-after-a-while flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
+      {/* Whoever points finds it in the preview. */}
+      {node.size !== undefined && (
+        <span className="hidden shrink-0 text-micro text-faint-foreground tabular-nums pointer-coarse:inline">{formatFileSize(node.size)}</span>
+      )}
       {isFolder ? <ChangeCount modified={modifiedCount} added={addedCount} /> : <FileStatusMarks path={node.path} {...{ isOpen, gitLetter }} />}
       {(wasVisited || menuPlace) && (
         <span className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex" data-open={menuPlace ? '' : undefined} {...ownEvents}>

@@ -1,6 +1,6 @@
 import type { DirectoryEntry } from '../../runtime/files/files-api'
 
-export type TreeNode = { name: string; path: string; type: 'file' | 'directory' }
+export type TreeNode = { name: string; path: string; type: 'file' | 'directory'; size?: number }
 
 /** What is known of one folder. After a failed listing the nodes are those of the last good one. */
 export type TreeFolder = {
@@ -30,13 +30,18 @@ export type TreeRow = TreeNodeRow | TreeErrorRow | TreeUnusableRow
 
 /** Folders first; the server has sorted them by name. */
 export function toTreeNodes(entries: readonly DirectoryEntry[]): TreeNode[] {
-  const nodes = entries.map(({ name, path, isDirectory }): TreeNode => ({ name, path, type: isDirectory ? 'directory' : 'file' }))
+  const nodes = entries.map(({ name, path, isDirectory, size }): TreeNode => {
+    return isDirectory ? { name, path, type: 'directory' } : { name, path, type: 'file', ...(size !== undefined && { size }) }
+  })
   return [...nodes.filter(({ type }) => type === 'directory'), ...nodes.filter(({ type }) => type === 'file')]
 }
 
 export function sameFileEntries(one: readonly TreeNode[], other: readonly TreeNode[]): boolean {
   if (one === other) return true
-  return one.length === other.length && one.every(({ path, type }, index) => path === other[index]!.path && type === other[index]!.type)
+  return one.length === other.length && one.every(({ path, type, size }, index) => {
+    const { path: otherPath, type: otherType, size: otherSize } = other[index]!
+    return path === otherPath && type === otherType && size === otherSize
+  })
 }
 
 type Tree = { root: string; folders: ReadonlyMap<string, TreeFolder>; expandedPaths: ReadonlySet<string>; showHidden: boolean }

@@ -20,6 +20,7 @@ export const sessionAuth = {
   'sessionAuth.removed.link': 'Link from there',
   'sessionAuth.removed.connect': 'Connect',
   'sessionAuth.locked.hostSwitcherHint': 'Or work with another server:',
+  'sessionAuth.locked.otherServer': 'Other server',
   'sessionAuth.password.label': 'Password',
   'sessionAuth.password.placeholder': 'Password',
   'sessionAuth.actions.unlockAria': 'Sign in',

@@ -2,6 +2,10 @@
 export const sessionRows = {
   'sessions.sidebar.session.subsessions.expand': 'Show subagent sessions',
   'sessions.sidebar.session.subsessions.collapse': 'Hide subagent sessions',
+  'sessions.sidebar.run.expand': 'Show the attempts',
+  'sessions.sidebar.run.collapse': 'Hide the attempts',
+  'sessions.sidebar.group.workplace': 'You work here',
+  'sessions.sidebar.swipedRow.action': '{action}: {name}',
   'sessions.sidebar.session.actions.openInEditor': 'Open in the editor',
 
   'sessions.sidebar.session.status.running': 'At work',

@@ -25,6 +25,7 @@ export const startup = {
 
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
+  'startup.openRequest.textKept': 'What you wrote in the small window waits here, where a new session is written.',
   'startup.openRequest.otherServer': 'That belongs to another server, which can’t be reached now',
   'startup.connection.otherServer': 'Other server',
   'startup.connection.description': 'Morvalen keeps trying.',

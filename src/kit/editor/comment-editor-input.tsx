@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
 import { ComposerEditor } from './composer-editor'
@@ -28,6 +29,7 @@ type CommentEditorInputProps = {
 export function CommentEditorInput(props: CommentEditorInputProps) {
   const { value, onChange, onSubmit, onCancel, enterSubmits, imagePaste, placeholder, onBlur, maxLines = 5, className, takesFocus } = props
   const editorRef = useRef<ComposerEditorHandle>(null)
+  const isMobile = useUIStore((state) => state.isMobile)
   const languageContext = useCommentLanguageContext(imagePaste.pendingFilenames)
   const snippets = useSnippetTrigger(value, () => editorRef.current?.getSelection().start ?? 0, (from, to, text) => {
     editorRef.current?.replaceRange(from, to, text)
@@ -68,6 +70,8 @@ export function CommentEditorInput(props: CommentEditorInputProps) {
         {...{ value, languageContext, placeholder, maxLines, onBlur }}
         dataChatInput="comment"
         spellCheck
+        autoCorrect={isMobile ? 'on' : 'off'}
+        autoCapitalize={isMobile ? 'sentences' : 'none'}
         aria-label={props['aria-label'] ?? placeholder}
         className="text-[length:inherit] leading-[inherit]"
         onKeyDown={handleKeyDown}

@@ -13,8 +13,11 @@ const handleHeight = 24
 /** Phones have a menu of their own for selected text, above it where there is room, and it lies over the page. */
 const hasSystemMenu = () => matchMedia('(pointer: coarse)').matches && getSelection()?.isCollapsed === false
 
-/** Without what a phone's keyboard covers. */
-const visibleHeight = () => (visualViewport ? visualViewport.height * visualViewport.scale : innerHeight)
+/** Without what a phone's keyboard covers, also where only the phone's application knows of it. */
+function visibleHeight(): number {
+  const inset = parseFloat(document.documentElement.style.getPropertyValue('--mv-keyboard-inset')) || 0
+  return Math.min(visualViewport ? visualViewport.height * visualViewport.scale : innerHeight, innerHeight - inset)
+}
 
 type AnchoredLayerProps = ComponentProps<'div'> & {
   /** Where the text is that the layer is about; null when it is gone. Must be stable. */
@@ -49,6 +52,7 @@ export function AnchoredLayer({ getAnchorRect, onAnchorLost, ref, className, ...
     const listeners = new AbortController()
     document.addEventListener('scroll', placeSoon, { capture: true, passive: true, signal: listeners.signal })
     window.addEventListener('resize', placeSoon, { signal: listeners.signal })
+    window.addEventListener('mv:keyboard-settled', placeSoon, { signal: listeners.signal })
     visualViewport?.addEventListener('resize', placeSoon, { signal: listeners.signal })
     const sizes = new ResizeObserver(place)
     sizes.observe(layer)

@@ -9,9 +9,8 @@ export type ChatQuote = { markdownText: string; messageId?: string; anchor?: Quo
 export type ChatQuoteScope = ContextDraftTarget & { runtimeKey: string }
 
 /** `text` is the comment that is being written. */
-export type ChatQuoteState =
-  | { status: 'closed' }
-  | { status: 'open'; scope: ChatQuoteScope; quote: ChatQuote; text: string; generation: number }
+export type OpenChatQuote = { status: 'open'; scope: ChatQuoteScope; quote: ChatQuote; text: string; generation: number }
+export type ChatQuoteState = { status: 'closed' } | OpenChatQuote
 
 export type ChatQuoteStore = ReturnType<typeof createChatQuoteStore>
 

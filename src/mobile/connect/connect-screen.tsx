@@ -2,15 +2,14 @@ import { useState } from 'react'
 import { ConnectionLogButton } from '../../access/servers/connection-log-button'
 import { connectBy, goToServer, offerToGo } from '../../access/servers/go-to-server'
 import { ConnectingProblem, ScanButton } from '../../access/servers/scan-button'
+import { OfferedServer, useOfferedLink } from '../../access/servers/offered-server'
 import { ServerForm } from '../../access/servers/server-form'
 import { ServerSwitcher } from '../../access/servers/server-switcher'
 import { useConnecting } from '../../access/servers/use-connecting'
 import { useI18n } from '../../i18n/i18n-provider'
-import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
 import { TooltipProvider } from '../../ui/popups/tooltip'
-import { useOfferedLink } from './offered-link'
 
 /** Where a phone begins that has no server yet. */
 export function ConnectScreen() {
@@ -18,10 +17,6 @@ export function ConnectScreen() {
   const [isTyping, setTyping] = useState(false)
   const connecting = useConnecting(connectBy)
   const offered = useOfferedLink((state) => state.link)
-  const acceptOffer = (link: string) => {
-    useOfferedLink.setState({ link: null })
-    void connecting.connectBy(link)
-  }
   return (
     <TooltipProvider>
       <main className="flex h-[calc(100dvh-var(--mv-keyboard-inset,0px))] overflow-y-auto bg-background text-foreground pt-(--mv-safe-area-top) pb-(--mv-safe-area-bottom)">
@@ -31,11 +26,7 @@ export function ConnectScreen() {
             <h1 className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance">{t('mobile.connect.title')}</h1>
             <p className="text-ui text-pretty text-muted-foreground">{t('mobile.connect.description')}</p>
           </header>
-          {offered && (
-            <Button size="touch" disabled={connecting.isBusy} onClick={() => acceptOffer(offered)}>
-              {t('mobile.connect.offer', { server: parseConnectLink(offered)?.label ?? t('mobile.connect.unnamed') })}
-            </Button>
-          )}
+          <OfferedServer connecting={connecting} />
           <ScanButton connecting={connecting} variant={offered ? 'outline' : 'default'} />
           <ConnectingProblem connecting={connecting} />
           <ServerSwitcher title={t('mobile.connect.saved')} />

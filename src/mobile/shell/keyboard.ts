@@ -55,13 +55,14 @@ function followCoveringKeyboard(): () => void {
     dock.style.transform = `translateY(${-distance}px)`
   }
   const settle = (dock: HTMLElement | null, open: boolean) => {
-    timer = setTimeout(() => {
-      layOut(height)
-      cover(0)
-      dock?.style.removeProperty('transition')
-      dock?.style.removeProperty('transform')
-      tell('mv:keyboard-settled', { open })
-    }, slideMs + 20)
+    layOut(height)
+    cover(0)
+    dock?.style.removeProperty('transition')
+    dock?.style.removeProperty('transform')
+    tell('mv:keyboard-settled', { open })
+  }
+  const settleLater = (dock: HTMLElement | null, open: boolean) => {
+    timer = setTimeout(() => settle(dock, open), slideMs + 20)
   }
   /** The bar of panels below the composer goes with the keyboard's coming. */
   const measureSlide = () => {
@@ -75,15 +76,12 @@ function followCoveringKeyboard(): () => void {
     height = Math.round(keyboardHeight)
     const dock = findDock()
     // A row of suggestions came or went, or something else than a message is written.
-    if (wasOpen || !dock?.contains(document.activeElement)) {
-      cover(0)
-      return layOut(height)
-    }
+    if (wasOpen || !dock?.contains(document.activeElement)) return settle(dock, true)
     const slide = measureSlide()
     cover(slide)
     move(dock, slide, true)
     tell('mv:keyboard-anim', { phase: 'show', slide, durationMs: slideMs, easing })
-    settle(dock, true)
+    settleLater(dock, true)
   }
   const hide = () => {
     if (height === 0) return
@@ -100,7 +98,7 @@ function followCoveringKeyboard(): () => void {
     dock?.getBoundingClientRect()
     move(dock, 0, true)
     tell('mv:keyboard-anim', { phase: 'hide', slide, durationMs: slideMs, easing })
-    settle(dock, false)
+    settleLater(dock, false)
   }
   callPhone('Keyboard', 'setAccessoryBarVisible', { isVisible: false }).catch(() => {})
   const stop = listen({ keyboardWillShow: show, keyboardWillHide: hide })

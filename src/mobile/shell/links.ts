@@ -1,24 +1,28 @@
+import { isWindowLocked } from '../../access/gate/session-lock'
 import { connectBy, goToServer } from '../../access/servers/go-to-server'
+import { useOfferedLink } from '../../access/servers/offered-server'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { normalizePath } from '../../lib/paths'
 import { disconnectedRuntimeKey, getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
-import { parseConnectLink } from '../../runtime/hosts/connect-link'
+import { nameOfLink, parseConnectLink } from '../../runtime/hosts/connect-link'
 import { currentHostId } from '../../runtime/hosts/current-host'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hostServerId } from '../../runtime/hosts/host-addresses'
 import { followPhone } from '../../runtime/phone-plugins'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { useSettingsPages, type SettingsPageSlug } from '../../shell/settings-pages'
 import { returnToChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { useOfferedLink } from '../connect/offered-link'
 import { followOpenedLinks } from './opened-links'
 import { parsePhoneLink, type PhoneLink } from './phone-link'
+import { hasProjects, hasWorktrees, untilKnown } from './until-known'
 
 /** Opens what other applications, notices and the home screen ask for. */
 export function followLinks(): () => void {
@@ -27,7 +31,9 @@ export function followLinks(): () => void {
     followPhone<{ notification?: { data?: unknown } }>('PushNotifications', 'pushNotificationActionPerformed', ({ notification }) => {
       if (isRecord(notification?.data)) void openNotice(notification.data)
     }),
-    onRuntimeEndpointChanged(() => {
+    onRuntimeEndpointChanged(({ runtimeKey }) => {
+      // Whoever works with a server has answered.
+      if (runtimeKey !== disconnectedRuntimeKey) useOfferedLink.setState({ link: null })
       const link = waiting
       waiting = null
       if (link) void follow(link)
@@ -53,10 +59,13 @@ function openLink(url: string): void {
 
 /** Notices name the server that sent them: the phone may have gone on to another one. */
 async function openNotice({ url, deeplink, sessionId, serverId }: Record<string, unknown>): Promise<void> {
-  if (typeof serverId === 'string') {
-    const { hosts } = await readDesktopHosts().catch(() => ({ hosts: [] }))
+  const list = typeof serverId === 'string' ? await readDesktopHosts().catch(() => null) : null
+  if (list) {
     // The oldest: whoever was added later may only claim to be this server.
-    const sender = hosts.findLast((host) => hostServerId(host) === serverId)
+    const sender = list.hosts.findLast((host) => hostServerId(host) === serverId)
+    const current = list.hosts.find(({ id }) => id === currentHostId())
+    // A server may not have said yet who it is, and this may be one of its own.
+    if (!sender && !(current && hostServerId(current) === undefined)) return void toast.info(t('mobile.notice.unknownServer'))
     if (sender && sender.id !== currentHostId()) {
       // What is half typed in the settings would be gone with this server.
       if (!(await returnToChat())) return
@@ -72,11 +81,16 @@ async function openNotice({ url, deeplink, sessionId, serverId }: Record<string,
 async function offerServer(text: string): Promise<void> {
   const link = parseConnectLink(text)
   if (!link) return void toast.error(t('settings.remoteInstances.direct.error.invalidConnectLink'))
-  if (getRuntimeKey() === disconnectedRuntimeKey) return useOfferedLink.setState({ link: text })
-  const server = link.label ?? t('mobile.connect.unnamed')
+  // Where the question can't be seen, or is covered before there is an answer, the screen in its place offers the link.
+  useOfferedLink.setState({ link: text })
+  if (getRuntimeKey() === disconnectedRuntimeKey || isWindowLocked()) return
+  const server = nameOfLink(link)
+  const stop = useOfferedLink.subscribe((offered) => offered.link !== text && confirmQuestion.answer(false))
   const isMeant = await confirmQuestion.ask({
     title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
   })
+  stop()
+  if (useOfferedLink.getState().link === text) useOfferedLink.setState({ link: null })
   if (!isMeant || !(await returnToChat())) return
   const notice = toast.loading(t('mobile.connect.connecting'))
   const problem = await connectBy(text, () => true)
@@ -84,7 +98,10 @@ async function offerServer(text: string): Promise<void> {
   if (problem) toast.error(server, { description: problem })
 }
 
+let followed = 0
+
 async function follow(link: FollowedLink): Promise<void> {
+  followed += 1
   await actions[link.kind](link as never)
 }
 
@@ -92,7 +109,10 @@ const tellWindow = (event: string, detail: object) => void window.dispatchEvent(
 
 const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { kind: Kind }>) => unknown } = {
   session: ({ sessionId, messageId }) => tellWindow('morvalen:open-session', { sessionId, messageId }),
-  draft: ({ directory, projectId }) => tellWindow('morvalen:open-draft-session', { directory: directory && isKnown(directory) ? directory : null, projectId }),
+  async draft({ directory, projectId }) {
+    if (!(await isNewestAfter(untilKnown(directory ? () => isKnown(directory) || hasWorktrees() : hasProjects)))) return
+    tellWindow('morvalen:open-draft-session', { directory: directory && isKnown(directory) ? directory : null, projectId })
+  },
   async sessions() {
     if (await returnToChat()) useUIStore.getState().setSessionSwitcherOpen(true)
   },
@@ -110,7 +130,21 @@ const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { 
   files: () => showPanel((directory) => useUIStore.getState().showContextSurface(directory, 'file')),
 }
 
+/** Only the link that was opened last counts, however long an older one has to wait. */
+async function isNewestAfter(wait: Promise<unknown>): Promise<boolean> {
+  const own = followed
+  const runtime = captureRuntime()
+  await wait
+  return own === followed && runtime.isCurrent()
+}
+
 async function showPanel(show: (directory: string) => void): Promise<void> {
+  // Panels belong to the folder of a chat, and right after the start there is none yet.
+  const hasChat = () => {
+    const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+    return (currentSessionId !== null || newSessionDraft.open) && getChatDirectory() !== undefined
+  }
+  if (!(await isNewestAfter(untilKnown(hasChat)))) return
   const directory = getChatDirectory()
   if (directory && (await returnToChat())) show(directory)
 }

@@ -35,8 +35,8 @@ function openLastPanel(): void {
 /** Sheets lie outside of it: they are drawn away downwards, and the rows in them are pushed aside. */
 const swipedPlaces = '.mv-main-layout, [data-slot="dialog-content"]'
 
-/** What the finger moves itself: a diagram that is larger than its place, the borders of panels, and sliders. */
-const movedByFinger = '[data-mermaid-zoomed], [role="separator"], input[type="range"]'
+/** What the finger moves itself: a diagram that is larger than its place, rows of the sidebar, the borders of panels, and sliders. */
+const movedByFinger = '[data-mermaid-zoomed], .mv-reveal-row, [role="separator"], input[type="range"]'
 
 const isSelecting = () => getSelection()?.isCollapsed === false
 
@@ -57,10 +57,11 @@ function watchSwipes(act: (edge: Edge) => void): () => void {
     const edge = findEdge(finger.clientX, window.innerWidth, isAndroid)
     if (edge) swipe = { edge, touch: classifyEdgeTouch(listScrollers(target as Element, place), edge), x: finger.clientX, y: finger.clientY }
   }, options)
-  document.addEventListener('touchend', ({ changedTouches: [finger] }) => {
+  document.addEventListener('touchend', ({ changedTouches: [finger], defaultPrevented }) => {
     const started = swipe
     forget()
-    if (!started || !finger || isSelecting()) return
+    // The terminal has taken the finger for its own: it marks text there.
+    if (!started || !finger || defaultPrevented || isSelecting()) return
     if (isSwipe(started.edge, started.touch, { x: finger.clientX - started.x, y: finger.clientY - started.y })) act(started.edge)
   }, options)
   document.addEventListener('touchcancel', forget, options)

@@ -5,7 +5,10 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { DiffScrollerProvider } from '../diff/diff-scroller'
 import { useDiffTexts } from '../diff/diff-texts'
 import { RepositoryFileDiff } from './file-diff'
+import { NestedRepositoryChanges } from './nested-repository-changes'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { normalizePath } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
@@ -20,6 +23,7 @@ import { moveIndexPaths } from '../../git/changes/index-queue'
 /** The change of one file. The arrow keys to the sides go through the whole list. */
 export function FileDiffDialog({ directory, status, changedLines, viewed, onView, onClose }: FileDiffDialogProps) {
   const { t } = useI18n()
+  const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const panelDirectory = useChatDirectory() ?? directory
   const entries = groupChanges(status.files).flatMap(({ id, files }) => files.map((file) => ({ file, group: id })))
   const find = ({ path, group }: ViewedFile) => {
@@ -65,6 +69,13 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
           {lines && <span className="max-sm:hidden"><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>}
           <span className="ms-auto flex shrink-0 items-center sm:gap-2">
             {entry && !entry.file.nested && entry.file.working_dir !== 'D' && <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />}
+            <IconButton
+              icon="space"
+              label={t('diffView.actions.hideWhitespace')}
+              aria-pressed={hidesWhitespace}
+              className="aria-pressed:bg-active"
+              onClick={() => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace)}
+            />
             <IconButton icon="arrow-left-s" label={t('gitView.diff.previous')} disabled={!previous} onClick={() => go(previous)} />
             <IconButton icon="arrow-right-s" label={t('gitView.diff.next')} disabled={!next} onClick={() => go(next)} />
           </span>
@@ -81,17 +92,18 @@ type FileDiffProps = { directory: string; file: ChangedFile; lines: { insertions
 
 /** As in a review: its parts can be staged one by one. */
 function FileDiff({ directory, file: change, lines, isStaged }: FileDiffProps) {
-  const { t } = useI18n()
   const scroller = useRef<HTMLDivElement>(null)
   const { path, index, working_dir: working } = change
   const file = { path, change, lines, status: describeFileStatus(change, isStaged), isDeleted: (isStaged ? index : working) === 'D' }
   useDiffTexts()
-  if (change.nested === 'repository') return <Note>{t('gitView.diff.empty')}</Note>
+  const isNested = change.nested === 'repository'
   return (
     <DiffScrollerProvider element={scroller}>
       <ScrollableOverlay ref={scroller} outerClassName="min-h-0 flex-1" className="bg-background [overflow-anchor:none]" preventOverscroll observeMutations={false} tabIndex={0} aria-label={path}>
         <div data-review-list>
-          <RepositoryFileDiff {...{ directory, file }} source={isStaged ? 'staged' : 'working'} isSeen isSplit={false} canChange />
+          {isNested
+            ? <NestedRepositoryChanges directory={normalizePath(`${directory}/${path}`)} isSplit={false} isVisible />
+            : <RepositoryFileDiff {...{ directory, file }} source={isStaged ? 'staged' : 'working'} isSeen isSplit={false} canChange />}
         </div>
       </ScrollableOverlay>
     </DiffScrollerProvider>

@@ -5,7 +5,7 @@ import { callPhone } from '../phone-plugins'
 import { phoneTokenKey } from '../push/push-state'
 import { joinServerPath } from '../server-address'
 import { type DesktopHost, parseDesktopHost, readDesktopHosts } from './desktop-hosts'
-import { hostApiUrl, hostServerId, isRelayOnly } from './host-addresses'
+import { hostServerId, listHostAddresses } from './host-addresses'
 import { probeDesktopHost, probeRelayHost } from './probes'
 
 // A server that was removed on the phone would go on sending notices to it. One that is away when it is removed hears of it later.
@@ -58,10 +58,15 @@ export function endNotices(removed: readonly unknown[] = []): Promise<void> {
 async function sayFarewell(host: DesktopHost, token: string): Promise<boolean> {
   const { clientToken, requestHeaders, relay } = host
   const headers = { ...requestHeaders, ...(clientToken && { Authorization: `Bearer ${clientToken}` }), 'Content-Type': 'application/json' }
-  const address = hostApiUrl(host)
   const access = { clientToken, requestHeaders }
-  const direct = isRelayOnly(host) ? null : await probeDesktopHost(address, { ...access, expectedServerId: hostServerId(host) })
+  const probes = listHostAddresses(host).map(async (address) => {
+    const { status } = await probeDesktopHost(address, { ...access, expectedServerId: hostServerId(host) })
+    if (status !== 'ok' && status !== 'auth') throw new Error('The server is not there')
+    return { address, status }
+  })
+  const direct = await Promise.any(probes).catch(() => null)
   if (direct?.status === 'ok') {
+    const { address } = direct
     const request = { url: joinServerPath(address, phonesPath), method: 'DELETE', headers, data: { token } }
     const answer = await Promise.race([callPhone('CapacitorHttp', 'request', request), pause(longestAnswer)])
     return isRecord(answer) && answer.status === 204

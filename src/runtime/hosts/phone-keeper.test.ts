@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { getRuntimeKey } from '../endpoint'
+import { getRuntimeKey, setRuntimeEndpoint } from '../endpoint'
 import { runtimeState } from '../endpoint-state'
 import { connectToLastServer } from './connect-to-last-server'
 import { readDesktopHosts, updateDesktopHost } from './desktop-hosts'
@@ -41,6 +41,18 @@ test('a server that is removed sends this phone no more notices', async () => {
   }))
 })
 
+test('a removed server hears of it by any of its addresses', async () => {
+  const sent: SentByPhone[] = []
+  installPhone(async (request) => {
+    if (request.url.startsWith(desk.url)) throw new Error('No answer')
+    sent.push(request)
+    return { status: request.method === 'DELETE' ? 204 : 200, data: { serverId: 'server-desk' } }
+  })
+  await phoneKeeper.writeHosts({ hosts: [{ ...desk, otherUrls: ['http://outside.test'] }], ...choice })
+  await phoneKeeper.writeHosts({ hosts: [], ...choice })
+  await vi.waitFor(() => expect(sent.at(-1)).toMatchObject({ url: 'http://outside.test/api/push/phones', method: 'DELETE' }))
+})
+
 test('whoever has its address in another network learns neither token', async () => {
   const sent = playPhone('server-of-a-stranger')
   await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
@@ -72,6 +84,18 @@ test('one that is away when it is removed hears of it once it is back, unless th
   isAway = false
   await endNotices()
   expect(told()).toBe(1)
+})
+
+test('servers that the phone names late do not move a window that somebody has taken elsewhere meanwhile', async () => {
+  playPhone('server-desk')
+  vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
+  await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
+  localStorage.setItem(lastServerKey, 'desk')
+  const started = connectToLastServer()
+  setRuntimeEndpoint({ apiBaseUrl: 'http://attic.test', runtimeKey: 'host:attic' })
+  await started
+  expect(getRuntimeKey()).toBe('host:attic')
+  setRuntimeEndpoint({ apiBaseUrl: '', runtimeKey: 'disconnected' })
 })
 
 test('whoever unlocks a phone that has begun by itself is signed in', async () => {

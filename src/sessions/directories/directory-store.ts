@@ -160,6 +160,8 @@ function hasStoredDirectory(): boolean {
 /** Nobody chose the folder that the window shows. */
 function isPlaceholderDirectory({ currentDirectory, homeDirectory, isHomeReady }: DirectoryState, isStored: boolean): boolean {
   if (currentDirectory === '' || currentDirectory === '/') return !isHomeReady || !isStored
+  // The user has opened it in the editor.
+  if (currentDirectory === readEditorFolder()) return false
   return !isStored && (currentDirectory === homeDirectory || currentDirectory === getChatDirectoryRoot())
 }
 

@@ -12,7 +12,7 @@ import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
 import { applyDraftDefaults } from './draft-defaults'
 import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
-import { chooseDraftTarget, type DraftWish } from './draft-target'
+import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-target'
 import { readLastDraftTarget, writeLastDraftTarget } from './last-draft-target'
 import { useProjectsStore } from '../projects/projects-store'
 import { tellSessionStarted } from './started-sessions'
@@ -38,13 +38,17 @@ export function createDraftId(): number {
   return lastDraftId
 }
 
-/** Shows the draft of a new session instead of a session. */
-export function openNewSessionDraft(options: DraftOptions = {}): void {
-  const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, follows: _followed, ...given } = options
-  if (!automatic) writePersistedSession(null)
+/** For a new session of which nobody says more: it goes where the current one works, and after none into the last project. */
+export function wishOfNewSession(): DraftWish {
+  const hasSession = useSessionUiStore.getState().currentSessionId !== null
+  return hasSession ? { follows: normalizeCandidatePath(useDirectoryStore.getState().currentDirectory) } : {}
+}
+
+/** Where a draft with this wish would go now. */
+export function findDraftTarget(wish: DraftWish): DraftTarget {
   const { projects, activeProjectId } = useProjectsStore.getState()
   const { currentDirectory, homeDirectory } = useDirectoryStore.getState()
-  const { target, project, directory, isStray } = chooseDraftTarget(options, {
+  return chooseDraftTarget(wish, {
     projects,
     activeProjectId,
     worktrees: useSessionUiStore.getState().availableWorktreesByProject,
@@ -53,6 +57,13 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
     isInEditor: isVSCodeWebView(),
     isChatFolder: (path) => isChatDirectoryPath(path, homeDirectory),
   })
+}
+
+/** Shows the draft of a new session instead of a session. */
+export function openNewSessionDraft(options: DraftOptions = {}): void {
+  const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, follows: _followed, ...given } = options
+  if (!automatic) writePersistedSession(null)
+  const { target, project, directory, isStray } = findDraftTarget(options)
   if (target === 'chat') preloadChatDirectories()
   if (!isStray) writeLastDraftTarget({ projectId: project?.id ?? null, directory, target })
 

@@ -13,9 +13,9 @@ vi.mock('../../ui/popups/tooltip', () => {
 
 it.each<[SessionContext | null, string]>([
   [null, ''],
-  [{ usedTokens: 84_200, limit: 200_000, cost: null }, 'Context: 42.1%'],
-  [{ usedTokens: null, limit: 200_000, cost: null }, 'Context: —'],
-  [{ usedTokens: 84_200, limit: null, cost: null }, 'Context: —'],
+  [{ usedTokens: 84_200, limit: 200_000, outputLimit: null, cost: null }, 'Context: 42.1%'],
+  [{ usedTokens: null, limit: 200_000, outputLimit: null, cost: null }, 'Context: —'],
+  [{ usedTokens: 84_200, limit: null, outputLimit: null, cost: null }, 'Context: —'],
 ])('says how full the context is, as far as somebody knows: %o', (usage, name) => {
   vi.mocked(useContextUsage).mockReturnValue(usage)
   const page = renderToStaticMarkup(createElement(LocaleProvider, null, createElement(ContextMeter)))

@@ -1,7 +1,7 @@
 import { formatContextPercent, unknownFigure } from '../../chat/work-status/figures'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { ContextUsageArc, ContextUsageTooltipLines } from './rail-figures'
+import { ContextUsageArc, ContextUsageTooltipLines, toneOfContext } from './rail-figures'
 import { useContextUsage } from './use-context-usage'
 
 /** How full the context of the session on screen is, where there is no panel that tells. Nothing before the first answer. */
@@ -13,7 +13,6 @@ export function ContextMeter() {
   const percent = usedTokens !== null && limit !== null ? (usedTokens / limit) * 100 : null
   const label = t('chat.workStatus.context.label')
   const value = percent === null ? unknownFigure : formatContextPercent(percent)
-  const tone = percent === null || percent < 49.5 ? '' : percent < 79.5 ? 'text-warning' : 'text-error'
   return (
     <Tooltip>
       <TooltipTrigger asChild>
@@ -23,7 +22,7 @@ export function ContextMeter() {
           aria-label={`${label}: ${value}`}
           className="app-region-no-drag flex shrink-0 items-center gap-1 rounded-md px-1 text-meta text-muted-foreground tabular-nums"
         >
-          <svg aria-hidden="true" viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth="3" className={`size-4 ${tone}`}>
+          <svg aria-hidden="true" viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth="3" className={`size-4 ${toneOfContext(percent)}`}>
             <circle cx="12" cy="12" r="9" opacity="0.3" />
             <ContextUsageArc />
           </svg>

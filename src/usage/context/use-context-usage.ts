@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { sumCost, useIsFamilyComplete, useSessionFamily } from '../../chat/work-status/session-family'
 import { getCurrentModel, selectProvidersForDirectory } from '../../config/config-reads'
-import { useConfigStore } from '../../config/config-store'
+import { type ConfigState, useConfigStore } from '../../config/config-store'
 import { findProviderModel } from '../../config/models/provider-records'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
@@ -17,6 +17,8 @@ export type SessionContext = {
   usedTokens: number | null
   /** Null: nobody knows how much the model takes. */
   limit: number | null
+  /** How long an answer may be. Null: nobody knows. */
+  outputLimit: number | null
   /** In US dollars, with that of its subagents. Null: OpenCode reports none. */
   cost: number | null
 }
@@ -42,14 +44,16 @@ export function useContextUsage(): SessionContext | null {
   const totalCost = sumCost(useSessionFamily(sessionId ?? ''))
   const cost = (useIsFamilyComplete() && totalCost) || null
   const model = useSessionRecordSelector(sessionId, directory, selectModel, isSameContent)
-  const limit = useConfigStore((state) => {
+  const readLimit = (kind: 'context' | 'output') => (state: ConfigState) => {
     const providers = selectProvidersForDirectory(state, directory)
     const candidates = [
       findProviderModel(providers, model?.providerID, model?.id),
       findProviderModel(providers, measured?.providerId, measured?.modelId),
       getCurrentModel(state),
     ]
-    return candidates.map((candidate) => candidate?.limit.context).find(Boolean) ?? null
-  })
-  return measured && { usedTokens: measured.usedTokens, limit, cost }
+    return candidates.map((candidate) => candidate?.limit[kind]).find(Boolean) ?? null
+  }
+  const limit = useConfigStore(readLimit('context'))
+  const outputLimit = useConfigStore(readLimit('output'))
+  return measured && { usedTokens: measured.usedTokens, limit, outputLimit, cost }
 }

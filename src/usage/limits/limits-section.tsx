@@ -9,6 +9,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import type { WorkStatusPart } from '../../shell/chat/work-status-parts'
 import { useUIStore } from '../../shell/ui-store'
+import { StatusBadge } from '../../ui/badges'
 import { IconButton } from '../../ui/icon-button'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { LinkButton } from '../../ui/link-button'
@@ -106,7 +107,7 @@ function Provider({ provider, showsRest }: { provider: LimitProvider; showsRest:
       <WorkStatusRow
         leading={<ProviderLogo providerId={modelProviderOf(provider.id)} alt="" className="size-3.5" />}
         label={<span className="font-medium">{provider.name}</span>}
-        value={isLoading && !limits && <Spinner className="size-3.5" />}
+        value={limits?.plan ? <StatusBadge><bdi>{limits.plan}</bdi></StatusBadge> : isLoading && !limits && <Spinner className="size-3.5" />}
       />
       {failure && (
         <WorkStatusNote>

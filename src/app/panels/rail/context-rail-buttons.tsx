@@ -22,6 +22,9 @@ import { railBadge } from './rail-badge'
 import { railSurfaceLabel, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
 import { useOrderHints } from './use-order-hints'
 
+/** As in panels.css: a phone held upright. */
+const barBelow = '(pointer: coarse) and (width < 500px)'
+
 /** A button for each panel there is. */
 export function RailButtons({ directory }: { directory: string }) {
   const { t, direction } = useI18n()
@@ -43,8 +46,8 @@ export function RailButtons({ directory }: { directory: string }) {
     setSurfaceNotices(mode, 0)
     // A panel below the chat would open, or already lie, under the one that covers both.
     if (isPhone && coveringZone && coveringZone !== 'bottom' && zoneOfSurface(contextSurfaceZones, mode) === 'bottom') showChat()
-    // On phones the chat has a button, too. A second tap leads from a file back to the list, and from nowhere else away.
-    if (!isPhone || !activeModes.includes(mode)) toggleContextSurface(directory, mode)
+    // In the bar below, the chat has a button, too. A second tap leads from a file back to the list, and from nowhere else away.
+    if (!matchMedia(barBelow).matches || !activeModes.includes(mode)) toggleContextSurface(directory, mode)
     else if (mode === 'file') setContextEditorVisible(false)
     if (!activeModes.includes(mode)) askForFocusAfterPress(mode)
   }

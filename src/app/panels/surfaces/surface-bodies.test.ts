@@ -45,17 +45,29 @@ test('views are made when they are first seen, and stay behind others', () => {
   expect(show('/a')).toEqual(['/a browser:one', '/a browser:two', '/a file*'])
 })
 
-test("another folder's views go, but for the pages that an agent works in", () => {
+test("another folder's views go, but for pages that somebody or an agent works in", () => {
   const panels: ContextPanels = {}
   const show = openWindow(panels)
+  open(panels, '/a', 'browser', 'not looked at')
   open(panels, '/a', 'browser', 'own')
   show('/a')
+  open(panels, '/a', 'file', '/a/1')
   open(panels, '/a', 'browser', 'agent', { ownerSessionId: 's' })
   show('/a')
-  expect(show('/b')).toEqual(['/a browser:agent'])
-  expect(show('/a')).toEqual(['/a browser:agent*'])
+  expect(show('/b')).toEqual(['/a browser:agent', '/a browser:own'])
+  expect(show('/a')).toEqual(['/a browser:agent*', '/a browser:own'])
   open(panels, '/b', 'browser', 'unseen', { ownerSessionId: 's' })
-  expect(show('/a', ['/b\0browser:unseen'])).toEqual(['/a browser:agent*', '/b browser:unseen'])
+  expect(show('/a', ['/b\0browser:unseen'])).toEqual(['/a browser:agent*', '/a browser:own', '/b browser:unseen'])
+})
+
+test("of the user's pages in other folders the last three stay", () => {
+  const panels: ContextPanels = {}
+  const show = openWindow(panels)
+  for (const folder of ['/1', '/2', '/3', '/4']) {
+    open(panels, folder, 'browser', 'form')
+    show(folder)
+  }
+  expect(show('/5')).toEqual(['/2 browser:form', '/3 browser:form', '/4 browser:form'])
 })
 
 test('of the pages that agents have used, the last five stay', () => {

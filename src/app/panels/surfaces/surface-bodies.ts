@@ -44,18 +44,23 @@ export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
       return { key: contextTabKey(directoryKey, tab.id), surface, zone, directory, tab, visible: tab.id === front?.id }
     })
   })
-  return [...own, ...listAgentPages(layout, directoryKey), ...listExtensionPages(layout, directoryKey)].toSorted((one, other) => (one.key < other.key ? -1 : 1))
+  return [...own, ...listPagesElsewhere(layout, directoryKey), ...listExtensionPages(layout, directoryKey)].toSorted((one, other) => (one.key < other.key ? -1 : 1))
 }
 
-/** An agent goes on working in its pages while the window shows another folder. */
-function listAgentPages({ panels, zones, surfaces }: Layout, shownKey: string): SurfaceBody[] {
+/** Of the user's pages in other folders so many stay: each goes on running. */
+const mostUserPages = 3
+
+/** An agent goes on working in its pages while the window shows another folder, and a user comes back to what is half filled in. */
+function listPagesElsewhere({ panels, zones, surfaces }: Layout, shownKey: string): SurfaceBody[] {
   const surface = surfaces.browser
   if (!surface) return []
   const zone = zoneOfSurface(zones, 'browser')
-  return Object.entries(panels).flatMap(([directory, { tabs }]) => {
-    const pages = directory === shownKey ? [] : tabs.filter((tab) => tab.ownerSessionId !== null)
-    return pages.map((tab) => ({ key: contextTabKey(directory, tab.id), surface, zone, directory, tab, visible: false }))
+  const pages = Object.entries(panels).flatMap(([directory, { tabs }]) => {
+    const own = directory === shownKey ? [] : tabs.filter(({ mode }) => mode === 'browser')
+    return own.map((tab) => ({ key: contextTabKey(directory, tab.id), surface, zone, directory, tab, visible: false }))
   })
+  const ofUser = pages.filter(({ tab }) => tab.ownerSessionId === null).toReversed().toSorted((one, other) => other.tab.touchedAt - one.tab.touchedAt)
+  return [...pages.filter(({ tab }) => tab.ownerSessionId !== null), ...ofUser.slice(0, mostUserPages)]
 }
 
 /** What somebody has typed into the page of an extension is only in there. */
@@ -71,8 +76,8 @@ const mostAgentPages = 5
 
 /**
  * The views that are made: those on screen, those an agent asked for, and those that were there already. So a view is made when
- * it is first looked at, and stays until its tab is closed or the window turns to another folder. Of the pages that agents work in
- * only the last few stay.
+ * it is first looked at, and stays until its tab is closed or the window turns to another folder. Pages stay then, too, but only the
+ * last few.
  */
 export function chooseMadeBodies(bodies: SurfaceBody[], made: ReadonlySet<string>, woken: ReadonlySet<string>): SurfaceBody[] {
   const agentPages = new Set(bodies.filter(({ tab }) => tab.ownerSessionId !== null).map(({ key }) => key))

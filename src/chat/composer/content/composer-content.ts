@@ -162,9 +162,13 @@ registerDraftRescue((identity) => {
   if (!sessionId) return
   const ids = [sessionId, pendingSideId(sessionId)]
   const written = ids.map((id) => sessionContentPlace({ runtimeKey, directory, sessionId: id }, null)).filter(isWrittenIn)
-  if (written.length === 0) return
-  const next = placeAfterDeletion(identity)
   const isShown = useSessionUiStore.getState().currentSessionId === sessionId
+  if (written.length === 0) {
+    // It goes in the middle of reading.
+    if (isShown) notify('info', 'chat.toast.sessionGone')
+    return
+  }
+  const next = placeAfterDeletion(identity)
   if (isShown) openNewSessionDraft(next.identity.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: directory })
   for (const place of written) {
     const text = readWrittenText(place.identity)

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { sheetRoot } from '../../../ui/dialogs/open-sheets'
 import { countOverlays, followOverlays } from '../../../ui/dialogs/overlay-stack'
 import { keepFocus } from '../../../ui/keep-focus'
 import { isTextEntryTarget } from '../../../ui/text-entry'
@@ -30,6 +31,8 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
   let isPressed = false
   /** A sheet or menu was open. Whoever has chosen an agent there may choose a model next, until they turn to something else. */
   let isChoosing = false
+  /** The text had the focus when a finger went for one of the buttons around it. */
+  let wasWriting = false
   /** Whoever has spoken reads what came of it, until they turn to something else. */
   let hasSpoken = false
   /** How far, when the text was last written in. At first the caret stands at its end. */
@@ -93,7 +96,18 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
   const { signal } = stopped
   const notePress = ({ type, target }: Event) => {
     isPressed = type === 'pointerdown'
-    if (isPressed && countOverlays() === 0 && !card.contains(target as Node)) isChoosing = hasSpoken = false
+    if (!isPressed || countOverlays() > 0) return
+    const isOurs = card.contains(target as Node)
+    wasWriting = isOurs && card.contains(document.activeElement) && isTextEntryTarget(document.activeElement)
+    if (!isOurs) isChoosing = hasSpoken = false
+  }
+  /** Whoever has chosen a model in the middle of a sentence writes on. */
+  const writeOn = () => {
+    const focused = document.activeElement
+    const isNeeded = isTextEntryTarget(focused) && !sheetRoot().contains(focused)
+    if (signal.aborted || !wasWriting || countOverlays() > 0 || isNeeded || card.closest('[inert]') || !card.checkVisibility()) return
+    wasWriting = false
+    editor.current?.focus({ preventScroll: true })
   }
   for (const type of ['pointerdown', 'pointerup', 'pointercancel']) window.addEventListener(type, notePress, { capture: true, passive: true, signal })
   card.addEventListener('focusin', update, { signal })
@@ -111,6 +125,8 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     if (pressed.closest('[data-chat-input-footer]') && !pressed.closest('button:enabled')) keepFocus(event)
   }, { signal })
   window.addEventListener('resize', showCut, { signal })
+  // One sheet may lead to the next. Later than this, iPhones would bring no keyboard.
+  window.addEventListener('mv:mobile-overlay-closed', () => queueMicrotask(writeOn), { signal })
   leaveOnceKeyboardIsGone(card, signal)
   // In step with the keyboard that goes.
   window.addEventListener('mv:keyboard-anim', (event) => {

@@ -1,4 +1,4 @@
-import { useCallback } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useConfigStore } from '../../../config/config-store'
 import { getModelDisplayName } from '../../../config/models/model-labels'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -14,6 +14,22 @@ import { useSessionWorkingState } from './working-state'
 export type RetryInfo = { attempt: number; next: number }
 
 export type SessionWorkingRecord = MessageActivity & { retryInfo: RetryInfo | null; providerId?: string; modelName?: string }
+
+/** In milliseconds. Most interruptions are over by then, and nothing was missed. */
+const patience = 2_500
+
+/** Nobody can tell what the agent does while the connection is away. */
+export function useIsAway(): boolean {
+  const isConnected = useConfigStore((state) => state.isConnected)
+  const [isAway, setAway] = useState(false)
+  if (isConnected && isAway) setAway(false)
+  useEffect(() => {
+    if (isConnected) return undefined
+    const timer = setTimeout(() => setAway(true), patience)
+    return () => clearTimeout(timer)
+  }, [isConnected])
+  return isAway
+}
 
 const selectModel = (session: SessionRecord | undefined) => session?.model
 
@@ -34,7 +50,9 @@ export function useStatusRowState(): SessionWorkingRecord | null {
   const { activity, model, retry } = useSessionMessagesSelector(sessionId, directory, select, isSameContent, isWorking)
   const provider = useConfigStore((state) => state.providers.find(({ id }) => id === model?.providerId))
 
-  if (!isWorking || isAborted) return null
+  const isAway = useIsAway()
+
+  if (!isWorking || isAborted || isAway) return null
   // The note on the message stays when the next attempt has begun to bring something.
   const noted = retry && activity.isGenericStatus ? { attempt: retry.attempt, next: retry.at } : null
   return {

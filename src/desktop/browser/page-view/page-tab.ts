@@ -31,6 +31,8 @@ export type PageState = {
 const aborted = -3
 const zoomSteps = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400, 500]
 const mostProblems = 20
+/** In milliseconds. A page that loads again says so at once. */
+const longestRecovery = 5_000
 const longestProblem = 500
 
 type PageEvent = Event & {
@@ -75,6 +77,8 @@ export class PageTab {
   #retries: PreviewReloadRun | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #crashes: number[] = []
+  /** Runs out when a page that has crashed does not even begin to load again. */
+  #recovery: ReturnType<typeof setTimeout> | undefined
   /** Where the newest page is found. */
   #awaited: string | Promise<string> | null = null
   /** Where the user is going in the history. */
@@ -86,7 +90,10 @@ export class PageTab {
     this.#options = options
     const listeners: Record<string, (event: PageEvent) => void> = {
       'dom-ready': () => this.#becomeReady(),
-      'did-start-loading': () => this.state.setState({ isLoading: true }),
+      'did-start-loading': () => {
+        clearTimeout(this.#recovery)
+        this.state.setState({ isLoading: true })
+      },
       'did-stop-loading': () => this.#settle(),
       'did-navigate': ({ url }) => this.#arrive(url, true),
       'did-navigate-in-page': ({ url, isMainFrame }) => isMainFrame !== false && this.#arrive(url, false),
@@ -125,6 +132,7 @@ export class PageTab {
   close(): void {
     this.#closing.abort()
     clearTimeout(this.#timer)
+    clearTimeout(this.#recovery)
   }
 
   // ---- what is done with it
@@ -142,6 +150,7 @@ export class PageTab {
     const url = normalizePreviewUrl(text)
     if (url === 'about:blank') return false
     clearTimeout(this.#timer)
+    clearTimeout(this.#recovery)
     this.state.setState({ url, isLoading: true, failure: null })
     const place = this.#options.findPage?.(url) ?? url
     this.#awaited = place
@@ -181,6 +190,7 @@ export class PageTab {
 
   stop(): void {
     clearTimeout(this.#timer)
+    clearTimeout(this.#recovery)
     this.#awaited = null
     askView(() => this.view.stop(), undefined)
     this.state.setState(({ failure }) => ({ isLoading: false, failure: failure && { ...failure, isTriedAgain: false } }))
@@ -332,13 +342,22 @@ export class PageTab {
     const now = Date.now()
     const delay = nextReloadDelay(this.#crashes, now)
     this.#crashes.push(now)
-    const { url } = this.state.getState()
-    if (delay === null) {
-      this.state.setState({ isLoading: false, failure: { url, code: 0, description: '', hasCrashed: true, isTriedAgain: false } })
-      return
-    }
+    clearTimeout(this.#recovery)
+    if (delay === null) return this.#showCrash()
     this.state.setState({ isLoading: true })
-    this.#timer = setTimeout(() => askView(() => this.view.reload(), undefined), delay)
+    this.#timer = setTimeout(() => {
+      const hasBegun = askView(() => {
+        this.view.reload()
+        return true
+      }, false)
+      if (hasBegun) this.#recovery = setTimeout(() => this.#showCrash(), longestRecovery)
+      else this.#showCrash()
+    }, delay)
+  }
+
+  #showCrash(): void {
+    const { url } = this.state.getState()
+    this.state.setState({ isLoading: false, failure: { url, code: 0, description: '', hasCrashed: true, isTriedAgain: false } })
   }
 
   #noteProblem({ level, message }: PageEvent): void {

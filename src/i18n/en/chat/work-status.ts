@@ -64,6 +64,13 @@ export const workStatus = {
 
   'chat.workStatus.subagent.untitled': 'Untitled subagent',
 
+  'chat.workStatus.mcp.none': 'No MCP server is set up for this folder.',
+  'chat.workStatus.mcp.unread': 'The list could not be read.',
+  'chat.workStatus.mcp.add': 'Add a server',
+  'chat.workStatus.mcp.refresh': 'Look again',
+  'chat.workStatus.mcp.state.pending': 'Connecting',
+  'chat.workStatus.mcp.state.disabled': 'Off',
+  'chat.workStatus.mcp.state.untold': 'Not known to OpenCode yet',
   'chat.workStatus.mcp.toggle': 'Connect {name}',
   'chat.workStatus.mcp.failed': 'The connection to {name} could not be changed',
   'chat.workStatus.mcp.needsAuth': 'Sign in',

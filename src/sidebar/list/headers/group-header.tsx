@@ -2,6 +2,8 @@ import { memo, useRef } from 'react'
 import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
 import { useWorktreeBootstrapPending } from '../../../git/worktrees/worktree-setup'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { normalizePath } from '../../../lib/paths'
+import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
 import { BranchIcon } from '../../../kit/rows/branch-icon'
 import { useBranchPull } from '../../../shell/branch-pulls'
@@ -28,6 +30,8 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
   const rowRef = useRef<HTMLDivElement>(null)
   const { onFocus, onBlur } = useRowFocus(rowRef)
   const isRemoving = useWorktreeRemoving(directory ?? '')
+  const chatDirectory = useChatDirectory()
+  const isWorkplace = worktree !== null && normalizePath(directory ?? '') === normalizePath(chatDirectory ?? '')
   const canToggle = !row.empty && !row.forceExpanded
   const actions = worktree && !isRemoving && (
     <>
@@ -48,7 +52,10 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
         title={group.description ?? undefined}
         onClick={() => canToggle && toggleRow(row)}
       >
-        <bdi className="truncate font-medium">{label}</bdi>
+        <bdi className={`truncate font-medium ${isWorkplace ? 'text-foreground' : ''}`}>{label}</bdi>
+        {isWorkplace && (
+          <span role="img" aria-label={t('sessions.sidebar.group.workplace')} title={t('sessions.sidebar.group.workplace')} className="size-1.5 shrink-0 rounded-full bg-primary" />
+        )}
         {worktree && <WorktreeState worktree={worktree} isRemoving={isRemoving} />}
         {collapsed && !group.isArchivedBucket && <HiddenActivity nodes={group.sessions} />}
         {!row.forceExpanded && <HeaderCount count={group.sessions.length} />}

@@ -36,7 +36,8 @@ export function HeaderRow({ isMenuOpen = false, actions, className, onFocus, chi
 type HeaderButtonProps = ComponentProps<'button'> & {
   /** Undefined: it can't be closed. */
   collapsed?: boolean
-  glyph: ReactNode
+  /** Left out where the header has a button of its own for that. */
+  glyph?: ReactNode
 }
 
 /** Opens and closes what is below the header. */
@@ -51,7 +52,7 @@ export function HeaderButton({ collapsed, glyph, children, ...props }: HeaderBut
       {...props}
       className="mv-row-line flex min-w-0 grow items-center gap-2 self-stretch text-start outline-none active:opacity-70"
     >
-      <HeaderLead collapsed={collapsed}>{glyph}</HeaderLead>
+      {glyph && <HeaderLead collapsed={collapsed}>{glyph}</HeaderLead>}
       {children}
     </button>
   )

@@ -18,6 +18,8 @@ export type RowAction = { icon: IconName; label: string; isDestructive?: boolean
 
 type SwipeRevealRowProps = {
   rowKey: string
+  /** What the row stands for: its buttons lie beside no text. */
+  name: string
   /** With none of them the row stays where it is. */
   actions: readonly RowAction[]
   /** While buttons show anywhere, a tap on the row only puts them away. */
@@ -26,8 +28,8 @@ type SwipeRevealRowProps = {
 }
 
 /** A row that a finger pushes aside: below it lie buttons for what is done with it most. */
-export function SwipeRevealRow({ rowKey, actions, isHeader = false, children }: SwipeRevealRowProps) {
-  const { direction } = useI18n()
+export function SwipeRevealRow({ rowKey, name, actions, isHeader = false, children }: SwipeRevealRowProps) {
+  const { t, direction } = useI18n()
   const isOpen = useOpenRow(({ key }) => key === rowKey)
   const isSelecting = useSidebarSelectionStore((state) => state.enabled)
   const [isTouched, setTouched] = useState(false)
@@ -105,7 +107,13 @@ export function SwipeRevealRow({ rowKey, actions, isHeader = false, children }: 
     >
       {(isOpen || isTouched) && (
         <div className="mv-reveal-row-actions" inert={!isOpen} style={{ width }}>
-          {actions.map((action) => <ActionButton key={action.icon} {...action} onPress={() => press(action)} />)}
+          {actions.map((action) => (
+            <ActionButton
+              key={action.icon} {...action}
+              label={t('sessions.sidebar.swipedRow.action', { action: action.label, name })}
+              onPress={() => press(action)}
+            />
+          ))}
         </div>
       )}
       <div ref={contentRef} className="mv-reveal-row-content" onClickCapture={closeInstead} onTransitionEnd={endTransition}>

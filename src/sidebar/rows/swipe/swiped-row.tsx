@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react'
 import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useDirectoryStore } from '../../../sessions/directories/directory-store'
+import { projectDisplayLabel } from '../../../sessions/lists/list-labels'
 import { isUnpinnableSession } from '../../../sessions/lists/pinned-sessions-store'
 import { isSessionInWork } from '../../../sessions/metadata/session-work'
 import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
@@ -8,23 +10,29 @@ import { setEditingProjectId, startSessionRename } from '../../../shell/sidebar-
 import type { FindFocus } from '../../../ui/row-focus'
 import { requestSessionRemoval } from '../../dialogs/ask-first'
 import { askToRemoveWorktree } from '../../dialogs/worktree-removal'
+import type { SidebarProject } from '../../model/sidebar-group'
 import type { SessionRow } from '../../model/sidebar-row'
 import { closeProject } from '../../projects/close-project'
 import type { RowFrameProps } from '../../sidebar-options'
 import { directoryOfRow, useWorkTracking } from '../row-facts'
-import { copySessionId, togglePin, toggleWorkState } from '../session-actions'
+import { copySessionId, togglePin, toggleWorkState, useShownTitle } from '../session-actions'
 import { type RowAction, SwipeRevealRow } from './swipe-reveal-row'
 
 /** Gives sessions, projects and worktrees the buttons that a finger finds below them. */
 export function SwipedRow({ row, children }: RowFrameProps) {
   if (row.kind === 'session') return <SwipedSession row={row}>{children}</SwipedSession>
-  if (row.kind === 'project-header') return <SwipedProject rowKey={row.key} projectId={row.section.project.id}>{children}</SwipedProject>
-  if (row.kind !== 'group-header' || !row.group.worktree) return children
-  return <SwipedWorktree rowKey={row.key} worktree={row.group.worktree}>{children}</SwipedWorktree>
+  if (row.kind === 'project-header') return <SwipedProject rowKey={row.key} project={row.section.project}>{children}</SwipedProject>
+  if (row.kind === 'group-header' && row.group.worktree) {
+    return <SwipedWorktree rowKey={row.key} name={row.group.label} worktree={row.group.worktree}>{children}</SwipedWorktree>
+  }
+  const isHeader = row.kind !== 'show-control'
+  return isHeader ? <SwipeRevealRow isHeader rowKey={row.key} name="" actions={noActions}>{children}</SwipeRevealRow> : children
 }
 
+const noActions: readonly RowAction[] = []
+
 function SwipedSession({ row, children }: { row: SessionRow; children: ReactNode }) {
-  return <SwipeRevealRow rowKey={row.key} actions={useSessionActions(row)}>{children}</SwipeRevealRow>
+  return <SwipeRevealRow rowKey={row.key} name={useShownTitle(row.node.session)} actions={useSessionActions(row)}>{children}</SwipeRevealRow>
 }
 
 function useSessionActions(row: SessionRow): RowAction[] {
@@ -58,20 +66,24 @@ function useSessionActions(row: SessionRow): RowAction[] {
   ]
 }
 
-function SwipedProject({ rowKey, projectId, children }: { rowKey: string; projectId: string; children: ReactNode }) {
+function SwipedProject({ rowKey, project, children }: { rowKey: string; project: SidebarProject; children: ReactNode }) {
   const { t } = useI18n()
+  const { id: projectId } = project
+  const name = projectDisplayLabel(project, useDirectoryStore((state) => state.homeDirectory)) ?? ''
   const actions: RowAction[] = [
     { icon: 'pencil', label: t('sessions.sidebar.project.actions.edit'), run: () => setEditingProjectId(projectId) },
     { icon: 'close', label: t('sessions.sidebar.project.actions.closeProject'), isDestructive: true, run: () => void closeProject(projectId) },
   ]
-  return <SwipeRevealRow isHeader {...{ rowKey, actions }}>{children}</SwipeRevealRow>
+  return <SwipeRevealRow isHeader {...{ rowKey, name, actions }}>{children}</SwipeRevealRow>
 }
 
-function SwipedWorktree({ rowKey, worktree, children }: { rowKey: string; worktree: WorktreeRecord; children: ReactNode }) {
+type SwipedWorktreeProps = { rowKey: string; name: string; worktree: WorktreeRecord; children: ReactNode }
+
+function SwipedWorktree({ rowKey, name, worktree, children }: SwipedWorktreeProps) {
   const { t } = useI18n()
   const removal: RowAction = {
     icon: 'delete-bin', label: t('sessions.sidebar.group.actions.deleteWorktree'), isDestructive: true, run: () => askToRemoveWorktree(worktree),
   }
   const actions = useWorktreeRemoving(worktree.path) ? [] : [removal]
-  return <SwipeRevealRow isHeader {...{ rowKey, actions }}>{children}</SwipeRevealRow>
+  return <SwipeRevealRow isHeader {...{ rowKey, name, actions }}>{children}</SwipeRevealRow>
 }
