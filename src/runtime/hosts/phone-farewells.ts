@@ -4,6 +4,7 @@ import { pause } from '../../lib/pause'
 import { callPhone } from '../phone-plugins'
 import { phoneTokenKey } from '../push/push-state'
 import { joinServerPath } from '../server-address'
+import { windowHeaders } from '../window-key'
 import { type DesktopHost, parseDesktopHost, readDesktopHosts } from './desktop-hosts'
 import { hostApiUrl, hostServerId, isRelayOnly } from './host-addresses'
 import { probeDesktopHost, probeRelayHost } from './probes'
@@ -57,7 +58,7 @@ export function endNotices(removed: readonly unknown[] = []): Promise<void> {
 /** Answers whether the server sends nothing any more. No other one learns the tokens. */
 async function sayFarewell(host: DesktopHost, token: string): Promise<boolean> {
   const { clientToken, requestHeaders, relay } = host
-  const headers = { ...requestHeaders, ...(clientToken && { Authorization: `Bearer ${clientToken}` }), 'Content-Type': 'application/json' }
+  const headers = { ...requestHeaders, ...windowHeaders(hostApiUrl(host)), ...(clientToken && { Authorization: `Bearer ${clientToken}` }), 'Content-Type': 'application/json' }
   const address = hostApiUrl(host)
   const access = { clientToken, requestHeaders }
   const direct = isRelayOnly(host) ? null : await probeDesktopHost(address, { ...access, expectedServerId: hostServerId(host) })
