@@ -25,7 +25,7 @@ export default defineConfig({
       { extends: true, test: { name: 'together', include: sharingTests, isolate: false, setupFiles: ['scripts/fresh-modules.mjs'] } },
     ],
     environment: 'node',
-    setupFiles: ['scripts/patient-waits.mjs'],
+    setupFiles: ['scripts/patient-waits.mjs', 'scripts/fetch-as-window.mjs'],
     env: { GIT_CONFIG_SYSTEM: join(import.meta.dirname, 'scripts/test-git.config') },
     // What comes at once on a quiet machine may take very long on a busy one.
     testTimeout: 60_000,

@@ -21,15 +21,18 @@ const noteTasks = `<!doctype html><script>
 
 /** Receives the same frames and answers, and parses them. */
 const emptyPage = `${noteTasks}<script>
-  const socket = new WebSocket(location.origin.replace('http', 'ws') + '/api/morvalen/message-stream/ws')
-  socket.onmessage = ({ data }) => JSON.parse(data)
+  const headers = { 'x-morvalen-window': '1' }
+  fetch('/auth/url-token', { method: 'POST', headers }).then((answer) => answer.json()).then(({ token }) => {
+    const socket = new WebSocket(location.origin.replace('http', 'ws') + '/api/morvalen/message-stream/ws?mv_url_token=' + token)
+    socket.onmessage = ({ data }) => JSON.parse(data)
+  })
   window.bench = {
     openDirectory: () => 0,
     storeUpdates: () => 0,
     async read(path) {
       const started = performance.now()
       for (let cursor = ''; cursor !== undefined; ) {
-        const page = await (await fetch(path + cursor)).json()
+        const page = await (await fetch(path + cursor, { headers })).json()
         cursor = page.cursor.next && '&cursor=' + page.cursor.next
       }
       return performance.now() - started

@@ -1,6 +1,7 @@
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal } from '@xterm/xterm'
 import { type CreateTerminal, type TerminalMessage, type TerminalRequest, terminalSocketPath, terminalTokenScope } from '../src/contract/terminal'
+import { windowHeader } from '../src/contract/window-header'
 
 export type OtherTerminalPage = { open: typeof open; run: typeof run }
 
@@ -17,9 +18,9 @@ async function open(request: CreateTerminal, isFast: boolean, fontSize: number):
   terminal.open(document.body)
   if (isFast) terminal.loadAddon(new WebglAddon())
 
-  const headers = { 'content-type': 'application/json' }
+  const headers = { 'content-type': 'application/json', [windowHeader]: '1' }
   await fetch('/api/terminal', { method: 'POST', headers, body: JSON.stringify(request) })
-  const answer = await fetch(`/auth/url-token?scope=${terminalTokenScope}`, { method: 'POST' })
+  const answer = await fetch(`/auth/url-token?scope=${terminalTokenScope}`, { method: 'POST', headers })
   const { token } = (await answer.json()) as { token: string }
   const socket = new WebSocket(`${location.origin.replace('http', 'ws')}${terminalSocketPath}?mv_url_token=${token}`)
   await new Promise((resolve) => socket.addEventListener('open', resolve))

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
+import '../scripts/fetch-as-window.mjs'
 
 export type Started = { address: string; pid: number; stop(): Promise<void> }
 

@@ -70,6 +70,7 @@ test('the desktop application lets the network in once there is a password, and 
 
   await settings.getByRole('button', { name: 'Remove password' }).click()
   await expect(access).not.toBeChecked()
+  await settings.getByRole('textbox', { name: 'Present password' }).fill('open sesame')
   const again = page.waitForEvent('load')
   await save.click()
   await again

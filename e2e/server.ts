@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
+import '../scripts/fetch-as-window.mjs'
 
 export type TestServer = {
   address: string

@@ -109,11 +109,10 @@ test('a link that was made at home adds the server there', async ({ page, home }
   })
   const { connectUrl } = (await made.json()) as { connectUrl: string }
   await page.context().addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
-  await useHost(page, 'desktop')
+  // Opened on this computer by another program, before there was a window.
+  await useHost(page, 'desktop', { hostActions: [{ url: connectUrl }] })
   await page.goto('/')
-  await addServer(page, connectUrl)
-  await serverButton(page, 'Local').click()
-  await page.getByRole('button', { name: 'Work with Study' }).click()
+  await page.getByRole('dialog', { name: 'Study' }).getByRole('button', { name: 'Connect' }).click()
   await expect(serverButton(page, 'Study')).toBeVisible()
   await chatOf(page).ready()
 

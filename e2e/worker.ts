@@ -1,4 +1,4 @@
-import { test as base } from '@playwright/test'
+import { type BrowserContext, test as base } from '@playwright/test'
 import { join } from 'node:path'
 import { buildOnce } from './gallery-build'
 import { startServer, type ServerProgram, type TestServer } from './server'
@@ -19,6 +19,7 @@ type KeptByWorkers = {
 export const test = base.extend<object, KeptByWorkers>({
   context: async ({ context }, provide, { testId, retry }) => {
     await context.addInitScript(forgetFormerTest, `${testId} ${retry}`)
+    askAsWindow(context)
     await provide(context)
   },
   server: [
@@ -45,6 +46,17 @@ export const test = base.extend<object, KeptByWorkers>({
     { scope: 'worker', timeout: 120_000 },
   ],
 })
+
+/** What a test asks of a server by `page.request` shows the authority of the page, like its own calls. */
+export function askAsWindow(context: BrowserContext): void {
+  const { request } = context
+  const send = request.fetch.bind(request)
+  request.fetch = async (target, options) => {
+    const [page] = context.pages()
+    const key = await page?.evaluate(() => localStorage.getItem('mv.access.window-key')).catch(() => null)
+    return send(target, { ...options, headers: { 'x-morvalen-window': key || '1', ...options?.headers } })
+  }
+}
 
 /** The window outlives a test, and with it what its tab keeps for an address. */
 function forgetFormerTest(test: string): void {

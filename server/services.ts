@@ -156,8 +156,8 @@ export type Journal = {
 /** By which way requests come: from this machine or its network directly, through a tunnel on the internet, or through the relay. */
 export type Way = 'machine' | 'network' | 'tunnel' | 'relay'
 
-/** `address` tells those apart who guess passwords. */
-export type Arrival = { way: Way; address: string }
+/** `address` tells those apart who guess passwords. `onAuthority` hears that somebody has shown theirs. */
+export type Arrival = { way: Way; address: string; onAuthority?(): void }
 
 /** "local": whoever reaches a server without a password from its own machine. The others have signed in, or are paired devices. */
 export type Caller = {

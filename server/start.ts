@@ -106,7 +106,7 @@ async function openClaimed(
   const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
   const identity = await openServerIdentity(dataDirectory)
-  const authority = await openAuthority({ environment, settings, serverId: identity.serverId })
+  const authority = await openAuthority({ environment, settings, serverId: identity.serverId, log })
   if (!isOfThisMachine(environment.host) && authority.password.hash() === null) {
     throw new StartFailure('HOST lets other machines in, so this server needs a password. Set one with MORVALEN_UI_PASSWORD, or unset HOST.')
   }

@@ -1,9 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { SignedIn } from '../../src/contract/access'
+import { windowHeader } from '../../src/contract/window-header'
 import { portTunnelPath } from '../../src/contract/browser-control'
 import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../../src/contract/devices'
 import { messageStreamPath } from '../../src/contract/opencode'
@@ -14,6 +17,11 @@ import { type RunningServer, startServer } from '../start'
 import { JsonFile } from '../storage/json-file'
 import type { AccessControl } from './authority'
 import { createVisitor, type Visitor } from './test-visitor'
+
+vi.mock('@simplewebauthn/server', async (load) => ({
+  ...(await load<object>()),
+  verifyRegistrationResponse: async () => ({ registrationInfo: { credential: { id: randomUUID(), publicKey: new Uint8Array(), counter: 0 } } }),
+}))
 
 const password = 'open sesame'
 let folder: string
@@ -37,6 +45,13 @@ async function pair(owner: Visitor, more: object = {}) {
   return { ...body, redeem }
 }
 
+/** The browser that keeps it plays no part here. */
+async function addPasskey(madeBy?: string): Promise<string> {
+  const { passkeys } = server.services.authority as AccessControl
+  const { requestId } = await passkeys.startRegistration({ origin: 'http://localhost', rpID: 'localhost' }, 'Key')
+  return (await passkeys.finishRegistration(requestId, {}, madeBy)).id
+}
+
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'morvalen-access-'))
   const variables = { PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: 'http://127.0.0.1:9' }
@@ -57,6 +72,15 @@ describe('a password', () => {
     expect(await Promise.all(ways.map((way) => visit(way).isIn()))).toEqual([true, false, false, false])
   })
 
+  it('is missing for windows of this machine alone, not for a tool that reads whatever address it is given', async () => {
+    onTestFinished(() => setPassword(password))
+    await setPassword('')
+    const read = (headers: Record<string, string>) => new Promise((resolve) => {
+      get(`${server.address}/api/config/settings`, { headers }, (answer) => resolve(answer.resume().statusCode))
+    })
+    expect([await read({}), await read({ [windowHeader]: '1' })]).toEqual([401, 200])
+  })
+
   it('gives a cookie that no script reads, for as long as was asked for', async () => {
     const visitor = visit()
     expect(await visitor.ask('GET', '/auth/session')).toMatchObject({ status: 401, body: { authenticated: false } })
@@ -69,6 +93,27 @@ describe('a password', () => {
     expect(await visitor.ask('GET', '/auth/session')).toMatchObject({ status: 200, body: { authenticated: true } })
     // Signing in anew makes the former cookie worthless.
     expect((await visit().ask('GET', '/api/version', undefined, { cookie: first })).status).toBe(401)
+  })
+
+  it('gives a cookie that is of no use to the other ports of its host, which get it as well', async () => {
+    const browser = await signIn()
+    const cookie = browser.cookie()
+    const call = (key: string) => visit().ask('GET', '/api/version', undefined, { cookie, [windowHeader]: key })
+    expect([(await call('1')).status, (await call(browser.windowKey())).status]).toEqual([401, 200])
+  })
+
+  it('can be changed and removed only by whoever gives the present one, which counts as a guess', async () => {
+    onTestFinished(() => setPassword(password))
+    const thief = await signIn()
+    const change = (presentUiPassword?: string) => thief.ask('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on', presentUiPassword })
+    expect((await change()).status).toBe(403)
+    // Each guess takes the server long, on purpose.
+    const matches = vi.spyOn((server.services.authority as AccessControl).password, 'matches').mockResolvedValue(false)
+    for (let count = 0; count < 5; count += 1) expect((await change('guess')).status).toBe(403)
+    matches.mockRestore()
+    expect((await change(password)).status).toBe(429)
+    const owner = await signIn()
+    expect((await owner.ask('PUT', '/api/config/settings', { desktopUiPassword: '', presentUiPassword: password })).status).toBe(200)
   })
 
   it('can be guessed five times, also by many tries at once, and whoever is in notices nothing', async () => {
@@ -210,6 +255,38 @@ describe('a device', () => {
     expect(await seen(owner)).toBeUndefined()
   })
 
+  it('that is removed leaves no token or passkey behind for itself, and spares whom it has invited', async () => {
+    const owner = await signIn()
+    const makeToken = async (visitor: Visitor) => (await visitor.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' })).body.token
+    const access = server.services.authority as AccessControl
+    const phone = visit('network', (await (await pair(owner)).redeem()).body.clientToken)
+    const spare = visit('network', await makeToken(phone))
+    const second = visit('network', await makeToken(spare))
+    const tablet = visit('network', (await (await pair(phone)).redeem()).body.clientToken)
+    const { clients } = (await phone.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body
+    const { id } = clients.find(({ isCaller }) => isCaller)!
+    expect(clients.filter(({ invitedBy }) => invitedBy === id)).toHaveLength(1)
+    const byPasskey = visit()
+    const { cookie, windowKey } = await access.signIns.begin(false, await addPasskey(id))
+    const stay = () => byPasskey.ask('GET', '/api/version', undefined, { cookie: `morvalen_session_${server.services.environment.port}=${cookie}`, [windowHeader]: windowKey })
+    expect((await stay()).status).toBe(200)
+
+    await owner.ask('DELETE', `/api/client-auth/clients/${id}`)
+    expect(await Promise.all([phone, spare, second, tablet].map((one) => one.isIn()))).toEqual([false, false, false, true])
+    expect((await stay()).status).toBe(401)
+    expect(access.passkeys.list()).toEqual([])
+  })
+
+  it('that a browser has made goes with the password, like its passkeys', async () => {
+    const owner = await signIn()
+    const spare = visit('network', (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' })).body.token)
+    await addPasskey()
+    onTestFinished(() => setPassword(password))
+    await setPassword('another password')
+    await expect.poll(() => spare.isIn()).toBe(false)
+    await expect.poll(() => (server.services.authority as AccessControl).passkeys.list()).toEqual([])
+  })
+
   it('that comes again takes the place of its earlier self', async () => {
     const owner = await signIn()
     const add = async () => (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Desk', dedupeKey: 'desktop:7' })).body.token
@@ -279,11 +356,12 @@ it('a browser stays signed in over a restart of the server, unless that has anot
   const browser = createVisitor(own.services)
   await signIn(browser)
   const [, value] = browser.cookie().split('=')
+  const key = { [windowHeader]: browser.windowKey() }
   for (const [next, status] of [[password, 200], ['another', 401]] as const) {
     await own.close()
     own = await start(next)
     const cookie = `morvalen_session_${own.services.environment.port}=${value}`
-    expect((await createVisitor(own.services).ask('GET', '/api/version', undefined, { cookie })).status).toBe(status)
+    expect((await createVisitor(own.services).ask('GET', '/api/version', undefined, { cookie, ...key })).status).toBe(status)
   }
   await own.close()
 })

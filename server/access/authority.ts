@@ -1,8 +1,10 @@
 import { join } from 'node:path'
 import { z } from 'zod'
+import type { Client } from '../../src/contract/devices'
+import { windowHeader } from '../../src/contract/window-header'
 import { scopeOfAddress } from '../http/address-calls'
 import { arrivalOf } from '../http/arrival'
-import type { Authority, Caller, Environment, Holder, SettingsFile, Way } from '../services'
+import type { Authority, Caller, Environment, Holder, Log, SettingsFile, Way } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { type Device, deviceRecord, Devices } from './devices'
 import { GuessLimits } from './guess-limits'
@@ -24,6 +26,10 @@ export type AccessControl = Authority & {
   passkeys: Passkeys
   /** Ends every sign-in, and all tokens that were given for the password. */
   endByPassword(): Promise<void>
+  /** Takes the right from a device, and from all that it has made for itself. */
+  revokeDevice(id: string): Promise<Client>
+  /** The same for a passkey. `spared`: whoever removes it stays signed in. */
+  removePasskey(id: string, spared: Holder): Promise<void>
   close(): void
 }
 
@@ -36,10 +42,15 @@ type Options = {
   environment: Pick<Environment, 'dataDirectory' | 'port' | 'uiPassword'>
   settings: Pick<SettingsFile, 'read' | 'onChange'>
   serverId: string
+  log: Log
 }
 
-/** Without an interface password, whoever reaches the server from its own machine has authority. */
-export async function openAuthority({ environment, settings, serverId }: Options): Promise<AccessControl> {
+/**
+ * Decides who counts as the user. Without an interface password these are the windows of this machine: `windowHeader` tells them from web
+ * tools, pictures and links, and `readArrival` from those of its other accounts. With one they are browsers that have signed in, as long
+ * as they show cookie and key. Devices with a token of their own get in either way, and URL tokens speak for whoever has asked for them.
+ */
+export async function openAuthority({ environment, settings, serverId, log }: Options): Promise<AccessControl> {
   const { dataDirectory, port } = environment
   const signInFile = await JsonFile.open<SignInFile>(join(dataDirectory, 'sign-ins.json'), { password: null, signIns: [] }, (raw) =>
     z.object({ password: z.string().nullable(), signIns: z.array(signInRecord) }).parse(raw))
@@ -51,16 +62,31 @@ export async function openAuthority({ environment, settings, serverId }: Options
   const password = await readInterfacePassword(environment, settings, signInFile.value.password)
   const signIns = new SignIns(signInFile, (id) => rights.end({ kind: 'session', id }))
   const devices = new Devices(deviceFile, (id) => rights.end({ kind: 'client', id }))
+  const passkeys = new Passkeys(passkeyFile, serverId)
 
+  /** Nobody stays by what a device or passkey has made for them. */
+  async function endMadeBy(id: string, spared?: Holder): Promise<void> {
+    await signIns.end((one) => one.passkeyId === id && one.id !== spared?.id)
+    for (const passkey of await passkeys.remove(({ madeBy }) => madeBy === id)) await endMadeBy(passkey, spared)
+    for (const device of devices.idsOf(({ madeBy }) => madeBy === id)) await revokeDevice(device)
+  }
+  async function revokeDevice(id: string): Promise<Client> {
+    const device = await devices.revoke(id)
+    await endMadeBy(id)
+    return device
+  }
   const endByPassword = async () => {
-    await Promise.all([signIns.end(() => true), devices.revokeByPassword()])
+    await signIns.end(() => true)
+    for (const id of devices.idsOf(({ isByPassword }) => isByPassword)) await revokeDevice(id)
   }
   /** Whoever knows only the former password has no business here any more. */
   async function adoptPassword(): Promise<void> {
     const hash = password.hash()
     if (hash === signInFile.value.password) return
+    log.info('access', hash === null ? 'The password was removed' : 'There is a new password')
     rights.end(everybodyHere)
     await endByPassword()
+    await passkeys.remove(({ madeBy }) => madeBy === undefined)
     // Last, so that a crash in between has it done at the next start.
     await signInFile.change((value) => ({ ...value, password: hash }))
   }
@@ -85,30 +111,37 @@ export async function openAuthority({ environment, settings, serverId }: Options
 
   function callerOfCookie(request: Request, way: Way): Caller | null {
     const cookie = way === 'relay' ? undefined : readSessionCookie(request, port)
-    const signIn = cookie ? signIns.find(cookie, way) : null
+    const signIn = cookie ? signIns.find(cookie, way, request.headers.get(windowHeader)) : null
     return signIn && rights.callerOf({ kind: 'session', id: signIn.id }, way)
   }
 
   /** Windows of the desktop and phone applications have no cookies of other servers. */
   function findGuest(token: string, way: Way): Holder | null {
-    const signIn = way === 'tunnel' ? signIns.find(token, way) : null
+    const signIn = way === 'tunnel' ? signIns.find(token, way, null) : null
     return signIn && { kind: 'session', id: signIn.id }
+  }
+
+  function findCaller(request: Request, way: Way, allowUrlToken: boolean): Caller | null {
+    const token = /^bearer +(.*)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
+    if (token !== undefined) {
+      const device = devices.find(token)
+      if (device) devices.noteUse(device.id, way)
+      const holder = device ? { kind: 'client' as const, id: device.id } : findGuest(token, way)
+      // Whoever sends a void one must learn that, to get rid of it.
+      return holder && rights.callerOf(holder, way)
+    }
+    const caller = (allowUrlToken && callerOfToken(request, way)) || callerOfCookie(request, way)
+    if (caller) return caller
+    const isWindowHere = way === 'machine' && request.headers.has(windowHeader)
+    return isWindowHere && isValid(everybodyHere) ? rights.callerOf(everybodyHere, way) : null
   }
 
   return {
     async identify(request, { allowUrlToken }) {
-      const { way } = arrivalOf(request)
-      const token = /^bearer +(.*)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
-      if (token !== undefined) {
-        const device = devices.find(token)
-        if (device) devices.noteUse(device.id, way)
-        const holder = device ? { kind: 'client' as const, id: device.id } : findGuest(token, way)
-        // Whoever sends a void one must learn that, to get rid of it.
-        return holder && rights.callerOf(holder, way)
-      }
-      const caller = (allowUrlToken && callerOfToken(request, way)) || callerOfCookie(request, way)
-      if (caller) return caller
-      return way === 'machine' && isValid(everybodyHere) ? rights.callerOf(everybodyHere, way) : null
+      const { way, onAuthority } = arrivalOf(request)
+      const caller = findCaller(request, way, allowUrlToken)
+      if (caller) onAuthority?.()
+      return caller
     },
     holdsUrlToken: (request) => callerOfToken(request, arrivalOf(request).way) !== null,
     mintUrlToken: (caller, scope) => urlTokens.mint(caller, scope),
@@ -121,8 +154,13 @@ export async function openAuthority({ environment, settings, serverId }: Options
     signIns,
     devices,
     pairings: new Pairings(devices),
-    passkeys: new Passkeys(passkeyFile, serverId),
+    passkeys,
     endByPassword,
+    revokeDevice,
+    async removePasskey(id, spared) {
+      await passkeys.remove((one) => one.id === id)
+      await endMadeBy(id, spared)
+    },
     close: () => clearInterval(sweep),
   }
 }

@@ -5,7 +5,7 @@ import {
 } from '../../src/contract/devices'
 import { parseUrl } from '../../src/lib/parse-url'
 import { answerJson } from '../http/answer-json'
-import { callerOf } from '../http/arrival'
+import { callerOf, describeVisitor } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Caller, Room, Services } from '../services'
@@ -15,21 +15,29 @@ const largestBody = 16 * 1024
 const isoTime = (time: number) => new Date(time).toISOString()
 
 export const devicesRoom: Room = ({ http }, services) => {
-  const { devices } = services.authority as AccessControl
+  const access = services.authority as AccessControl
+  const { devices } = access
   const path = '/api/client-auth/clients'
   const markCaller = (client: Client, caller: Caller): Client =>
     caller.kind === 'client' && caller.id === client.id ? { ...client, isCaller: true } : client
 
   http.get(path, ({ req }) => answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))), now: Date.now() }))
   http.post(path, async ({ req }) => {
-    const { device, token } = await devices.add({ ...(await readBody(req.raw, clientCreation, largestBody)), isByPassword: false })
+    const wish = await readBody(req.raw, clientCreation, largestBody)
+    const { kind, id } = callerOf(req.raw)
+    const { device, token } = await devices.add({ ...wish, isByPassword: kind === 'session', madeBy: kind === 'client' ? id : undefined })
+    services.log.info('access', `${describeVisitor(req.raw)} made a token for the device ${JSON.stringify(device.label)}`)
     return answerJson({ client: device, token })
   })
   http.patch(`${path}/:id`, async ({ req }) => {
     const { label } = await readBody(req.raw, clientRenaming, largestBody)
     return answerJson({ client: markCaller(await devices.rename(req.param('id'), label), callerOf(req.raw)) })
   })
-  http.delete(`${path}/:id`, async ({ req }) => answerJson({ client: await devices.revoke(req.param('id')) }))
+  http.delete(`${path}/:id`, async ({ req }) => {
+    const device = await access.revokeDevice(req.param('id'))
+    services.log.info('access', `${describeVisitor(req.raw)} removed the device ${JSON.stringify(device.label)}`)
+    return answerJson({ client: device })
+  })
   http.delete(path, async () => answerJson({ purged: await devices.purgeRevoked() }))
 }
 
@@ -75,7 +83,9 @@ export const pairingRoom: Room = ({ http }, services) => {
 export const redeemRoom: Room = ({ http }, services) => {
   const { pairings } = services.authority as AccessControl
   http.post('/api/client-auth/pairing/redeem', async ({ req }) => {
-    const redeemed = await pairings.redeem(await readBody(req.raw, pairingRedemption, largestBody))
+    const device = await readBody(req.raw, pairingRedemption, largestBody)
+    const redeemed = await pairings.redeem(device)
+    services.log.info('access', `${describeVisitor(req.raw)} came by a link as the device ${JSON.stringify(device.clientLabel)}`)
     return answerJson({ ...redeemed, server: describeServer(services) } satisfies PairingRedeemed)
   })
 }

@@ -12,10 +12,14 @@ export const deviceRecord = client.omit({ isCaller: true }).extend({
   dedupeKey: z.string().optional(),
   /** The device got its token for the interface password, so it goes with that. */
   isByPassword: z.boolean(),
+  /** The device or passkey that has made the token: it ends with that. */
+  madeBy: z.string().optional(),
 })
 export type Device = z.output<typeof deviceRecord>
 
-export type NewDevice = Pick<Device, 'label' | 'clientKind' | 'deviceName' | 'devicePlatform' | 'dedupeKey' | 'isByPassword'>
+export type NewDevice = Pick<
+  Device, 'label' | 'clientKind' | 'deviceName' | 'devicePlatform' | 'dedupeKey' | 'isByPassword' | 'madeBy' | 'invitedBy'
+>
 
 /** The time of the last use is written down this often. */
 const noteInterval = 60_000
@@ -28,13 +32,14 @@ export class Devices {
     private readonly onEnd: (id: string) => void,
   ) {}
 
-  /** A device that was here before takes the place of its earlier self. */
+  /** A device that was here before takes the place of its earlier self, with what that has made. */
   async add(newDevice: NewDevice, now = new Date()): Promise<{ device: Client; token: string }> {
     const token = makeSecret()
     const { dedupeKey } = newDevice
-    const device: Device = { ...newDevice, id: randomUUID(), hash: hashSecret(token), createdAt: now.toISOString() }
     const isFormer = (one: Device) => Boolean(dedupeKey) && one.dedupeKey === dedupeKey
     const former = this.file.value.filter(isFormer)
+    const id = former.find(({ revokedAt }) => !revokedAt)?.id ?? randomUUID()
+    const device: Device = { ...newDevice, id, hash: hashSecret(token), createdAt: now.toISOString() }
     await this.file.change((all) => [...all.filter((one) => !isFormer(one)), device])
     for (const { id } of former) this.onEnd(id)
     return { device: this.#describe(device), token }
@@ -68,9 +73,9 @@ export class Devices {
     return device
   }
 
-  /** Sends away the devices that came by the former password. */
-  async revokeByPassword(): Promise<void> {
-    for (const { id, isByPassword, revokedAt } of this.file.value) if (isByPassword && !revokedAt) await this.revoke(id)
+  /** Those among the devices with a right that it names. */
+  idsOf(isMeant: (device: Device) => boolean): string[] {
+    return this.file.value.filter((device) => !device.revokedAt && isMeant(device)).map(({ id }) => id)
   }
 
   async purgeRevoked(): Promise<number> {
@@ -98,7 +103,7 @@ export class Devices {
     return this.#describe(device)
   }
 
-  #describe({ hash: _hash, dedupeKey: _key, isByPassword: _origin, ...device }: Device): Client {
+  #describe({ hash: _hash, dedupeKey: _key, isByPassword: _origin, madeBy: _maker, ...device }: Device): Client {
     const last = this.#lastUses.get(device.id)
     return last ? { ...device, lastUsedAt: new Date(last.at).toISOString(), lastTransport: last.transport } : device
   }

@@ -24,6 +24,8 @@ test.each([
   ['addresses of one network', from('2001:db8:0:7::1'), from('2001:db8::7:a:b:c:d'), true],
   ['neighbouring networks', from('2001:db8:0:7::1'), from('2001:db8:0:8::1'), false],
   ['channels of the relay', from('one', 'relay'), from('two', 'relay'), true],
+  ['addresses of this machine', from('127.0.0.1', 'machine'), from('127.0.0.2', 'machine'), true],
+  ['addresses of another account here', from('127.0.0.1'), from('127.0.0.2'), true],
 ])('%s are one stranger or two', (_name, first, second, isOne) => {
   const limits = new GuessLimits()
   for (let count = 0; count < 5; count += 1) guess(limits, first, 0)

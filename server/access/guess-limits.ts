@@ -36,9 +36,11 @@ export class GuessLimits {
   }
 }
 
-/** Strangers open as many channels of the relay as they like, and have whole networks of new addresses. */
+/** Strangers open as many channels of the relay as they like, and have whole networks of new addresses. A machine has one for itself. */
 function keyOf({ way, address }: Arrival): string {
-  if (way === 'relay') return way
+  if (way === 'relay' || way === 'machine') return way
+  // Other accounts of this machine.
+  if (address.startsWith('127.')) return '127'
   return isIPv6(address) ? networkOf(address) : address
 }
 

@@ -1,26 +1,29 @@
 import type { Context } from 'hono'
 import type { ClientRequest, SignedIn } from '../../src/contract/access'
+import { proveToken } from '../../src/lib/token-proof'
 import { arrivalOf } from '../http/arrival'
 import type { AccessControl } from './authority'
+import { hashSecret } from './secrets'
 import { readSessionCookie, writeSessionCookie } from './session-cookie'
 
-/** What somebody gets who has proved themselves: a new cookie, and a token where they ask for one. */
+/** What somebody gets who has proved themselves: a new cookie with its key, and a token where they ask for one. `passkeyId`: by which they came. */
 export async function letIn(
-  context: Context, access: AccessControl, port: number, { trustDevice, ...wish }: ClientRequest & { trustDevice: boolean },
+  context: Context, access: AccessControl, port: number, { trustDevice, ...wish }: ClientRequest & { trustDevice: boolean }, passkeyId?: string,
 ): Promise<SignedIn> {
-  const { way } = arrivalOf(context.req.raw)
+  const answer = wish.issueClientToken ? await giveToken(access, wish, passkeyId) : {}
   // No cookies go through the relay.
-  if (way !== 'relay') {
-    const former = access.signIns.find(readSessionCookie(context.req.raw, port) ?? '', way)
-    if (former) await access.signIns.end(({ id }) => id === former.id)
-    writeSessionCookie(context, port, await access.signIns.begin(trustDevice))
-  }
-  return wish.issueClientToken ? { clientToken: await giveToken(access, wish) } : {}
+  if (arrivalOf(context.req.raw).way === 'relay') return answer
+  const former = readSessionCookie(context.req.raw, port)
+  if (former) await access.signIns.end(({ hash }) => hash === hashSecret(former))
+  const { windowKey, ...cookie } = await access.signIns.begin(trustDevice, passkeyId)
+  writeSessionCookie(context, port, cookie)
+  return { ...answer, windowKey }
 }
 
-export async function giveToken(access: AccessControl, wish: ClientRequest): Promise<string> {
-  const { clientLabel, clientKind, deviceName, devicePlatform, dedupeKey } = wish
+export async function giveToken({ devices }: AccessControl, wish: ClientRequest, madeBy?: string): Promise<Pick<SignedIn, 'clientToken' | 'proof'>> {
+  const { clientLabel, clientKind, deviceName, devicePlatform, dedupeKey, challenge } = wish
   const label = clientLabel || deviceName || ''
-  const { token } = await access.devices.add({ label, clientKind, deviceName, devicePlatform, dedupeKey, isByPassword: true })
-  return token
+  const formerHash = devices.hashOf(dedupeKey)
+  const { token } = await devices.add({ label, clientKind, deviceName, devicePlatform, dedupeKey, isByPassword: true, madeBy })
+  return { clientToken: token, ...(challenge && formerHash && { proof: proveToken(formerHash, challenge) }) }
 }

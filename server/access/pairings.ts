@@ -19,6 +19,7 @@ type Pairing = {
   allowedKinds: readonly ClientKind[] | undefined
   /** Of whoever invites: a revoked device leaves no open door behind. */
   ended: AbortSignal
+  invitedBy: string | undefined
   wrongSecrets: number
   /** The device that came by it. */
   redeemedBy: { id: string; dedupeKey: string | undefined; formerHash: string | undefined } | null
@@ -30,11 +31,12 @@ export class Pairings {
 
   constructor(private readonly devices: Devices) {}
 
-  create(allowedKinds: readonly ClientKind[] | undefined, { ended }: Caller, label: string, now = Date.now()) {
+  create(allowedKinds: readonly ClientKind[] | undefined, { kind, id: callerId, ended }: Caller, label: string, now = Date.now()) {
     for (const { id, expiresAt } of this.#pairings.values()) if (expiresAt <= now) this.#pairings.delete(id)
     const secret = makeSecret()
     const pairing = { id: randomUUID(), label, createdAt: now, expiresAt: now + lifetime }
-    this.#pairings.set(pairing.id, { ...pairing, hash: hashSecret(secret), allowedKinds, ended, wrongSecrets: 0, redeemedBy: null })
+    const invitedBy = kind === 'client' ? callerId : undefined
+    this.#pairings.set(pairing.id, { ...pairing, hash: hashSecret(secret), allowedKinds, ended, invitedBy, wrongSecrets: 0, redeemedBy: null })
     return { ...pairing, secret }
   }
 
@@ -74,7 +76,7 @@ export class Pairings {
     pairing.redeemedBy = { id: former?.id ?? '', dedupeKey: wish.dedupeKey, formerHash }
     try {
       const { clientLabel, ...details } = wish
-      const { device, token } = await this.devices.add({ ...details, label: clientLabel, isByPassword: false })
+      const { device, token } = await this.devices.add({ ...details, label: clientLabel, isByPassword: false, invitedBy: pairing.invitedBy })
       pairing.redeemedBy.id = device.id
       return { clientToken: token, ...(challenge && formerHash && { proof: proveToken(formerHash, challenge) }) }
     } catch (error) {

@@ -1,6 +1,6 @@
 import { passkeyLabel, passkeyRegistration, passkeySignIn, type PasskeyStatus } from '../../src/contract/access'
 import { answerJson } from '../http/answer-json'
-import { arrivalOf } from '../http/arrival'
+import { arrivalOf, callerOf, describeVisitor } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
@@ -23,7 +23,7 @@ function requirePage(request: Request): Page {
 }
 
 /** The way in by passkey, for whoever is not signed in. */
-export const passkeySignInRoom: Room = ({ http }, { authority, environment }) => {
+export const passkeySignInRoom: Room = ({ http }, { authority, environment, log }) => {
   const access = authority as AccessControl
   const hasPassword = () => access.password.hash() !== null
 
@@ -45,19 +45,21 @@ export const passkeySignInRoom: Room = ({ http }, { authority, environment }) =>
     if (!hasPassword() || !pageOf(context.req.raw)) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
     const arrival = arrivalOf(context.req.raw)
     access.limits.begin(arrival)
-    await access.passkeys.finishSignIn(requestId, response)
+    const passkey = await access.passkeys.finishSignIn(requestId, response)
     access.limits.succeed(arrival)
-    return context.json(await letIn(context, access, environment.port, wish), 200, { 'cache-control': 'no-store' })
+    log.info('access', `${describeVisitor(context.req.raw)} signed in by the passkey ${JSON.stringify(passkey.label)}`)
+    return context.json(await letIn(context, access, environment.port, wish, passkey.id), 200, { 'cache-control': 'no-store' })
   })
 }
 
 /** The passkeys themselves, for whoever is signed in. */
-export const passkeysRoom: Room = ({ http }, { authority }) => {
+export const passkeysRoom: Room = ({ http }, { authority, log }) => {
   const access = authority as AccessControl
 
   http.get('/auth/passkey', () => answerJson({ passkeys: access.passkeys.list() }))
   http.delete('/auth/passkey/:id', async (context) => {
-    await access.passkeys.remove(context.req.param('id'))
+    await access.removePasskey(context.req.param('id'), callerOf(context.req.raw))
+    log.info('access', `${describeVisitor(context.req.raw)} removed a passkey`)
     return context.body(null, 204)
   })
 
@@ -68,6 +70,9 @@ export const passkeysRoom: Room = ({ http }, { authority }) => {
   })
   http.post('/auth/passkey/register/finish', async ({ req }) => {
     const { requestId, response } = await readBody(req.raw, passkeyRegistration, largestBody)
-    return answerJson({ passkey: await access.passkeys.finishRegistration(requestId, response) })
+    const { kind, id } = callerOf(req.raw)
+    const passkey = await access.passkeys.finishRegistration(requestId, response, kind === 'client' ? id : undefined)
+    log.info('access', `${describeVisitor(req.raw)} added the passkey ${JSON.stringify(passkey.label)}`)
+    return answerJson({ passkey })
   })
 }

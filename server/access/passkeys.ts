@@ -13,6 +13,8 @@ export const passkeyRecord = passkey.extend({
   /** How often it was used, as far as it counts: a copy falls behind. */
   counter: z.number(),
   transports: z.array(z.string()).default([]),
+  /** The device that has made it, and that it ends with. Without one somebody who knew the password did, and it ends with that. */
+  madeBy: z.string().optional(),
 })
 export type PasskeyRecord = z.output<typeof passkeyRecord>
 
@@ -49,8 +51,11 @@ export class Passkeys {
     return this.file.value.filter(({ rpID }) => rpID === page?.rpID)
   }
 
-  remove(id: string): Promise<void> {
-    return this.file.change((all) => all.filter((one) => one.id !== id))
+  /** Answers the ids of those that are gone. */
+  async remove(isMeant: (passkey: PasskeyRecord) => boolean): Promise<string[]> {
+    const gone = this.file.value.filter(isMeant).map(({ id }) => id)
+    if (gone.length > 0) await this.file.change((all) => all.filter(({ id }) => !gone.includes(id)))
+    return gone
   }
 
   async startRegistration(page: Page, label: string): Promise<PasskeyCeremony> {
@@ -67,7 +72,7 @@ export class Passkeys {
     return this.#begin(page, label, options)
   }
 
-  async finishRegistration(requestId: string, response: unknown): Promise<Passkey> {
+  async finishRegistration(requestId: string, response: unknown, madeBy?: string): Promise<Passkey> {
     const { challenge, origin, rpID, label } = this.#end(requestId, (one) => one.label !== null)
     const { verifyRegistrationResponse } = await loadLibrary()
     const { registrationInfo } = await verifyRegistrationResponse({
@@ -76,7 +81,7 @@ export class Passkeys {
     if (!registrationInfo) return refuse()
     const { id, publicKey, counter, transports = [] } = registrationInfo.credential
     const record: PasskeyRecord = {
-      id, label: label || 'This device', rpID, createdAt: Date.now(), publicKey: Buffer.from(publicKey).toString('base64url'), counter, transports,
+      id, label: label || 'This device', rpID, createdAt: Date.now(), publicKey: Buffer.from(publicKey).toString('base64url'), counter, transports, madeBy,
     }
     await this.file.change((all) => [...all.filter((one) => one.id !== id), record])
     return describe(record)
@@ -88,8 +93,8 @@ export class Passkeys {
     return this.#begin(page, null, await generateAuthenticationOptions({ rpID: page.rpID, allowCredentials, timeout: patience, ...verification }))
   }
 
-  /** Rejects unless it is answered by a passkey that was made here. */
-  async finishSignIn(requestId: string, response: unknown): Promise<void> {
+  /** Rejects unless it is answered by a passkey that was made here; answers which. */
+  async finishSignIn(requestId: string, response: unknown): Promise<PasskeyRecord> {
     const { challenge, origin, rpID } = this.#end(requestId, (one) => one.label === null)
     const answer = response as AuthenticationResponseJSON
     const held = this.file.value.find((one) => one.id === answer.id && one.rpID === rpID)
@@ -105,6 +110,7 @@ export class Passkeys {
     if (!verified) refuse()
     const use = { counter: authenticationInfo.newCounter, lastUsedAt: Date.now() }
     await this.file.change((all) => all.map((one) => (one.id === held.id ? { ...one, ...use } : one)))
+    return held
   }
 
   #begin({ origin, rpID }: Page, label: string | null, options: { challenge: string }): PasskeyCeremony {
@@ -130,6 +136,6 @@ function refuse(): never {
 
 const nameCredential = ({ id, transports }: PasskeyRecord) => ({ id, transports: transports as AuthenticatorTransportFuture[] })
 
-function describe({ publicKey: _key, counter: _counter, transports: _transports, ...record }: PasskeyRecord): Passkey {
+function describe({ publicKey: _key, counter: _counter, transports: _transports, madeBy: _maker, ...record }: PasskeyRecord): Passkey {
   return record
 }

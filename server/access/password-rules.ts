@@ -1,9 +1,21 @@
+import { arrivalOf } from '../http/arrival'
 import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
+import type { AccessControl } from './authority'
 import { isOfThisMachine } from './network-addresses'
 import { refuseGuests } from './refuse-guests'
 
 const shortest = 8
+
+/** Whoever has a signed-in window for a minute must not shut its owner out. Each try counts as one to sign in. */
+export async function requirePresentPassword(request: Request, { password, limits }: AccessControl, present: unknown): Promise<void> {
+  if (password.hash() === null) return
+  if (typeof present !== 'string' || present === '') throw new HttpFailure(403, 'Enter the present password, too.')
+  const arrival = arrivalOf(request)
+  limits.begin(arrival)
+  if (!(await password.matches(present))) throw new HttpFailure(403, 'The present password is wrong.')
+  limits.succeed(arrival)
+}
 
 /** Comes before a new interface password is kept; an empty one removes it. */
 export function refuseBadPassword(

@@ -1,7 +1,7 @@
 import { passwordSignIn, type SessionAuth } from '../../src/contract/access'
 import { terminalTokenScope } from '../../src/contract/terminal'
 import { answerJson } from '../http/answer-json'
-import { arrivalOf, callerOf } from '../http/arrival'
+import { arrivalOf, callerOf, describeVisitor } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
@@ -35,16 +35,16 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
     const hash = access.password.hash()
     if (hash === null) {
       if (!(await access.identify(context.req.raw, { allowUrlToken: false }))) throw refuse('This server has no password to sign in with.')
-      return answerJson(wish.issueClientToken ? { clientToken: await giveToken(access, wish) } : {})
+      return answerJson(wish.issueClientToken ? await giveToken(access, wish) : {})
     }
 
     access.limits.begin(arrival)
     if (!(await access.password.matches(password))) {
-      log.warn('access', `Somebody at ${arrival.address} (${arrival.way}) tried a wrong password`)
+      log.warn('access', `${describeVisitor(context.req.raw)} tried a wrong password`)
       throw refuse('This password is wrong.')
     }
     access.limits.succeed(arrival)
-    log.info('access', `Somebody at ${arrival.address} (${arrival.way}) signed in`)
+    log.info('access', `${describeVisitor(context.req.raw)} signed in`)
     const answer = await letIn(context, access, environment.port, wish)
     if (access.password.hash() === hash) return context.json(answer, 200, fresh)
     // The password was changed while it was being compared, and this caller came in after all others had been sent away.

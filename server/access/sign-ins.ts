@@ -7,10 +7,17 @@ import { hashSecret, makeSecret } from './secrets'
 const hour = 60 * 60_000
 const month = 30 * 24 * hour
 
-/** A browser that has signed in. Only the hash of its cookie is kept. */
+/** A browser that has signed in. Only the hashes of its cookie and key are kept. */
 export const signInRecord = z.object({
   id: z.string(),
   hash: z.string(),
+  /**
+   * Browsers send a cookie to every port of its host, so to other people's programs, too. It counts only beside this key, which the page
+   * keeps for itself. Guests of a tunnel have none: their host has no other ports.
+   */
+  keyHash: z.string().optional(),
+  /** Of the passkey by which somebody came, if any: it ends with that. */
+  passkeyId: z.string().optional(),
   /** Sign-ins of a tunnel's guests count there alone, and the others everywhere else. */
   isGuest: z.boolean(),
   createdAt: z.number(),
@@ -35,29 +42,31 @@ export class SignIns {
     return [...this.file.value.signIns, ...this.#unwritten]
   }
 
-  /** Answers the cookie's value and for how long it holds; without a time the browser forgets it when it is closed. */
-  async begin(isTrusted: boolean, now = Date.now()): Promise<{ cookie: string; maxAge?: number }> {
+  /** Answers the cookie's value, the key and for how long they hold; without a time the browser forgets the cookie when it is closed. */
+  async begin(isTrusted: boolean, passkeyId?: string, now = Date.now()): Promise<{ cookie: string; windowKey: string; maxAge?: number }> {
     const lifetime = isTrusted ? month : 12 * hour
-    const { cookie } = await this.#add(false, now + lifetime, now)
-    return { cookie, ...(isTrusted && { maxAge: lifetime / 1000 }) }
+    const windowKey = makeSecret()
+    const { cookie } = await this.#add({ isGuest: false, keyHash: hashSecret(windowKey), passkeyId }, now + lifetime, now)
+    return { cookie, windowKey, ...(isTrusted && { maxAge: lifetime / 1000 }) }
   }
 
   /** Somebody who came by the link of a tunnel. */
   async beginAsGuest(lifetime: number, now = Date.now()): Promise<{ cookie: string; maxAge: number }> {
-    return { ...(await this.#add(true, now + lifetime, now)), maxAge: Math.floor(lifetime / 1000) }
+    return { ...(await this.#add({ isGuest: true }, now + lifetime, now)), maxAge: Math.floor(lifetime / 1000) }
   }
 
-  async #add(isGuest: boolean, expiresAt: number, now: number): Promise<{ cookie: string }> {
+  async #add(kind: Pick<SignIn, 'isGuest' | 'keyHash' | 'passkeyId'>, expiresAt: number, now: number): Promise<{ cookie: string }> {
     const cookie = makeSecret()
-    const signIn = { id: randomUUID(), hash: hashSecret(cookie), isGuest, createdAt: now, expiresAt }
+    const signIn = { id: randomUUID(), hash: hashSecret(cookie), ...kind, createdAt: now, expiresAt }
     await this.#change((all) => [...all, signIn]).catch(() => void this.#unwritten.push(signIn))
     return { cookie }
   }
 
-  find(cookie: string, way: Way, now = Date.now()): SignIn | null {
+  find(cookie: string, way: Way, windowKey: string | null, now = Date.now()): SignIn | null {
     const hash = hashSecret(cookie)
     const found = this.#all.find((one) => one.hash === hash)
     if (!found || found.expiresAt <= now || found.isGuest !== (way === 'tunnel')) return null
+    if (!found.isGuest && (windowKey === null || found.keyHash !== hashSecret(windowKey))) return null
     if (found.isGuest) this.#seenGuests.add(found.id)
     return found
   }

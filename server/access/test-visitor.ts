@@ -2,17 +2,20 @@ import { once } from 'node:events'
 import { type IncomingMessage, request as send } from 'node:http'
 import type { Socket } from 'node:net'
 import { WebSocket } from 'ws'
+import { windowHeader } from '../../src/contract/window-header'
+import { isRecord } from '../../src/lib/is-record'
 import type { Arrival, Services } from '../services'
 
 export type Answer<Body> = { status: number; headers: IncomingMessage['headers']; body: Body }
 
-/** For tests: somebody who comes to a server by this way, with a cookie jar and perhaps a token. */
+/** For tests: a window that comes to a server by this way, with a cookie jar, the key that belongs to the cookie, and perhaps a token. */
 export function createVisitor(services: Services, arrival: Partial<Arrival> = {}, token?: string) {
   const { port } = services.environment
   let cookie = ''
+  let windowKey = '1'
   const connection = () => {
     const createConnection = () => services.connect({ way: 'machine', address: '127.0.0.1', ...arrival }) as Socket
-    const headers = { host: `localhost:${port}`, ...(cookie && { cookie }), ...(token && { authorization: `Bearer ${token}` }) }
+    const headers = { host: `localhost:${port}`, [windowHeader]: windowKey, ...(cookie && { cookie }), ...(token && { authorization: `Bearer ${token}` }) }
     return { createConnection, headers }
   }
 
@@ -24,12 +27,15 @@ export function createVisitor(services: Services, arrival: Partial<Arrival> = {}
     const text = Buffer.concat(await response.toArray()).toString()
     const [given] = response.headers['set-cookie'] ?? []
     if (given) cookie = given.split(';')[0]!
-    return { status: response.statusCode!, headers: response.headers, body: (text ? JSON.parse(text) : null) as Body }
+    const answer = text ? JSON.parse(text) : null
+    if (isRecord(answer) && typeof answer.windowKey === 'string') windowKey = answer.windowKey
+    return { status: response.statusCode!, headers: response.headers, body: answer as Body }
   }
 
   return {
     ask,
     cookie: () => cookie,
+    windowKey: () => windowKey,
     /** The status of a call that everybody with authority may make. */
     isIn: async () => (await ask('GET', '/api/version')).status === 200,
     async openSocket(path: string): Promise<WebSocket> {

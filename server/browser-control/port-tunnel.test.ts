@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { windowHeader } from '../../src/contract/window-header'
 import { readEnvironment } from '../environment'
 import { startServer } from '../start'
 
@@ -21,7 +22,7 @@ test('a socket leads to the programs of this machine, but not to this server', a
   })
   /** Everything that is answered, until the other side closes. */
   const ask = async (port: number) => {
-    const socket = new WebSocket(`${server.address.replace('http', 'ws')}/api/system/port-tunnel?port=${port}`)
+    const socket = new WebSocket(`${server.address.replace('http', 'ws')}/api/system/port-tunnel?port=${port}`, { headers: { [windowHeader]: '1' } })
     let answer = ''
     socket.on('message', (data) => (answer += String(data)))
     socket.on('open', () => socket.send('GET / HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n'))

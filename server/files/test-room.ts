@@ -49,7 +49,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     sshKeys: await SshKeyStore.open(environment.dataDirectory),
     identities: await IdentityBook.open(environment.dataDirectory),
     log,
-    authority: await openAuthority({ environment, settings, serverId: 'test' }),
+    authority: await openAuthority({ environment, settings, serverId: 'test', log }),
     sessions: { knownDirectories: () => [] as string[] },
     terminals: { closeBelow: async () => {} },
     variables: await openVariables(join(disk, 'data')),

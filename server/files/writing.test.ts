@@ -172,7 +172,7 @@ describe('upload', () => {
     for (const name of ['new.txt', 'old.txt&overwrite=true']) {
       const socket = connect(room.port, '127.0.0.1')
       const target = `/api/fs/upload?path=${encodeURIComponent(at('uploads'))}/${name}`
-      socket.write(`POST ${target} HTTP/1.1\r\nHost: 127.0.0.1\r\nContent-Length: 1000000\r\n\r\n${'x'.repeat(300_000)}`)
+      socket.write(`POST ${target} HTTP/1.1\r\nHost: 127.0.0.1\r\nx-morvalen-window: 1\r\nContent-Length: 1000000\r\n\r\n${'x'.repeat(300_000)}`)
       await expect.poll(() => readdirSync(at('uploads')).length).toBe(2)
       socket.destroy()
       await expect.poll(() => readdirSync(at('uploads'))).toEqual(['old.txt'])

@@ -7,6 +7,7 @@ import { gunzipSync } from 'node:zlib'
 import { request as sendRaw } from 'node:http'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
+import { windowHeader } from '../../src/contract/window-header'
 import { type AccessControl, openAuthority } from '../access/authority'
 import type { Room, Services } from '../services'
 import { createApp } from './app'
@@ -18,6 +19,7 @@ import { listen, type Listener } from './listener'
 import { createOriginRules } from './origin-rules'
 import { createSocketTable, type SocketTable } from './socket-table'
 
+const asWindow = { [windowHeader]: '1' }
 const warnings: string[] = []
 const log = { info: () => {}, warn: (_room: string, message: string) => void warnings.push(message) }
 const longList = Array.from({ length: 500 }, (_, index) => ({ index, name: `entry ${index}` }))
@@ -71,7 +73,7 @@ const at = (path: string) => `http://127.0.0.1:${listener.port}${path}`
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'morvalen-http-'))
   const settings = { read: () => ({ desktopUiPassword: password }), onChange: (tell: typeof tellOfPassword) => (tellOfPassword = tell) && (() => {}) }
-  authority = await openAuthority({ environment: { dataDirectory: folder, port: 1, uiPassword: null }, settings, serverId: 'test' })
+  authority = await openAuthority({ environment: { dataDirectory: folder, port: 1, uiPassword: null }, settings, serverId: 'test', log })
   listener = await listen('127.0.0.1', 0)
   const rules = createOriginRules({ allowedOrigins: ['morvalen-ui://app', 'https://desk.example'], boundName: '127.0.0.1', machineName: 'workshop' })
   sockets = createSocketTable(rules, authority, log, 50)
@@ -85,14 +87,14 @@ afterAll(async () => {
 })
 
 async function callerHere() {
-  const request = new Request(at('/'))
+  const request = new Request(at('/'), { headers: asWindow })
   noteArrival(request, { way: 'machine', address: '127.0.0.1' })
   return (await authority.identify(request, { allowUrlToken: false }))!
 }
 
 /** fetch() sends neither a Host nor an Origin of one's own. */
 async function send(method: string, path: string, headers: Record<string, string>) {
-  const request = sendRaw(at(path), { method, headers }).end()
+  const request = sendRaw(at(path), { method, headers: { ...asWindow, ...headers } }).end()
   const [response] = await once(request, 'response')
   const chunks: Buffer[] = await response.toArray()
   return { status: response.statusCode as number, headers: response.headers, body: Buffer.concat(chunks) }
@@ -243,7 +245,7 @@ describe('answers', () => {
 
 describe('sockets', () => {
   it('reach the handler of their path', async () => {
-    const socket = new WebSocket(at('/api/rooms/7/ws?mv_url_token=old'))
+    const socket = new WebSocket(at('/api/rooms/7/ws?mv_url_token=old'), { headers: asWindow })
     await once(socket, 'open')
     socket.send('hello')
     const [answer] = await once(socket, 'message')
@@ -252,7 +254,7 @@ describe('sockets', () => {
   })
 
   it('are dropped when their window is gone without a word', async () => {
-    const socket = new WebSocket(at('/api/rooms/7/ws'), { autoPong: false })
+    const socket = new WebSocket(at('/api/rooms/7/ws'), { headers: asWindow, autoPong: false })
     const [code] = await once(socket, 'close')
     expect(code).toBe(1006)
   })
@@ -270,12 +272,12 @@ describe('sockets', () => {
 describe('a right that ends', () => {
   it('ends all that is open with it at once, but for the answer to the call that ended it', async () => {
     const { token } = authority.mintUrlToken(await callerHere())
-    const socket = new WebSocket(at('/api/rooms/7/ws'))
+    const socket = new WebSocket(at('/api/rooms/7/ws'), { headers: asWindow })
     await once(socket, 'open')
     const stream = (await fetch(at('/api/event'))).body!.getReader()
     await stream.read()
     const before = uploadsBegun
-    const upload = sendRaw(at('/api/any'), { method: 'POST' })
+    const upload = sendRaw(at('/api/any'), { method: 'POST', headers: asWindow })
     upload.write('{ "half":')
     await expect.poll(() => uploadsBegun).toBe(before + 1)
 
@@ -293,7 +295,7 @@ describe('a right that ends', () => {
 it.each(['tunnel', 'relay'] as const)('nobody is trusted for merely coming through a %s', async (way) => {
   const ask = (path: string) => new Promise<number | undefined>((resolve) => {
     const createConnection = () => listener.connect({ way, address: 'somebody' })
-    sendRaw(at(path), { createConnection }, (response) => resolve(response.resume().statusCode)).end()
+    sendRaw(at(path), { createConnection, headers: asWindow }, (response) => resolve(response.resume().statusCode)).end()
   })
   expect([await ask('/open'), await ask('/api/list')]).toEqual([200, 401])
   const socket = new WebSocket(at('/api/rooms/7/ws'), { createConnection: () => listener.connect({ way, address: 'somebody' }) as never })
@@ -310,7 +312,7 @@ it('a proxy on this machine makes nobody one of its own people', async () => {
 })
 
 async function socketStatus(path: string, headers: Record<string, string>): Promise<number> {
-  const socket = new WebSocket(at(path), { headers })
+  const socket = new WebSocket(at(path), { headers: { ...asWindow, ...headers } })
   socket.on('error', () => {})
   const status = await Promise.race([
     once(socket, 'open').then(() => 101),

@@ -24,6 +24,10 @@ export function createApp(services: Services, rules: OriginRules, rooms: RoomTab
   http.onError((error, context) => describeError(error, context, services.log))
   http.notFound(() => new HttpFailure(404, 'There is nothing at this address.').toResponse())
 
+  http.use(async (context, next) => {
+    await next()
+    context.header('x-content-type-options', 'nosniff')
+  })
   http.use(jsonCompression(services.environment.port))
   http.use(originGuard(rules, (request) => services.authority.holdsUrlToken(request)))
   for (const enter of rooms.open) enter(routes, services)

@@ -2,6 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { Arrival, Caller } from '../services'
+import { type Connection, isOwnConnection } from './connection-owner'
 import { HttpFailure } from './failure'
 
 const arrivals = new WeakMap<Request, Arrival>()
@@ -16,12 +17,12 @@ export function arrivalOf(request: Request): Arrival {
   return arrivals.get(request) ?? { way: 'network', address: '' }
 }
 
-/** A machine may also reach itself by its address in the network. */
-export function readArrival(socket: Duplex & { remoteAddress?: string; localAddress?: string }): Arrival {
+/** A machine may also reach itself by its address in the network. Its other accounts come like strangers from there. */
+export function readArrival(socket: Duplex & Connection): Arrival {
   const { remoteAddress = '', localAddress } = socket
   const address = remoteAddress.replace(/^::ffff:/, '')
-  const isOwn = address === '::1' || (isIP(address) === 4 && address.startsWith('127.')) || (address !== '' && remoteAddress === localAddress)
-  return { way: isOwn ? 'machine' : 'network', address }
+  const isHere = address === '::1' || (isIP(address) === 4 && address.startsWith('127.')) || (address !== '' && remoteAddress === localAddress)
+  return { way: isHere && isOwnConnection(socket) ? 'machine' : 'network', address }
 }
 
 const proxyHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-real-ip']
@@ -34,6 +35,12 @@ export function seeThroughProxy(arrival: Arrival, headers: IncomingHttpHeaders):
 
 export function noteCaller(request: Request, caller: Caller): void {
   callers.set(request, caller)
+}
+
+/** For the log. */
+export function describeVisitor(request: Request): string {
+  const { way, address } = arrivalOf(request)
+  return `Somebody at ${address} (${way})`
 }
 
 /** Whoever makes a guarded call. */

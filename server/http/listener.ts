@@ -38,14 +38,18 @@ async function openDoor(host: string, port: number, program: Promise<Program>, w
   /** Event streams among them, which never end by themselves. */
   const endless = new WeakSet<ServerResponse>()
   const arrivals = new WeakMap<Duplex, Arrival>()
-  const arrivalOf = ({ socket, headers }: IncomingMessage): Arrival =>
-    seeThroughProxy(arrivals.get(socket) ?? { ...readArrival(socket), ...(way && { way }) }, headers)
+  const arrivalOf = ({ socket, headers }: IncomingMessage): Arrival => {
+    // Once for each connection: it stays with whoever has opened it.
+    const arrival = arrivals.get(socket) ?? (way ? { way, address: socket.remoteAddress ?? '' } : readArrival(socket))
+    arrivals.set(socket, arrival)
+    return seeThroughProxy(arrival, headers)
+  }
 
   const answer = async (request: Request, bindings: HttpBindings) => {
     const { incoming, outgoing } = bindings
-    noteArrival(request, arrivalOf(incoming as IncomingMessage))
     running.add(outgoing)
     outgoing.once('close', () => running.delete(outgoing))
+    noteArrival(request, arrivalOf(incoming as IncomingMessage))
     const response = await (await program).app.fetch(request, bindings)
     if (response.headers.get('content-type')?.startsWith('text/event-stream')) endless.add(outgoing)
     return response

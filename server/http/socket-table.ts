@@ -3,6 +3,7 @@ import { STATUS_CODES } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { windowHeader } from '../../src/contract/window-header'
 import { parseUrl } from '../../src/lib/parse-url'
 import type { Arrival, Authority, Caller, Log, OpenSocketHandler, SocketHandler } from '../services'
 import { noteArrival } from './arrival'
@@ -126,7 +127,7 @@ async function close(socket: WebSocket, code: number): Promise<void> {
 
 function readHeaders(request: IncomingMessage): Headers {
   const headers = new Headers()
-  for (const name of ['authorization', 'cookie', 'host', 'origin']) {
+  for (const name of ['authorization', 'cookie', 'host', 'origin', windowHeader]) {
     const value = request.headers[name]
     if (typeof value === 'string') headers.set(name, value)
   }

@@ -83,7 +83,7 @@ describe('passing on', () => {
   it('never lets half a body reach OpenCode', async () => {
     const { port } = new URL(server.address)
     const caller = connect(Number(port), '127.0.0.1')
-    caller.write(`POST /api/session/ses_1/prompt HTTP/1.1\r\nHost: localhost:${port}\r\nContent-Length: 100\r\n\r\n{"text":"delete`)
+    caller.write(`POST /api/session/ses_1/prompt HTTP/1.1\r\nHost: localhost:${port}\r\nx-morvalen-window: 1\r\nContent-Length: 100\r\n\r\n{"text":"delete`)
     await pause(50)
     caller.destroy()
     await once(caller, 'close')
@@ -121,7 +121,7 @@ describe('passing on', () => {
       sendJson(response, [])
     }
     openCode.answers['GET /api/skill'] = (_request, response) => void response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
-    const headers = { cookie: 'morvalen_session=1', 'x-tunnel-secret': '2', referer: 'http://localhost/?mv_url_token=3' }
+    const headers = { cookie: 'morvalen_session=1', 'x-morvalen-window': '4', 'x-tunnel-secret': '2', referer: 'http://localhost/?mv_url_token=3' }
     const [answer] = await once(sendRaw(`${server.address}/api/mcp`, { headers }).end(), 'response')
     for (const name of ['set-cookie', 'access-control-allow-origin']) expect(answer.headers).not.toHaveProperty(name)
     for (const name of Object.keys(headers)) expect(openCode.seen[0]?.headers).not.toHaveProperty(name)
@@ -229,7 +229,7 @@ describe('what OpenCode lacks', () => {
 })
 
 it('brings OpenCode’s events to the windows', async () => {
-  const socket = new WebSocket(`${server.address}/api/morvalen/message-stream/ws`)
+  const socket = new WebSocket(`${server.address}/api/morvalen/message-stream/ws`, { headers: { 'x-morvalen-window': '1' } })
   const frames: object[] = []
   socket.on('message', (text) => frames.push(JSON.parse(String(text))))
   await once(socket, 'message')

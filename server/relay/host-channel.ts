@@ -4,7 +4,7 @@ import type { Bytes } from '../../src/lib/relay/bytes'
 import { createFrameLink, type FrameLink, type ReceivedFrame } from '../../src/lib/relay/frame-link'
 import { acceptHello, type EstablishedChannel, parseHandshakeMessage } from '../../src/lib/relay/handshake'
 import { controlStream, decodeDeliveryAck, decodeRecord, encodeTunnelFrame, type FrameType } from '../../src/lib/relay/tunnel-frames'
-import type { Services } from '../services'
+import type { Arrival, Services } from '../services'
 import { ServedRequest } from './served-request'
 import { ServedSocket } from './served-socket'
 
@@ -34,6 +34,9 @@ export class HostChannel {
   #busyStreams = 0
   #isEnded = false
   readonly #silence: ReturnType<typeof setTimeout>
+  #hasAuthority = false
+  /** One address for all devices: nobody gets more tries at a password by connecting more often. */
+  readonly arrival: Arrival = { way: 'relay', address: 'relay', onAuthority: () => void (this.#hasAuthority = true) }
 
   constructor(
     private readonly socket: WebSocket,
@@ -50,6 +53,11 @@ export class HostChannel {
     socket.once('close', () => this.end())
   }
 
+  /** Nobody has shown a token yet. */
+  get isOfStranger(): boolean {
+    return !this.#hasAuthority
+  }
+
   end(): void {
     if (this.#isEnded) return
     this.#isEnded = true
@@ -59,7 +67,9 @@ export class HostChannel {
     this.#streams.clear()
     this.#tellOfRoom()
     this.socket.resume()
-    this.socket.close(1000)
+    // The relay learns of the end only from a socket that was open.
+    if (this.socket.readyState === this.socket.CONNECTING) this.socket.once('open', () => this.socket.close(1000))
+    else this.socket.close(1000)
     this.onEnd()
   }
 

@@ -15,6 +15,8 @@ const longestSilence = 75_000
 const longestOpening = 10_000
 /** An honest relay lets in half as many. */
 const mostChannels = 64
+/** From here on strangers make room for the user's devices. However long somebody types a password, they are not in the way before. */
+const fewPlacesLeft = 24
 
 type RelayHostOptions = {
   relayUrl: string
@@ -140,6 +142,7 @@ export class RelayHost {
 
   #serve(name: string): void {
     const { keys, server } = this.options
+    if (this.#channels.size >= fewPlacesLeft) [...this.#channels].find(({ isOfStranger }) => isOfStranger)?.end()
     if (this.#channels.size >= mostChannels) return
     const channel: HostChannel = new HostChannel(this.#open(name), keys, server, () => this.#channels.delete(channel))
     this.#channels.add(channel)

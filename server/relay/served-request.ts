@@ -13,9 +13,6 @@ const droppedHeaders = new Set([
 /** A body that the server has not read yet. */
 const mostUnreadBytes = 1024 * 1024
 
-/** One address for all devices: nobody gets more tries at a password by connecting more often. */
-export const relayArrival = { way: 'relay', address: 'relay' } as const
-
 /** Hands a request of a device to the server and brings back the answer. */
 export class ServedRequest implements ServedStream {
   #request: ClientRequest | null = null
@@ -31,7 +28,7 @@ export class ServedRequest implements ServedStream {
     try {
       if (!methods.has(method) || !path.startsWith('/')) throw new Error('This request is not valid.')
       this.#request = request({
-        createConnection: () => connect(relayArrival),
+        createConnection: () => connect(channel.arrival),
         method,
         path: query ? `${path}?${query}` : path,
         headers: {

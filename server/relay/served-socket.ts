@@ -4,7 +4,6 @@ import { closeRecord, type socketOpenRecord, tunnelFrameTypes as types } from '.
 import { type Bytes, decodeText } from '../../src/lib/relay/bytes'
 import { decodeRecord, encodeRecord, encodeSocketMessage, type FrameType } from '../../src/lib/relay/tunnel-frames'
 import type { HostChannel, ServedStream } from './host-channel'
-import { relayArrival } from './served-request'
 
 /** Opens a web socket at the server for a device, and carries what both say. */
 export class ServedSocket implements ServedStream {
@@ -22,7 +21,7 @@ export class ServedSocket implements ServedStream {
       const address = new URL(`ws://localhost:${port}`)
       address.pathname = path
       address.search = query
-      socket = new WebSocket(address, protocols, { createConnection: () => connect(relayArrival) as never, perMessageDeflate: false })
+      socket = new WebSocket(address, protocols, { createConnection: () => connect(channel.arrival) as never, perMessageDeflate: false })
     } catch {
       queueMicrotask(() => this.#abort('This socket can not be opened.'))
       return

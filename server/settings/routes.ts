@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { isRecord } from '../../src/lib/is-record'
-import { refuseBadPassword } from '../access/password-rules'
+import type { AccessControl } from '../access/authority'
+import { refuseBadPassword, requirePresentPassword } from '../access/password-rules'
 import { refuseGuests } from '../access/refuse-guests'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -16,10 +17,13 @@ export const settingsRoom: Room = ({ http }, services) => {
 
   http.get('/api/config/settings', answer)
   http.put('/api/config/settings', async (context) => {
-    const changes = await readBody(context.req.raw, patch)
+    const { presentUiPassword, ...changes } = await readBody(context.req.raw, patch)
     const { desktopUiPassword: password } = changes
     if ('desktopLanAccessEnabled' in changes) refuseGuests(context.req.raw)
-    if (typeof password === 'string') refuseBadPassword(context.req.raw, password, services.environment)
+    if (typeof password === 'string') {
+      refuseBadPassword(context.req.raw, password, services.environment)
+      await requirePresentPassword(context.req.raw, services.authority as AccessControl, presentUiPassword)
+    }
     await services.settings.change(changes)
     return answer()
   })

@@ -26,7 +26,8 @@ afterEach(async () => {
 async function openServer(uiPassword: string | null = null) {
   const settings = await openSettingsFile(folder, log)
   const http = new Hono().onError((error) => (error instanceof HttpFailure ? error : new HttpFailure(500, error.message)).toResponse())
-  settingsRoom({ http, socket: () => {} }, { settings, environment: { host: '127.0.0.1', policy: null, uiPassword } } as Services)
+  const authority = { password: { hash: () => null } }
+  settingsRoom({ http, socket: () => {} }, { settings, authority, environment: { host: '127.0.0.1', policy: null, uiPassword } } as unknown as Services)
   const call = async (body?: unknown) => {
     const init = body === undefined ? {} : { method: 'PUT', body: JSON.stringify(body) }
     const response = await http.request('/api/config/settings', init)

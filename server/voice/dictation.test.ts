@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { speechFormat, speechRate } from '../../src/contract/speech-format'
 import { type DictationAnswer, type DictationRequest, openAiAddress } from '../../src/contract/voice'
+import { windowHeader } from '../../src/contract/window-header'
 import { readEnvironment } from '../environment'
 import { TestOpenCode } from '../opencode/test-opencode'
 import { type RunningServer, startServer } from '../start'
@@ -52,7 +53,7 @@ function nameSamples({ samples }: Heard): string {
 }
 
 async function connect() {
-  const socket = new WebSocket(`${server.address.replace('http', 'ws')}/api/dictation/ws`)
+  const socket = new WebSocket(`${server.address.replace('http', 'ws')}/api/dictation/ws`, { headers: { [windowHeader]: '1' } })
   const answers: DictationAnswer[] = []
   socket.on('message', (data) => answers.push(JSON.parse(String(data)) as DictationAnswer))
   await once(socket, 'open')

@@ -94,6 +94,8 @@ const clientRequest = z.object({
   devicePlatform: name.optional(),
   /** Tells that a device has signed in before: its earlier client ends. */
   dedupeKey: name.optional(),
+  /** With the answer the server proves by it that it knows the device's former token (`lib/token-proof.ts`). */
+  challenge: z.string().max(100).optional(),
 })
 export type ClientRequest = z.output<typeof clientRequest>
 
@@ -101,7 +103,8 @@ export type ClientRequest = z.output<typeof clientRequest>
 export const passwordSignIn = clientRequest.extend({ password: z.string().max(1000), trustDevice: z.boolean().default(false) })
 export type PasswordSignIn = z.input<typeof passwordSignIn>
 
-export const signedIn = z.object({ clientToken: z.string().optional() })
+/** `windowKey` belongs to the cookie that comes with the answer, and goes back in the header of `window-header.ts`. */
+export const signedIn = z.object({ clientToken: z.string().optional(), proof: z.string().optional(), windowKey: z.string().optional() })
 export type SignedIn = z.output<typeof signedIn>
 
 /** `retryAfter` in seconds. */

@@ -17,6 +17,8 @@ export const client = z.object({
   lastUsedAt: isoTime.optional(),
   revokedAt: isoTime.optional(),
   lastTransport: z.enum(['relay', 'direct']).optional(),
+  /** The device that has made the link by which this one came. */
+  invitedBy: z.string().optional(),
   /** The device that asks: whoever revokes it locks themselves out. */
   isCaller: z.literal(true).optional(),
 })

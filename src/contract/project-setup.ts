@@ -16,6 +16,8 @@ const projectActionSchema = z.looseObject({
   openUrl: z.string().optional(),
   /** False: an address that it prints is no page to open. */
   autoOpenUrl: z.boolean().optional(),
+  /** The id of a port that the desktop shell forwards over SSH: what is served there is opened. */
+  desktopOpenSshForward: z.string().optional(),
 })
 
 const starterSchema = z.object({ type: z.enum(['command', 'skill']), name: z.string() })

@@ -292,7 +292,7 @@ export const settings = {
   // Desktop shell
   desktopLanAccessEnabled: shared(flag, false),
   desktopClientMode: shared(flag, false),
-  /** "" removes it. */
+  /** "" removes it. Where there is one, it has to come along as `presentUiPassword`, which is never kept. */
   desktopUiPassword: secret(text),
   desktopMacMenuBarEnabled: shared(flag, true),
   desktopLinuxNativeFrame: shared(flag, false),

@@ -16,14 +16,24 @@ async function start(): Promise<void> {
   const apis = bootstrapRuntimeApis()
   writeHostGlobal('__MORVALEN_RUNTIME_APIS__', apis)
   reloadOnSurfaceChange()
+  if (surface === 'desktop' || isPhoneShell() || isMiniChatWindow()) await findServer()
   if (isMiniChatWindow()) return (await import('./mini-chat')).startMiniChat(apis)
-  if (surface === 'desktop' || isPhoneShell()) await waitForInitialReconnect()
   // The server answers while the browser reads the views.
   const { begin } = await import('./begin')
   begin(apis)
   const { mountApplication } = await import('./application')
   await loadViewStandIns()
   await mountApplication(apis)
+}
+
+/** In milliseconds. After these an empty page looks as if nothing happened. */
+const unnoticed = 300
+
+async function findServer(): Promise<void> {
+  const found = waitForInitialReconnect()
+  const timer = setTimeout(() => void import('../app/start-up/splash/connecting').then((module) => module.showConnecting(found)).catch(() => {}), unnoticed)
+  await found
+  clearTimeout(timer)
 }
 
 noteMissedFiles()

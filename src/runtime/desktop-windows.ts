@@ -37,6 +37,13 @@ export async function takePendingOpenSessionRequests(): Promise<OpenRequest[]> {
   })
 }
 
+/** Links of other servers that were opened on this computer. The shell names each once, and tells of new ones by `morvalen:host-actions-ready`. */
+export async function takeOpenedConnectLinks(): Promise<string[]> {
+  const answer = await ask('desktop_take_host_actions')
+  const actions = Array.isArray(answer?.actions) ? answer.actions : []
+  return actions.filter(isRecord).flatMap(({ url }) => (typeof url === 'string' ? [url] : []))
+}
+
 /** Answers true when a window that works with that server took the session over. */
 export async function openSessionInOtherRuntime(runtimeKey: string, sessionId: string): Promise<boolean> {
   const answer = await ask('desktop_open_session_in_runtime', { runtimeKey, sessionId })

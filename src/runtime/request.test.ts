@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { windowHeader } from '../contract/window-header'
 import { setRuntimeEndpoint } from './endpoint'
 import { changeRuntimeState } from './endpoint-state'
 import { encodeRequestHeaderValues, installRuntimeFetchPatch, runtimeFetch } from './request'
 import type { RelayTunnel } from './transport'
+import { keepWindowKey } from './window-key'
 
 type Sent = { url: string; method: string; headers: Headers }
 
@@ -142,4 +144,19 @@ test("code that calls the browser's fetch reaches the server too, and no one els
     ['https://other.test/api/config', 'GET', null],
   ])
   expect(sent[0]?.headers.get('accept')).toBe('text/plain')
+})
+
+test('the key that belongs to the cookie of the page goes with each call to its server, and to no other one', async () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('location', new URL('https://page.test/'))
+  vi.stubGlobal('localStorage', { getItem: (name: string) => stored.get(name) ?? null, setItem: (name: string, value: string) => stored.set(name, value) })
+  changeRuntimeState({ apiBaseUrl: 'https://page.test' })
+  keepWindowKey('key')
+  await runtimeFetch('/api/config')
+  changeRuntimeState({ apiBaseUrl: 'https://server.test' })
+  keepWindowKey('of another server')
+  await runtimeFetch('/api/config')
+  changeRuntimeState({ apiBaseUrl: 'https://page.test' })
+  await runtimeFetch('/api/config')
+  expect(sent.map(({ headers }) => headers.get(windowHeader))).toEqual(['key', '1', 'key'])
 })

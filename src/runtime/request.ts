@@ -8,6 +8,7 @@ import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
 import type { RelayTunnel } from './transport'
 import { sendWaitingRead } from './waiting-requests'
+import { windowHeaders } from './window-key'
 
 export type RuntimeFetchOptions = RequestInit & {
   query?: Query
@@ -154,8 +155,8 @@ async function readdress(request: Request, address: string): Promise<Request> {
 // ---- headers
 
 function runtimeHeaders(): Record<string, string> {
-  const { headers, clientToken } = runtimeState()
-  return clientToken ? { Authorization: `Bearer ${clientToken}`, ...headers } : headers
+  const { headers, clientToken, apiBaseUrl, relayTunnel } = runtimeState()
+  return { ...(clientToken && { Authorization: `Bearer ${clientToken}` }), ...headers, ...windowHeaders(apiBaseUrl, relayTunnel !== null) }
 }
 
 /** The first source to name a header wins: what the caller says goes before what the server needs. */

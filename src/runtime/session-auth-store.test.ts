@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pause } from '../lib/pause'
 import { setRuntimeEndpoint } from './endpoint'
+import { installDesktopShell } from './hosts/test-desktop-shell'
 import { runtimeFetch } from './request'
 import { checkSessionAuth, SessionAuthState, watchSessionAuth } from './session-auth-store'
 
@@ -45,4 +46,14 @@ test('the refusal of a server that the window has left says nothing about the ne
   refuse(401)
   await pause(20)
   expect(state()).toBe('ok')
+})
+
+test('a window whose token has ended by the sign-in of another one takes the newer token, and is not locked', async () => {
+  const shell = installDesktopShell({ hosts: [{ id: 'desk', label: 'Desk', url: 'https://one.test', clientToken: 'newer' }], defaultHostId: 'desk' })
+  vi.stubGlobal('fetch', async (_address: string, init?: RequestInit) =>
+    new Response('{}', { status: new Headers(init?.headers).get('authorization') === 'Bearer newer' ? 200 : 401 }))
+  setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', runtimeKey: 'host:desk', clientToken: 'older' })
+  await checkSessionAuth()
+  expect([state(), (await runtimeFetch('/api/config')).status]).toEqual(['ok', 200])
+  shell.remove()
 })

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { hasHostKeeper } from './hosts/host-keeper'
 import { observeRequests, runtimeFetch } from './request'
 import { captureRuntime, type RuntimeGuard } from './runtime-guard'
 
@@ -33,6 +34,8 @@ export function checkSessionAuth(): Promise<void> {
 async function check(runtime: RuntimeGuard): Promise<void> {
   try {
     const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include', signal: AbortSignal.timeout(longestCheck) })
+    if (!runtime.isCurrent()) return
+    if (status === 401 && hasHostKeeper() && (await (await import('./hosts/newer-token')).takeNewerToken())) return await check(runtime)
     if (!runtime.isCurrent()) return
     const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
     // Whoever is signing in already needs not be told.

@@ -5,6 +5,7 @@ import { platformFetch } from './platform-fetch'
 import { getRealtimeProxyOrigin } from './realtime-proxy'
 import { routeCheck } from './route-check'
 import { joinServerPath, originOf } from './server-address'
+import { windowHeaders } from './window-key'
 
 // Streams, sockets and pictures can't carry headers: a short-lived token in their address lets them in.
 
@@ -28,6 +29,9 @@ const usualAnswer = 1_000
 export function currentRuntimeUrlToken(): string {
   return current.token
 }
+
+/** Whether addresses that are built now can still be opened a while later. */
+export const hasFreshUrlToken = (): boolean => isUsable(current)
 
 export function clearRuntimeUrlToken(): void {
   abandonTokenRequest()
@@ -85,22 +89,23 @@ const longestAnswer = 5_000
 
 /** Asks the server for a token and keeps nothing. `scope` narrows what it opens. */
 export async function mintRuntimeUrlToken(apiBaseUrl: string, scope?: string): Promise<UrlToken> {
-  const check = routeCheck()
-  if (check) await check
-  if (check && apiBaseUrl !== runtimeState().apiBaseUrl) throw new Error('The way to the server has changed')
-  const { headers, clientToken, relayTunnel } = runtimeState()
+  const { runtimeKey } = runtimeState()
   const path = scope ? `/auth/url-token?scope=${encodeURIComponent(scope)}` : '/auth/url-token'
-  const request: RequestInit = {
-    method: 'POST',
-    headers: clientToken ? { ...headers, Authorization: `Bearer ${clientToken}` } : headers,
+  const ask = async (address?: string) => {
+    const check = routeCheck()
+    if (check) await check
+    // By now the window may reach its server by another way, or work with another one, for which the token is not.
+    const { headers, clientToken, relayTunnel, apiBaseUrl: present, runtimeKey: presentKey } = runtimeState()
+    if (presentKey !== runtimeKey) throw new Error('The server has changed')
+    const base = check || address === undefined ? present : address
+    const request: RequestInit = {
+      method: 'POST',
+      headers: { ...headers, ...(clientToken && { Authorization: `Bearer ${clientToken}` }), ...windowHeaders(base, relayTunnel !== null) },
+      signal: AbortSignal.timeout(longestAnswer),
+    }
+    return relayTunnel ? relayTunnel.fetch(path, request) : platformFetch(joinServerPath(base, path), { ...request, credentials: 'include' })
   }
-  const ask = () => {
-    const limited = { ...request, signal: AbortSignal.timeout(longestAnswer) }
-    return relayTunnel
-      ? relayTunnel.fetch(path, limited)
-      : platformFetch(joinServerPath(apiBaseUrl, path), { ...limited, credentials: 'include' })
-  }
-  const response = await ask().catch((error: unknown) => {
+  const response = await ask(apiBaseUrl).catch((error: unknown) => {
     if (error instanceof DOMException && error.name === 'TimeoutError') return ask()
     throw error
   })
@@ -163,7 +168,7 @@ function announceServer(origin: string): Promise<void> {
   const body = JSON.stringify({ url: apiBaseUrl, headers } satisfies ProxiedServer)
   const text = origin + body
   if (announced.text === text) return announced.done
-  const request = { method: 'POST', credentials: 'include', headers: { 'content-type': 'application/json' }, body } as const
+  const request = { method: 'POST', credentials: 'include', headers: { 'content-type': 'application/json', ...windowHeaders(origin) }, body } as const
   const done = platformFetch(origin + proxiedServersPath, request).then(
     ({ ok }) => {
       if (!ok) forget()
@@ -192,7 +197,7 @@ export function ensureLocalRuntimeUrlToken(origin: string): Promise<string> {
 }
 
 async function mintLocalToken(origin: string, isStale: () => boolean): Promise<string> {
-  const response = await platformFetch(`${origin}/auth/url-token`, { method: 'POST', credentials: 'include' })
+  const response = await platformFetch(`${origin}/auth/url-token`, { method: 'POST', credentials: 'include', headers: windowHeaders(origin) })
   if (!response.ok) {
     if (!isStale()) local = { ...none, origin: '' }
     throw new Error(`Failed to mint local runtime URL auth token (${response.status})`)

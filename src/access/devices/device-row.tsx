@@ -16,7 +16,7 @@ import { useMinuteClock } from '../../ui/use-ticker'
 import { renameClient, revokeClient } from './client-auth-api'
 import { describeDevice } from './device-state'
 
-export function DeviceRow({ client, onChange }: { client: Client; onChange: () => Promise<void> }) {
+export function DeviceRow({ client, clients, onChange }: { client: Client; clients: readonly Client[]; onChange: () => Promise<void> }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const [isRenaming, setRenaming] = useState(false)
@@ -27,9 +27,11 @@ export function DeviceRow({ client, onChange }: { client: Client; onChange: () =
   const { id, label, devicePlatform, revokedAt, isCaller } = client
 
   const revoke = async () => {
+    const invited = clients.filter((other) => other.invitedBy === id && !other.revokedAt).map((other) => other.label)
+    const message = t(`settings.remoteInstances.clientAuth.revoke.${isCaller ? 'messageCaller' : 'message'}`)
     const isMeant = await confirmQuestion.ask({
       title: t('settings.remoteInstances.clientAuth.revoke.question', { label }),
-      message: t(`settings.remoteInstances.clientAuth.revoke.${isCaller ? 'messageCaller' : 'message'}`),
+      message: invited.length === 0 ? message : `${message} ${t('settings.remoteInstances.clientAuth.revoke.invited', { labels: invited.join(', ') })}`,
       action: t('settings.remoteInstances.clientAuth.actions.revoke'),
       destructive: true,
     })

@@ -39,7 +39,7 @@ export function DevicesCard() {
       {value && clients.length + pending.length === 0 && <NoteRow text={t('settings.remoteInstances.clientAuth.empty')} />}
       {pending.map((pairing) => <PendingRow key={pairing.id} pairing={pairing} onChange={reload} />)}
       {[...clients].sort((one, other) => Number(one.revokedAt !== undefined) - Number(other.revokedAt !== undefined))
-        .map((client) => <DeviceRow key={client.id} client={client} onChange={reload} />)}
+        .map((client) => <DeviceRow key={client.id} client={client} clients={clients} onChange={reload} />)}
       {hasRevoked && (
         <p className="px-3.5 py-2.5 text-meta">
           <LinkButton onClick={purge}>{t('settings.remoteInstances.clientAuth.actions.purge')}</LinkButton>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRelayTunnel } from '../../runtime/endpoint'
+import { learnNewIdentity } from '../../runtime/hosts/learn-server-ids'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Icon } from '../../ui/icons/icon'
@@ -34,6 +35,7 @@ export function RelayIdentityConflictBanner() {
     setResetting(true)
     try {
       setConflict(await resetRelayIdentity())
+      await learnNewIdentity().catch(() => {})
       toast.success(t(`${key}.toast.success`))
     } catch (error) {
       toast.failure(t(`${key}.toast.failed`), error)

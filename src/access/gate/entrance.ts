@@ -1,9 +1,11 @@
 import type { SessionAuth, TooManyTries } from '../../contract/access'
 import { pause } from '../../lib/pause'
 import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
+import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
+import { isVSCodeWebView } from '../../runtime/platform'
 import { runtimeFetch } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { SessionAuthState } from '../../runtime/session-auth-store'
+import { checkSessionAuth, SessionAuthState } from '../../runtime/session-auth-store'
 
 export type Entrance =
   | { kind: 'open' }
@@ -46,10 +48,15 @@ function rememberOpenServer(runtimeKey: string, isOpen: boolean): void {
 
 /** Before the first picture: who has to sign in first shall not see the window for a moment. Where nobody had to, nothing waits. */
 export async function awaitEntrance(): Promise<void> {
+  // An editor's window is its host's to open and close.
+  if (isVSCodeWebView()) return
   if (isTransientRuntimeKey(getRuntimeKey()) || localStorage.getItem(openServerKey) === getRuntimeKey()) return
   const runtime = captureRuntime()
-  const check = readEntrance().then(({ kind }) => {
-    if (closed.has(kind) && runtime.isCurrent()) SessionAuthState.getState().markExpired()
+  const check = readEntrance().then(async ({ kind }) => {
+    if (!closed.has(kind) || !runtime.isCurrent()) return
+    // Another window of this device may have signed in.
+    if (hasHostKeeper() && (await (await import('../../runtime/hosts/newer-token')).takeNewerToken())) return checkSessionAuth()
+    if (runtime.isCurrent()) SessionAuthState.getState().markExpired()
   })
   await Promise.race([check, pause(longestWait)])
 }

@@ -1,9 +1,12 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
+import { parseUrl } from '../../lib/parse-url'
+import { getApiBaseUrl, getRelayTunnel } from '../../runtime/endpoint'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { leaveServer } from '../../runtime/hosts/host-routes'
 import { isPhoneShell } from '../../runtime/platform'
+import { isLoopbackHost, pageOrigin } from '../../runtime/server-address'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
@@ -45,6 +48,7 @@ export function LockScreen() {
       {(entrance.kind === 'closed' || entrance.kind === 'unknown') && (
         <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
       )}
+      {entrance.kind === 'closed' && isPlainWay() && <p className="text-center text-meta text-pretty text-muted-foreground">{t('sessionAuth.locked.plainWay')}</p>}
       {hasHostKeeper() && (
         <div className="flex flex-col gap-2 border-t pt-4">
           <ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} />
@@ -64,6 +68,12 @@ function Offer() {
       <ConnectingProblem connecting={connecting} />
     </div>
   )
+}
+
+/** Whether others in the network can read what is typed here. */
+function isPlainWay(): boolean {
+  const url = parseUrl(getApiBaseUrl() || pageOrigin())
+  return getRelayTunnel() === null && url?.protocol === 'http:' && !isLoopbackHost(url.hostname)
 }
 
 function titleOf({ kind }: Entrance) {

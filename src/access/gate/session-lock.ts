@@ -16,7 +16,8 @@ export type SessionLock =
 
 /** Whether the window may be used. Only a server that refuses the session closes it, never one that doesn't answer. */
 export function useSessionLock(): SessionLock {
-  const state = SessionAuthState((auth) => auth.state)
+  // An editor's window is its host's to open and close.
+  const state = SessionAuthState((auth) => (isVSCodeWebView() ? 'ok' : auth.state))
   const hasBeenOpen = useConfigStore((config) => config.isInitialized)
   useEffect(checkWhenShown, [])
   const hasExpired = state === 'expired' && hasBeenOpen
@@ -45,7 +46,6 @@ function offerSignIn(): () => void {
 
 /** Who comes back to a window whose session is over isn't writing yet: it is locked at once. */
 function checkWhenShown(): (() => void) | undefined {
-  // An editor's window is its host's to open and close.
   if (isVSCodeWebView()) return undefined
   const check = async () => {
     if (document.visibilityState !== 'visible') return

@@ -18,15 +18,29 @@ test.each<[string, { answers: string | null; address: string; by?: DesktopHost }
   ['the same server once more', { answers: 'desk', address: there }, saved],
   ['it by an address that it has named', { answers: 'desk', address: 'http://10.0.0.3' }, { ...saved, url: 'http://10.0.0.3', apiUrl: 'http://10.0.0.3', otherUrls: [there] }],
   ['one whose address another server has by now', { answers: 'other', address: there }, { id: 'a', label: 'Desk', url: there, apiUrl: there, serverId: 'other' }],
-  ['another address', { answers: 'desk', address: 'http://10.0.0.2', by: saved }, { id: 'a', label: 'Desk', url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', serverId: 'desk' }],
-  ['another address of a server with a relay', { answers: 'desk', address: 'http://10.0.0.2', by: { ...saved, relay } }, { id: 'a', relay, serverId: 'desk' }],
+  ['another address', { answers: 'desk', address: 'http://10.0.0.2', by: saved }, { ...saved, url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', otherUrls: [there, 'http://10.0.0.3'] }],
+  ['the address of another server', { answers: 'other', address: 'http://10.0.0.2', by: saved }, { id: 'a', label: 'Desk', url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', serverId: 'other' }],
+  ['another address of a server with a relay', { answers: 'desk', address: 'http://10.0.0.2', by: { ...saved, relay } }, { ...saved, relay, url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', otherUrls: [there, 'http://10.0.0.3'] }],
 ])('saving %s keeps its secrets for the server that they belong to', async (_name, { answers, address, by }, expected) => {
   const shell = installDesktopShell({ hosts: [by ?? saved], defaultHostId: 'local' })
   vi.stubGlobal('fetch', async () => (answers === null ? Promise.reject(new TypeError('Failed to fetch')) : Response.json({ serverId: answers })))
-  expect(await saveServerByAddress(address, '', () => true, by)).toMatchObject({ kind: 'saved', host: expected })
+  expect(await saveServerByAddress(address, '', () => true, { known: by })).toMatchObject({ kind: 'saved', host: expected })
   const [host] = shell.config.hosts as DesktopHost[]
   expect(host?.clientToken).toBe('clientToken' in expected ? 'secret' : undefined)
   expect(host?.requestHeaders).toEqual('requestHeaders' in expected ? saved.requestHeaders : undefined)
+  shell.remove()
+})
+
+test.each([['follows it', true], ['may not follow it', false]])('a server that sends on to https is saved there, also where the page %s', async (_name, mayFollow) => {
+  const shell = installDesktopShell({ hosts: [], defaultHostId: 'local' })
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    const isSafe = address.startsWith('https:')
+    // No browser's rules hold the shell.
+    const isOfPage = init?.credentials === 'omit'
+    if (isOfPage && !isSafe && !mayFollow) throw new TypeError('Failed to fetch')
+    return Object.defineProperties(Response.json({ serverId: 'desk' }), { redirected: { value: !isSafe }, url: { value: address.replace('http:', 'https:') } })
+  })
+  expect(await saveServerByAddress('desk.example', '', () => true)).toMatchObject({ kind: 'saved', host: { url: 'https://desk.example', apiUrl: 'https://desk.example' } })
   shell.remove()
 })
 
@@ -50,8 +64,8 @@ test.each<[string, string, object[]]>([
   shell.remove()
 })
 
-test('a phone that is let in again by a code has one entry for the server, however often it was added', async () => {
-  installPhone(async ({ headers }) => ({ status: !headers.Authorization || headers.Authorization === 'Bearer new' ? 200 : 401, data: { serverId: 'desk' } }))
+test('a phone that is let in again by a code keeps its entry for the server, and gives the token to none that only names the same id', async () => {
+  installPhone(async () => ({ status: 200, data: { serverId: 'desk' } }))
   await saveDesktopHost({ ...saved, otherUrls: [] })
   await saveDesktopHost({ id: 'b', label: 'desk.local', url: 'http://desk.local', apiUrl: 'http://desk.local', serverId: 'desk' })
   vi.stubGlobal('fetch', async (_address: string, init?: RequestInit) =>
@@ -59,7 +73,7 @@ test('a phone that is let in again by a code has one entry for the server, howev
   const payload = { v: 2, pairingId: 'p', secret: 's', fingerprint: 'desk', candidates: [{ type: 'lan', url: there }] }
   await saveServerByLink(`morvalen://connect?v=2&p=${toBase64Url(new TextEncoder().encode(JSON.stringify(payload)))}`, () => true)
   const { hosts } = await readDesktopHosts()
-  expect(hosts).toMatchObject([{ id: 'a', label: 'Desk', apiUrl: there, otherUrls: ['http://desk.local'], clientToken: 'new' }])
+  expect(hosts.map(({ id, clientToken }) => [id, clientToken])).toEqual([['b', undefined], ['a', 'new']])
 })
 
 test('the link of a tunnel gives the window a token, and is not saved itself', async () => {

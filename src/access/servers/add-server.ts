@@ -6,7 +6,7 @@ import { saveWithDoubles } from '../../runtime/hosts/doubles'
 import { hostDisplayLabel, hostServerId, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
 import { describePairedHost, redeemInvitation, type Redemption, withoutClaimed } from '../../runtime/hosts/redeem-pairing'
-import { readServerId } from '../../runtime/hosts/server-id'
+import { findServer } from '../../runtime/hosts/server-id'
 import { parseServerAddress, redeemTunnelLink } from '../../runtime/hosts/tunnel-link'
 import { thisDevice } from '../../runtime/hosts/this-device'
 
@@ -36,7 +36,7 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
   const redemption = await redeemInvitation(link, thisDevice())
   if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
   const { hosts } = await readDesktopHosts()
-  const proven = await withoutClaimed(hosts, link, redemption)
+  const proven = withoutClaimed(hosts, link, redemption)
   const host = describePairedHost(link, redemption, proven)
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
   const doubles = proven.filter((other) => other.id !== host.id && hostServerId(other) !== undefined && hostServerId(other) === hostServerId(host))
@@ -50,41 +50,52 @@ function describeRedemption(redemption: Exclude<Redemption, { kind: 'success' }>
   return ['settings.remoteInstances.direct.error.unreachable']
 }
 
-export function probeAddress(address: string): Promise<HostProbeResult> {
-  return probeDesktopHost(address).catch(() => unreachable)
+export function probeAddress(address: string, clientToken = ''): Promise<HostProbeResult> {
+  return probeDesktopHost(address, { clientToken }).catch(() => unreachable)
 }
 
-/** `known`: the saved server that is changed. Its token goes to no other address, nor to another server. Rejects when the desktop shell can't save it. */
+type AddressDetails = {
+  /** The saved server that is changed. */
+  known?: DesktopHost
+  /** It was not found where it is saved: another server doesn't take its place. */
+  isLost?: boolean
+  /** That somebody has made for this device or program. */
+  token?: string
+}
+
+/** A known server's token and headers go to no other one, but along to another address of it. Rejects when the shell can't save it. */
 export async function saveServerByAddress(
-  text: string, label: string, isWanted: IsWanted, known?: DesktopHost,
+  text: string, label: string, isWanted: IsWanted, { known, isLost = false, token }: AddressDetails = {},
 ): Promise<SaveAnswer> {
   const parsed = parseServerAddress(text)
   if (!parsed) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
-  const { persistedUrl: address, redeemUrl } = parsed
+  const { persistedUrl: typed, redeemUrl } = parsed
   const { hosts } = await readDesktopHosts()
-  const former = known ?? hosts.find((host) => listHostAddresses(host).includes(address))
-  const isSameAddress = former !== undefined && listHostAddresses(former).includes(address)
-  let kept: Partial<DesktopHost> = former ?? {}
+  const isAt = (host: DesktopHost, address: string) => listHostAddresses(host).includes(address)
+  let kept: Partial<DesktopHost> = known ?? {}
+  let address = typed
   // Whoever changes only the name may be far from the server.
-  if (!known || !isSameAddress || redeemUrl) {
-    const result = await probeAddress(address)
+  if (!known || !isAt(known, typed) || redeemUrl) {
+    const result = await probeAddress(typed)
     if (!isUsableStatus(result.status)) return { kind: 'unusable', result }
-    const serverId = await readServerId(address)
+    const found = await findServer(typed)
+    address = found?.address ?? typed
+    const former = known ?? hosts.find((host) => isAt(host, address) || isAt(host, typed))
     const formerId = former && hostServerId(former)
-    const { id, relay } = kept
-    if (!isSameAddress || (formerId && serverId && formerId !== serverId)) kept = { id, ...(relay && formerId === serverId && { relay }) }
-    kept = { ...kept, ...(serverId && { serverId }) }
+    const isSame = formerId && found ? formerId === found.serverId : former !== undefined && (isAt(former, address) || isAt(former, typed))
+    const place = isLost ? {} : { id: former?.id, label: former?.label }
+    kept = { ...(isSame ? former : place), ...(found && { serverId: found.serverId }) }
+    // The server has named it before, among others by which it is found elsewhere.
+    if (kept.otherUrls && former) kept.otherUrls = listHostAddresses(former).filter((other) => other !== address)
   }
   if (!isWanted()) return { kind: 'cancelled' }
   if (redeemUrl) {
-    const clientToken = await redeemTunnelLink(redeemUrl)
+    const clientToken = await redeemTunnelLink(redeemUrl.replace(typed, address))
     if (!clientToken) return { kind: 'problem', text: ['desktopHostSwitcher.error.pairingRejected'] }
     kept = { ...kept, clientToken }
   }
-  // The server has named it before, among others by which it is found elsewhere.
-  if (kept.otherUrls && former) kept = { ...kept, otherUrls: listHostAddresses(former).filter((other) => other !== address) }
   const host: DesktopHost = {
-    ...kept, id: kept.id ?? randomId(), label: label.trim() || former?.label || hostDisplayLabel(address), url: address, apiUrl: address,
+    ...kept, ...(token && { clientToken: token }), id: kept.id ?? randomId(), label: label.trim() || kept.label || hostDisplayLabel(address), url: address, apiUrl: address,
   }
   await saveDesktopHost(host)
   return { kind: 'saved', host }

@@ -2,8 +2,9 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { hostApiUrl } from '../../runtime/hosts/host-addresses'
-import type { HostProbeResult } from '../../runtime/hosts/probes'
+import type { HostProbeResult, HostStatus } from '../../runtime/hosts/probes'
 import { parseServerAddress } from '../../runtime/hosts/tunnel-link'
+import { SecretField } from '../../kit/settings/secret-field'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { isConnectLink, probeAddress, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
@@ -15,6 +16,8 @@ import { noteChoice } from './switch-server'
 type ServerFormProps = {
   /** Changes this one. */
   host?: DesktopHost
+  /** It doesn't answer where it is saved. Another server is added beside it. */
+  isLost?: boolean
   /** What the fields begin with, for one that isn't saved. */
   address?: string
   submitLabel: string
@@ -24,11 +27,12 @@ type ServerFormProps = {
 }
 
 /** An address with a name, or a link, which brings its name along. */
-export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(host) : '', submitLabel, onSaved, onCancel }: ServerFormProps) {
+export function ServerForm({ host, isLost = false, address: initialAddress = host ? hostApiUrl(host) : '', submitLabel, onSaved, onCancel }: ServerFormProps) {
   const { t } = useI18n()
   const id = useId()
   const [address, setAddress] = useState(initialAddress)
   const [label, setLabel] = useState(host?.label ?? '')
+  const [token, setToken] = useState('')
   const [isBusy, setBusy] = useState(false)
   const [result, setResult] = useState<HostProbeResult | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
@@ -37,7 +41,7 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
   useEffect(() => () => void (attempt.current += 1), [])
   const isLink = isConnectLink(address)
   const parsed = parseServerAddress(address)
-  const isChanged = address !== initialAddress || label !== (host?.label ?? '')
+  const isChanged = address !== initialAddress || label !== (host?.label ?? '') || token !== ''
 
   const run = async (action: (isWanted: () => boolean) => Promise<SaveAnswer | HostProbeResult>) => {
     const own = (attempt.current += 1)
@@ -64,7 +68,7 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
   }
   const save = (event: FormEvent) => {
     event.preventDefault()
-    if (!isBusy && address.trim()) void run((isWanted) => (isLink ? saveServerByLink(address, isWanted) : saveServerByAddress(address, label, isWanted, host)))
+    if (!isBusy && address.trim()) void run((isWanted) => (isLink ? saveServerByLink(address, isWanted) : saveServerByAddress(address, label, isWanted, { known: host, isLost, token: token.trim() })))
   }
   const state = result && describeProbe(t, result)
   return (
@@ -92,8 +96,15 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
           <Input id={`${id}-name`} readOnly={isBusy} placeholder={t('onboarding.remoteConnection.field.namePlaceholder')} value={label} onChange={({ target }) => setLabel(target.value)} />
         </label>
       )}
+      {!isLink && (
+        <label htmlFor={`${id}-token`} className="flex flex-col gap-1 text-meta text-muted-foreground">
+          {t('onboarding.remoteConnection.field.tokenOptional')}
+          <SecretField id={`${id}-token`} readOnly={isBusy} placeholder={host?.clientToken ? t('onboarding.remoteConnection.field.tokenKept') : undefined} value={token} onChange={({ target }) => setToken(target.value)} />
+        </label>
+      )}
       <div role="status" className="empty:hidden">
         {state && <p className="flex items-center gap-2 text-ui"><StatusDot tone={state.tone} />{state.text}</p>}
+        {result && advice[result.status] && <p className="text-meta text-pretty text-muted-foreground">{t(`onboarding.remoteConnection.advice.${advice[result.status]!}`)}</p>}
       </div>
       {problem && <p role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
       <div className="flex flex-wrap justify-end gap-2">
@@ -102,7 +113,7 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
           <Button
             variant="outline"
             disabled={isBusy || !parsed}
-            onClick={() => void run(() => probeAddress(parsed?.persistedUrl ?? ''))}
+            onClick={() => void run(() => probeAddress(parsed?.persistedUrl ?? '', token.trim()))}
           >
             {t('onboarding.remoteConnection.actions.testConnection')}
           </Button>
@@ -112,3 +123,6 @@ export function ServerForm({ host, address: initialAddress = host ? hostApiUrl(h
     </form>
   )
 }
+
+/** What to try next. */
+const advice: Partial<Record<HostStatus, 'unreachable' | 'address' | 'password'>> = { unreachable: 'unreachable', 'wrong-service': 'address', auth: 'password' }

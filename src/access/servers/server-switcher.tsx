@@ -106,6 +106,7 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const isCurrent = servers.current?.id === id
   const isDefault = servers.defaultId === id
   const label = id === 'local' ? t('desktopHostSwitcher.instance.local') : hostDisplayLabel(host.label)
+  const isAmbiguous = id !== 'local' && servers.servers.some((other) => other.id !== id && hostDisplayLabel(other.label) === label)
   const tell = (error: unknown) => onProblem(error instanceof Error ? error.message : String(error))
   const openWindow = async () => {
     const { url, apiUrl, clientToken, requestHeaders } = host
@@ -136,7 +137,10 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
             <bdi className="truncate">{label}</bdi>
             {isSsh && <StatusBadge>SSH</StatusBadge>}
           </span>
-          <span className="truncate text-meta text-muted-foreground">{text}</span>
+          <span className="truncate text-meta text-muted-foreground">
+            {text}
+            {isAmbiguous && <> · <bdi dir="ltr">{hostDisplayLabel(host.url)}</bdi></>}
+          </span>
         </span>
       </button>
       {/* A phone begins with the server that it used last, and has one window. */}

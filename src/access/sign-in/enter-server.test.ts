@@ -1,23 +1,50 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { hashToken, proveToken } from '../../lib/token-proof'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { installPhone } from '../../runtime/hosts/test-phone'
-import { keepClientToken } from './enter-server'
+import { enterServer, keepClientToken } from './enter-server'
 
 const known = { id: 'home', label: 'Home', url: 'http://10.0.0.1', apiUrl: 'http://10.0.0.1', clientToken: 'former', serverId: 'desk' }
 const added = { id: 'new', label: 'desk.local', url: 'http://desk.local', apiUrl: 'http://desk.local', serverId: 'desk' }
 
 test.each<[string, string, object[], string]>([
-  ['is one that the phone knows', 'given', [{ id: 'home', label: 'Home', apiUrl: 'http://desk.local', otherUrls: ['http://10.0.0.1'], clientToken: 'given' }], 'host:home'],
-  ['only claims to be one that it knows', 'another', [{ ...added, clientToken: 'given' }, known], 'host:new'],
-])('whoever signs in by a new address at a server that %s finds their work', async (_name, taken, hosts, runtimeKey) => {
+  ['is one that the phone knows', 'former', [{ id: 'home', label: 'Home', apiUrl: 'http://desk.local', otherUrls: ['http://10.0.0.1'], clientToken: 'given' }], 'host:home'],
+  ['only claims to be one that it knows', 'guessed', [{ ...added, clientToken: 'given' }, known], 'host:new'],
+])('whoever signs in by a new address at a server that %s finds their work', async (_name, knownToken, hosts, runtimeKey) => {
   onTestFinished(() => void vi.unstubAllGlobals())
-  installPhone(async ({ headers }) => ({ status: !headers.Authorization || headers.Authorization === `Bearer ${taken}` ? 200 : 401, data: { serverId: 'desk' } }))
+  const asked: string[] = []
+  installPhone(async ({ url, headers }) => {
+    asked.push(`${url} ${headers.Authorization}`)
+    return { status: 200, data: { serverId: 'desk' } }
+  })
   vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
   await saveDesktopHost(known)
   await saveDesktopHost(added)
   setRuntimeEndpoint({ apiBaseUrl: added.apiUrl, runtimeKey: 'host:new' })
-  await keepClientToken('given')
+  await keepClientToken({ clientToken: 'given', challenge: 'c', proof: proveToken(hashToken(knownToken), 'c') })
   expect((await readDesktopHosts()).hosts).toMatchObject(hosts)
   expect(getRuntimeKey()).toBe(runtimeKey)
+  expect(asked.filter((call) => call.startsWith(known.url) && call.includes('given'))).toEqual([])
+})
+
+test('a password goes to no other server than the one that asked for it', async () => {
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const asked: string[] = []
+  let giveUp = () => {}
+  installPhone(({ url }) => new Promise((_resolve, reject) => {
+    asked.push(url)
+    giveUp = () => reject(new Error('No answer'))
+  }))
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (address.endsWith('/auth/session')) asked.push(address)
+    return Response.json({}, { status: 503 })
+  })
+  setRuntimeEndpoint({ apiBaseUrl: 'http://silent.test', runtimeKey: 'host:silent' })
+  const entering = enterServer('secret', false)
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  setRuntimeEndpoint({ apiBaseUrl: 'http://next.test', runtimeKey: 'host:next' })
+  giveUp()
+  expect(await entering).toEqual({ kind: 'unreachable' })
+  expect(asked).toEqual(['http://silent.test/auth/session'])
 })

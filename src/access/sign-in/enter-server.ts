@@ -1,11 +1,12 @@
 import type { ClientRequest } from '../../contract/access'
 import { isRecord } from '../../lib/is-record'
+import { randomId } from '../../lib/random-id'
 import { readInstallId } from '../../runtime/app-descriptor'
 import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { getApiBaseUrl, getRelayTunnel, renewClientToken } from '../../runtime/endpoint'
 import { runtimeState } from '../../runtime/endpoint-state'
 import { type DesktopHost, readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop-hosts'
-import { findDoubles, saveWithDoubles } from '../../runtime/hosts/doubles'
+import { findDoubles, type GivenToken, saveWithDoubles } from '../../runtime/hosts/doubles'
 import { hostApiUrl, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { resolveCurrentInstance, withLocalInstance, initialLocalOrigin } from '../../runtime/hosts/instances'
 import { hostKeeper } from '../../runtime/hosts/host-keeper'
@@ -23,14 +24,18 @@ export const needsToken = () => isPhoneShell() || (isDesktopShell() && !isDeskto
 export function describeClient(): ClientRequest {
   if (!needsToken()) return {}
   const device = thisDevice()
-  return { issueClientToken: true, ...device, devicePlatform: operatingSystem(), dedupeKey: `${device.clientKind}:${readInstallId()}` }
+  return { issueClientToken: true, challenge: randomId(), ...device, devicePlatform: operatingSystem(), dedupeKey: `${device.clientKind}:${readInstallId()}` }
 }
 
+/** The password is for the server that asked for it, although somebody may choose another one while it keeps silent. */
 export async function enterServer(password: string, trustDevice: boolean): Promise<SignInAnswer> {
   const runtime = captureRuntime()
   await routeCheck()
-  const answer = (await signInByShell(password, trustDevice)) ?? (await signInWithPassword({ password, trustDevice, ...describeClient() }))
-  if (answer.kind === 'signed-in' && runtime.isCurrent()) await keepClientToken(answer.clientToken)
+  if (!runtime.isCurrent()) return { kind: 'unreachable' }
+  const byShell = await signInByShell(password, trustDevice)
+  if (!byShell && !runtime.isCurrent()) return { kind: 'unreachable' }
+  const answer = byShell ?? (await signInWithPassword({ password, trustDevice, ...describeClient() }))
+  if (answer.kind === 'signed-in' && runtime.isCurrent()) await keepClientToken(answer)
   return answer
 }
 
@@ -41,27 +46,34 @@ async function signInByShell(password: string, trustDevice: boolean): Promise<Si
   const answer = await hostKeeper().signIn(request).catch(() => null)
   if (!isRecord(answer)) return null
   const token = typeof answer.token === 'string' ? answer.token.trim() : ''
-  if (token) return { kind: 'signed-in', clientToken: token }
+  if (token) return { kind: 'signed-in', clientToken: token, ...readProof(answer) }
   if (answer.status === 401) return { kind: 'refused' }
   return answer.status === 429 ? { kind: 'limited', retryAfter: 60 } : null
 }
 
+function readProof({ challenge, proof }: Record<string, unknown>): Pick<GivenToken, 'challenge' | 'proof'> {
+  return typeof challenge === 'string' && typeof proof === 'string' ? { challenge, proof } : {}
+}
+
 /** From now on the window shows this token, and so do later ones. */
-export async function keepClientToken(clientToken: string | null): Promise<void> {
+export async function keepClientToken(given: GivenToken): Promise<void> {
+  const { clientToken } = given
   if (!clientToken || !needsToken()) return
   const runtime = captureRuntime()
   const { hosts } = await readDesktopHosts().catch(() => ({ hosts: [] }))
+  if (!runtime.isCurrent()) return
   const current = resolveCurrentInstance(withLocalInstance(hosts, initialLocalOrigin()))
   const host = hosts.find(({ id }) => id === current.id)
-  const saved = host && (await keepWith(host, clientToken, hosts).catch(() => host))
+  const saved = host && (await keepWith(host, { ...given, clientToken }, hosts).catch(() => host))
   if (!runtime.isCurrent()) return
   if (saved && saved.id !== host.id) connectDirectly(saved, getApiBaseUrl())
   else renewClientToken(clientToken)
 }
 
 /** Whoever has come to a server that they know, by an address that it hadn't named, goes on with what they have there. */
-async function keepWith(host: DesktopHost, clientToken: string, hosts: readonly DesktopHost[]): Promise<DesktopHost> {
-  const doubles = await findDoubles({ ...host, clientToken }, hosts)
+async function keepWith(host: DesktopHost, given: GivenToken & { clientToken: string }, hosts: readonly DesktopHost[]): Promise<DesktopHost> {
+  const { clientToken } = given
+  const doubles = findDoubles(host, given, hosts)
   const known = isPhoneShell() && !host.clientToken ? doubles.findLast((double) => double.clientToken) : undefined
   if (!known) {
     for (const { id } of [host, ...doubles]) await updateDesktopHost(id, { clientToken })

@@ -84,8 +84,8 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
   const usePasskey = async () => {
     const isCurrent = begin('passkey')
     try {
-      const clientToken = await signInWithPasskey({ trustDevice, ...describeClient() })
-      if (isCurrent()) await keepClientToken(clientToken)
+      const given = await signInWithPasskey({ trustDevice, ...describeClient() })
+      if (isCurrent()) await keepClientToken(given)
       if (isCurrent()) finish()
     } catch (failure) {
       if (!isCurrent()) return

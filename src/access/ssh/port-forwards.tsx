@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
 import { randomId } from '../../lib/random-id'
 import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
@@ -58,6 +59,8 @@ function Forward({ forward, onChange, onRemove }: ForwardProps) {
         <ToggleSwitch aria-label={t('settings.remoteInstances.page.actions.enableForwardAria')} checked={enabled} onCheckedChange={(isOn) => onChange({ ...forward, enabled: isOn })} />
         <IconButton icon="delete-bin" label={t('settings.remoteInstances.ssh.removeForward')} onClick={onRemove} />
       </div>
+      <p className="text-meta text-muted-foreground">{t(`settings.remoteInstances.ssh.forwardInfo.${type}`)}</p>
+      {Boolean(localPort) && (type === 'dynamic' || Boolean(remotePort)) && <p dir="ltr" className="font-mono text-code wrap-anywhere">{describeForward(forward, t)}</p>}
       <Side
         label={t(`settings.remoteInstances.page.field.${type === 'remote' ? 'localTarget' : 'localListen'}`)}
         host={localHost ?? '127.0.0.1'}
@@ -74,6 +77,14 @@ function Forward({ forward, onChange, onRemove }: ForwardProps) {
       )}
     </div>
   )
+}
+
+/** What leads where, in the direction of the connections. */
+function describeForward({ type, localHost, localPort, remoteHost, remotePort }: SshPortForward, t: Translate): string {
+  const here = t('settings.remoteInstances.ssh.here', { address: `${localHost || '127.0.0.1'}:${localPort}` })
+  if (type === 'dynamic') return `${here} → …`
+  const there = t('settings.remoteInstances.ssh.there', { address: `${remoteHost || '127.0.0.1'}:${remotePort}` })
+  return type === 'remote' ? `${there} → ${here}` : `${here} → ${there}`
 }
 
 type SideProps = { label: string; host: string; port: number | undefined; onChange: (host: string, port: number | undefined) => void }

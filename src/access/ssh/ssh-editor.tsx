@@ -40,7 +40,11 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
     if (found) {
       setProblem(found.text)
       if (found.isInside) setOpen(true)
-      if (found.text.endsWith('remoteLanNeedsPassword')) setTimeout(() => password.current?.focus())
+      if (found.text.endsWith('remoteLanNeedsPassword')) {
+        // Its field is there only once the password is kept.
+        setDraft({ ...draft, auth: { ...auth, morvalenPassword: { store: 'settings', ...auth.morvalenPassword, enabled: true } } })
+        setTimeout(() => password.current?.focus())
+      }
       return
     }
     const opensUp = next.localForward.bindHost === '0.0.0.0' && instance.localForward.bindHost !== '0.0.0.0'

@@ -57,7 +57,7 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
       </SettingsCardRow>
       <SettingsCardRow
         label={t('settings.morvalen.tunnel.field.connectLink')}
-        description={t(`settings.morvalen.tunnel.field.${isGuest ? 'linkElsewhere' : isOver ? 'linkOver' : 'linkInfo'}`)}
+        description={t(`settings.morvalen.tunnel.field.${isGuest && !connectUrl ? 'linkElsewhere' : isOver ? 'linkOver' : 'linkInfo'}`)}
         footer={connectUrl && !isOver && (
           <div className="flex flex-wrap items-start gap-4 pb-1">
             <div className="w-40"><QrCode text={connectUrl} label={t('settings.morvalen.tunnel.field.qrCode')} /></div>

@@ -5,6 +5,7 @@ import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { CommandLine } from '../../ui/command-line'
 import { Icon } from '../../ui/icons/icon'
@@ -36,9 +37,12 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
     if (missing) return setProblem(t(`settings.morvalen.tunnel.toast.${missing}`))
     setStarting(true)
     setProblem(null)
+    const runtime = captureRuntime()
     try {
       // Another window may have started one meanwhile, and a second start would throw out whoever came through it.
       const latest = await readTunnelStatus()
+      // The next server is not to become public.
+      runtime.assertCurrent()
       if (!latest.active) tellStarted(await startTunnel(describeStart({ provider, mode, configPath, preset, token: preset && typedTokens[preset.id] })))
     } catch (error) {
       const reason = error instanceof Error ? error.message : ''
@@ -96,6 +100,7 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
           onType={(id, token) => setTypedTokens((held) => ({ ...held, [id]: token }))}
           onChoose={setPresetId}
           onChange={onChange}
+          isStarting={isStarting}
         />
       )}
       <div className="flex flex-wrap items-center justify-end gap-3 px-3.5 py-2.5">

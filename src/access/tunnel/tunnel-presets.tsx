@@ -18,10 +18,11 @@ type TunnelPresetsProps = {
   onType: (presetId: string, token: string) => void
   onChoose: (id: string) => void
   onChange: () => Promise<void>
+  isStarting: boolean
 }
 
 /** Tunnels that were made in the provider's own console: each has a host name there, and a token. */
-export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose, onChange }: TunnelPresetsProps) {
+export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose, onChange, isStarting }: TunnelPresetsProps) {
   const { t } = useI18n()
   const { managedRemoteTunnelPresets: presets, managedRemoteTunnelTokenPresetIds: withToken } = status
   const [isAdding, setAdding] = useState(presets.length === 0)
@@ -33,7 +34,12 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
     return hasAnswered
   }
   const remove = async (preset: TunnelPreset) => {
-    await removeTunnelToken(preset.id).catch(() => {})
+    try {
+      await removeTunnelToken(preset.id)
+    } catch (error) {
+      // Without it nobody could remove that any more.
+      return void toast.failure(t('settings.morvalen.tunnel.toast.presetNotRemoved', { name: preset.name }), error)
+    }
     await change((held) => held.filter(({ id }) => id !== preset.id))
   }
   return (
@@ -47,7 +53,12 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
               {preset.name}
             </label>
           )}
-          description={<span dir="ltr" className="block ps-5 font-mono text-code">{preset.hostname}</span>}
+          description={(
+            <span className="block ps-5">
+              <span dir="ltr" className="block font-mono text-code">{preset.hostname}</span>
+              {preset.id === chosenId && t('settings.morvalen.tunnel.field.hostnameInfo', { port: status.localPort })}
+            </span>
+          )}
           footer={preset.id === chosenId && (
             <TokenField
               presetId={preset.id}
@@ -58,11 +69,12 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
             />
           )}
         >
-          <IconButton icon="delete-bin" label={t('settings.morvalen.tunnel.actions.removePresetAria', { name: preset.name })} onClick={() => void remove(preset)} />
+          <IconButton icon="delete-bin" label={t('settings.morvalen.tunnel.actions.removePresetAria', { name: preset.name })} disabled={isStarting} onClick={() => void remove(preset)} />
         </SettingsCardRow>
       ))}
       {isAdding ? (
         <NewPreset
+          port={status.localPort}
           isTaken={(hostname) => presets.some((preset) => preset.hostname === hostname)}
           onAdd={async (preset) => {
             if (!(await change((held) => [...held, preset]))) return
@@ -113,7 +125,7 @@ function readHostname(text: string): string {
   return trimmed && URL.canParse(url) ? new URL(url).hostname : ''
 }
 
-function NewPreset({ isTaken, onAdd }: { isTaken: (hostname: string) => boolean; onAdd: (preset: TunnelPreset) => Promise<void> }) {
+function NewPreset({ port, isTaken, onAdd }: { port: number; isTaken: (hostname: string) => boolean; onAdd: (preset: TunnelPreset) => Promise<void> }) {
   const { t } = useI18n()
   const id = useId()
   const [name, setName] = useState('')
@@ -135,6 +147,7 @@ function NewPreset({ isTaken, onAdd }: { isTaken: (hostname: string) => boolean;
         <Input id={`${id}-name`} value={name} onChange={({ target }) => setName(target.value)} />
       </label>
       <Button type="submit" variant="outline" disabled={!hostname || isKnown}>{t('settings.morvalen.tunnel.actions.add')}</Button>
+      <p className="basis-full text-meta text-muted-foreground">{t('settings.morvalen.tunnel.field.hostnameInfo', { port })}</p>
       {isKnown && <p role="alert" className="basis-full text-meta text-error">{t('settings.morvalen.tunnel.field.hostnameTaken')}</p>}
     </form>
   )

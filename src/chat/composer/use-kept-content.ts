@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useConfigStore } from '../../config/config-store'
+import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
@@ -84,6 +85,10 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
       window.removeEventListener('focus', recoverSoon)
     }
   }, [isConnected, isPinned, isAnythingShown, runtimeKey])
+  useEffect(() => {
+    // For messages that wait once it is away.
+    if (isConnected) void askServerId()
+  }, [isConnected, runtimeKey])
   useEffect(() => {
     if (isConnected && sessionId) void lateFailedSends.load().then((module) => module?.reportLateArrivals({ runtimeKey, sessionId, directory }))
   }, [isConnected, runtimeKey, sessionId, directory])

@@ -8,6 +8,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
+import { askServerId } from '../../runtime/server-identity'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
@@ -45,10 +46,14 @@ import { findReturnPlace } from './return-place'
 /** Between two questions whether a message has arrived. */
 const confirmationPause = 1_000
 
+/** Who has just sent a message sees whom they send it to. */
+const sureTime = 2_000
+
 /** The machine may have slept over it: nobody expects the agent to begin in the morning. */
 const longestWait = 60 * 60_000
 
 class ForgottenError extends Error {}
+class OtherServerError extends Error {}
 class LeftBehindError extends Error {}
 class NoModelError extends Error {}
 class QueueNotTakenError extends Error {}
@@ -69,6 +74,7 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
       await awaitOwnWorktree(entry)
       // Perhaps the user has taken something back while it waited.
       await awaitUndo(entry)
+      await refuseOtherServer(entry)
       if (entry.isOver) return
       entry.change({ state: 'leaving' })
       await (road === 'side' ? askFirstSideQuestion(entry, choice) : send(entry, choice))
@@ -112,6 +118,7 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
   // A file that can't be converted tells so itself, once it is back in the composer.
   if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
   if (error instanceof NoModelError) return showMissingModel()
+  if (error instanceof OtherServerError) return void toast.warning(translateNow('chat.chatInput.toast.otherServer'), withPlace(undefined, place))
   if (error instanceof ForgottenError) return void toast.warning(translateNow('chat.chatInput.toast.waitedTooLong'), withPlace(undefined, place))
   if (error instanceof QueueNotTakenError) {
     console.warn('[queue] failed to take queued messages for sending:', error.cause)
@@ -201,9 +208,25 @@ async function awaitParts(entry: OutboxEntry): Promise<void> {
   entry.change({ content: { ...entry.message.content, ...loaded } })
 }
 
-async function awaitOpenCode({ message: { target, sentAt } }: OutboxEntry): Promise<void> {
+/** Those that have found nobody. */
+const waited = new WeakSet<OutboxEntry>()
+
+async function awaitOpenCode(entry: OutboxEntry): Promise<void> {
+  const { target, sentAt } = entry.message
+  if (!useConfigStore.getState().isConnected) waited.add(entry)
   await whenOpenCodeAnswers(target.runtimeKey)
   if (Date.now() - sentAt > longestWait) throw new ForgottenError()
+}
+
+/** Another data folder or machine may have the address by now, and would carry out what was written for the former one. */
+async function refuseOtherServer(entry: OutboxEntry): Promise<void> {
+  const { target: { runtimeKey }, sentAt, serverId } = entry.message
+  if (!serverId || (!waited.has(entry) && Date.now() - sentAt < sureTime)) return
+  for (let present = await askServerId(); present !== serverId; present = await askServerId()) {
+    if (present) throw new OtherServerError()
+    await pause(confirmationPause)
+    await whenOpenCodeAnswers(runtimeKey)
+  }
 }
 
 /** Whoever writes before OpenCode has ever answered can't have chosen a model. */
@@ -317,6 +340,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
     await awaitParts(entry)
     await awaitOpenCode(entry)
     const choice = await awaitChoice(entry)
+    await refuseOtherServer(entry)
     const { target, content } = entry.message
     const prepared = await prepareMessage(content, target)
     // The agent may be busy with this very message, whose first try got no answer.

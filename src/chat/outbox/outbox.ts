@@ -4,6 +4,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { createMessageId, createSessionId } from '../../lib/message-id'
 import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { lastServerId } from '../../runtime/server-identity'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { getMultiRunIndex } from '../../sessions/attempts/run-index'
 import { readText, removeText, writeText } from '../../sessions/browser-storage'
@@ -40,6 +41,8 @@ export type OutgoingMessage = {
   followsUndo?: boolean
   /** To the agent, into its queue, or as the first question on the side. */
   road: 'agent' | 'queue' | 'side'
+  /** Who was to carry it out, where that was known. After a wait another server may have the address. */
+  readonly serverId?: string
   /** Whom the message is for, and which composer it goes back to when it fails. */
   target: ComposerTarget
   content: ComposerContent
@@ -63,7 +66,7 @@ export type OutgoingMessage = {
   attempt?: SendAttempt
 }
 
-export type NewMessage = Omit<OutgoingMessage, 'id' | 'sentAt' | 'state' | 'taken' | 'attempt'>
+export type NewMessage = Omit<OutgoingMessage, 'id' | 'sentAt' | 'state' | 'taken' | 'attempt' | 'serverId'>
 
 export type OutboxEntry = {
   /** The message as it is now. */
@@ -101,7 +104,7 @@ function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null)
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
   const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? createSessionId() }
-  return enter({ ...given, id, sentAt: Date.now(), draft, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
+  return enter({ ...given, id, sentAt: Date.now(), serverId: lastServerId(), draft, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
 }
 
 /** Nothing waits for a shell command, which may run for long, unless that makes the session. */

@@ -52,7 +52,7 @@ function Font() {
 function Film() {
   return (
     <div className="h-40 rounded-lg border">
-      <MediaFilePreview kind="video" src="data:video/mp4,none" name="none.mp4" sizeBytes={4} download={<Download />} />
+      <MediaFilePreview kind="video" src="data:video/mp4,none" name="none.mp4" sizeBytes={4} download={<Download />} onFailure={() => {}} />
     </div>
   )
 }

@@ -12,7 +12,7 @@ import { ImageFileViewer } from './pictures/image-file-viewer'
 /** A file that is no text. */
 export function BytesPreview({ path, directory, version }: { path: string; directory: string; version: FileVersion | undefined }) {
   const { t } = useI18n()
-  const src = useFileAddress({ path, directory, version })
+  const { address: src, renewAddress } = useFileAddress({ path, directory, version })
   const form = bytesFormOf(path) ?? 'binary'
   const facts = { name: pathBaseName(path), sizeBytes: version?.size }
   const download = <DownloadButton path={path} directory={directory} />
@@ -20,5 +20,5 @@ export function BytesPreview({ path, directory, version }: { path: string; direc
   if (!src) return <p className="sr-only">{t('common.loading')}</p>
   if (form === 'image') return <ImageFileViewer src={src} {...facts} />
   if (form === 'font') return <FontFilePreview src={src} {...facts} />
-  return <MediaFilePreview kind={form} {...{ src, download }} {...facts} />
+  return <MediaFilePreview kind={form} {...{ src, download }} onFailure={renewAddress} {...facts} />
 }

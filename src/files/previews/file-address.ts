@@ -13,11 +13,12 @@ type AddressedFile = {
   version: { size: number; mtimeMs?: number } | undefined
 }
 
-/** What pictures, players and fonts load a file from. Null until it is known. */
-export function useFileAddress({ path, directory, version }: AddressedFile): string | null {
+/** What pictures, players and fonts load a file from; null until it is known. `renewAddress`: for when they can't any more, since it runs out. */
+export function useFileAddress({ path, directory, version }: AddressedFile): { address: string | null; renewAddress(): void } {
   const content = version ? `${version.size}-${version.mtimeMs ?? 0}` : ''
   const key = JSON.stringify([path, directory, content])
   const [known, setKnown] = useState({ key: '', address: '' })
+  const [round, setRound] = useState(0)
   useEffect(() => {
     const runtime = captureRuntime()
     let isWanted = true
@@ -33,6 +34,6 @@ export function useFileAddress({ path, directory, version }: AddressedFile): str
     return () => {
       isWanted = false
     }
-  }, [key, path, directory, content])
-  return known.key === key ? known.address : null
+  }, [key, path, directory, content, round])
+  return { address: known.key === key ? known.address : null, renewAddress: () => setRound((count) => count + 1) }
 }

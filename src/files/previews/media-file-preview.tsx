@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useState } from 'react'
+import { type ComponentProps, type ReactNode, useRef, useState } from 'react'
 import { formatFileSize } from '../../i18n/file-size'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Placeholder } from '../../ui/placeholder'
@@ -11,23 +11,35 @@ type MediaFilePreviewProps = {
   sizeBytes: number | undefined
   /** Offered when the browser can't play the file. */
   download: ReactNode
+  /** Another `src` may follow, with which it goes on. */
+  onFailure(): void
 }
 
 type Facts = { src: string; duration?: number; dimensions?: string; hasFailed?: boolean }
 
 /** Plays a film or a sound. */
-export function MediaFilePreview({ kind, src, name, sizeBytes, download }: MediaFilePreviewProps) {
+export function MediaFilePreview({ kind, src, name, sizeBytes, download, onFailure }: MediaFilePreviewProps) {
   const { t } = useI18n()
   const [known, setKnown] = useState<Facts>({ src })
   const facts: Facts = known.src === src ? known : { src }
+  /** Where it stopped. */
+  const place = useRef({ name, time: 0, isPlaying: false })
   const player: ComponentProps<'video'> & ComponentProps<'audio'> = {
     src,
     title: name,
     controls: true,
     preload: 'metadata',
-    onError: () => setKnown({ src, hasFailed: true }),
+    onError({ currentTarget }) {
+      place.current = { name, time: currentTarget.currentTime, isPlaying: !currentTarget.paused }
+      setKnown({ src, hasFailed: true })
+      onFailure()
+    },
     onLoadedMetadata({ currentTarget }) {
       const { duration } = currentTarget
+      const { name: former, time, isPlaying } = place.current
+      place.current = { name, time: 0, isPlaying: false }
+      if (former === name && time > 0) currentTarget.currentTime = time
+      if (former === name && isPlaying) currentTarget.play().catch(() => {})
       const size = currentTarget instanceof HTMLVideoElement && currentTarget.videoWidth > 0 ? currentTarget : null
       setKnown({
         src,

@@ -23,6 +23,7 @@ export const projectActions = {
   'projectActions.toast.serves': '“{name}” runs at {address}',
   'projectActions.toast.failed': '“{name}” failed with code {code}',
   'projectActions.toast.killed': '“{name}” was ended by {signal}',
+  'projectActions.toast.forwardMissing': 'The port that {name} opens over SSH is not there any more',
   'projectActions.toast.addressUnreadable': '“{name}” names an address that can’t be opened: {address}',
   'projectActions.toast.show': 'Show',
   'projectActions.toast.gone': 'This action is no longer there.',

@@ -4,6 +4,7 @@ export const sessionAuth = {
   'sessionAuth.expired.loginAction': 'Sign in',
   'sessionAuth.locked.unlockTitle': 'Sign in to {server}',
   'sessionAuth.locked.passwordDescription': 'This server is protected by a password.',
+  'sessionAuth.locked.plainWay': 'The way to this server is not encrypted: others in the network can read the password.',
   'sessionAuth.locked.tunnelTitle': 'Open the link again',
   'sessionAuth.locked.tunnelDescription':
     'You reach {server} through a tunnel, where no password is taken. Ask whoever runs the server for a new link, or open the last one again.',

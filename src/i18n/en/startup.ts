@@ -1,4 +1,5 @@
 export const startup = {
+  'startup.connecting': 'Connecting to {server}…',
   'startup.initRecovery.title': 'Morvalen could not start',
   'startup.initRecovery.serverUnreachable': 'The server does not answer. Morvalen goes on by itself as soon as it is back.',
   'startup.initRecovery.openCodeUnavailable': 'The server is there, but OpenCode is not running. Morvalen goes on by itself as soon as it is.',

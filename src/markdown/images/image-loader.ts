@@ -123,8 +123,11 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     if (retriedVideos.has(target)) return showName()
     retriedVideos.add(target)
     try {
+      const { currentTime, paused } = target
       const url = await resolveSource(source, true)
-      if (isWanted()) target.src = url
+      if (!isWanted()) return
+      Object.assign(target, { src: url, currentTime })
+      if (!paused) target.play().catch(() => {})
     } catch {
       if (isWanted()) showName()
     }

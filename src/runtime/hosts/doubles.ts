@@ -1,16 +1,22 @@
+import { hashToken, proveToken } from '../../lib/token-proof'
 import { isPhoneShell } from '../platform'
 import { type DesktopHost, removeDesktopHost, saveDesktopHost, updateDesktopHost } from './desktop-hosts'
 import { hostServerId, listHostAddresses } from './host-addresses'
-import { probeHostRoute } from './probes'
 
 // People add a server once more, by an address that it hasn't named. It knows a device by one token, the newest.
 
-/** The other saved servers that are this one: they take the token that it has just given. Anybody can claim to have its id. */
-export async function findDoubles({ id, clientToken, ...host }: DesktopHost, hosts: readonly DesktopHost[]): Promise<DesktopHost[]> {
+/** What a server answers to whoever it lets in. `proof`: of the token that this device had before, by the challenge that was sent along. */
+export type GivenToken = { clientToken: string | null; challenge?: string; proof?: string }
+
+/** Whether the new token comes from this saved server. Anybody can claim to have its id, so no token is ever tried out. */
+export function isProvenBy({ clientToken }: DesktopHost, { challenge, proof }: Pick<GivenToken, 'challenge' | 'proof'>): boolean {
+  return Boolean(clientToken && challenge) && proof === proveToken(hashToken(clientToken!), challenge!)
+}
+
+/** The other saved servers that are this one: they take the token that it has just given. */
+export function findDoubles({ id, ...host }: DesktopHost, given: GivenToken, hosts: readonly DesktopHost[]): DesktopHost[] {
   const serverId = hostServerId(host)
-  const alike = serverId ? hosts.filter((other) => other.id !== id && hostServerId(other) === serverId) : []
-  const found = await Promise.all(alike.map((other) => probeHostRoute({ ...other, clientToken })))
-  return alike.filter((_other, index) => found[index]!.status === 'ok')
+  return hosts.filter((other) => serverId !== undefined && other.id !== id && hostServerId(other) === serverId && isProvenBy(other, given))
 }
 
 /** Saves a server that has given a new token. On a phone those of its doubles that nobody has worked with become one with it. */

@@ -1,5 +1,4 @@
 import { connectionCandidates } from '../../contract/devices'
-import { pause } from '../../lib/pause'
 import { recordConnectionDebug } from '../connection-log'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey, isSshForwarded } from '../endpoint'
 import { onReturn } from '../relay/reconnect-pause'
@@ -8,7 +7,7 @@ import { isPhoneShell } from '../platform'
 import { runtimeFetch } from '../request'
 import { holdRequests } from '../route-check'
 import { onRouteTrouble } from '../route-trouble'
-import { findCurrentHost, isCurrentHost } from './current-host'
+import { findCurrentHost, findWorkingHost, isCurrentHost } from './current-host'
 import { type DesktopHost, updateDesktopHost } from './desktop-hosts'
 import { findUsable, findUsableAddress, findWay } from './find-way'
 import { followSsh } from './follow-ssh'
@@ -72,8 +71,9 @@ type Reason = {
   isRegular?: boolean
 }
 
-async function checkRoute({ isSure = false, isRegular = false }: Reason, signal: AbortSignal): Promise<void> {
-  const host = await findCurrentHost()
+/** `onWay`: it is known by then who answers; what follows only looks for a better way. */
+async function checkRoute({ isSure = false, isRegular = false }: Reason, signal: AbortSignal, onWay: () => void): Promise<void> {
+  const host = await findWorkingHost()
   if (!host || signal.aborted) return
   if (host.sshForwarded || isSshForwarded()) return followSsh(host)
   if (!hostServerId(host)) return
@@ -88,6 +88,7 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
   } else if (way.kind === 'relay') connectThroughRelay(host, way.tunnel)
   else if (way.kind === 'address') {
     if (isCutOff() || way.address !== before) connectDirectly(host, way.address)
+    onWay()
     await takeBetterAddress(host, way.address, signal)
   } else if (way.status === 'wrong-service' || way.status === 'relay-limit' || !isSure) {
     // Somebody else may have its address here, who must learn neither the token nor what is typed. The relay says why it takes nobody.
@@ -115,9 +116,12 @@ function check(reason: Reason): void {
   recordConnectionDebug('route:check', { isThroughRelay: getRelayTunnel() !== null, ...reason })
   running.abort()
   const own = (running = new AbortController())
-  const ended = new Promise((resolve) => own.signal.addEventListener('abort', resolve))
-  void checkRoute(reason, own.signal).catch(() => {}).finally(() => own.abort())
-  if (!reason.isRegular && getRuntimeKey() !== 'local' && !isProven()) holdRequests(Promise.race([ended, pause(longestAnswer)]))
+  const hold = !reason.isRegular && getRuntimeKey() !== 'local' && !isProven()
+  const known = new Promise<void>((resolve) => {
+    own.signal.addEventListener('abort', () => resolve())
+    void checkRoute(reason, own.signal, resolve).catch(() => {}).finally(() => own.abort())
+  })
+  if (hold) holdRequests(known)
 }
 
 const isProven = () => getRelayTunnel() !== null || getApiBaseUrl().startsWith('https://')
@@ -151,6 +155,8 @@ function checkRegularly(): void {
 export function keepRoute(quietTime = 0): () => void {
   const stops = [onNewNetwork(() => check({ isSure: isProven() }))]
   const timer = setTimeout(() => stops.push(lookForWays()), quietTime)
+  // It may be deleted from the list before the first check.
+  void findCurrentHost()
   return () => {
     clearTimeout(timer)
     for (const stop of stops) stop()

@@ -1,7 +1,9 @@
+import { connectionCandidates } from '../../contract/devices'
 import { getApiBaseUrl, isSshForwarded, onRuntimeEndpointChanged, onRuntimeRouteChanged } from '../endpoint'
 import { runtimeFetch } from '../request'
 import { captureRuntime } from '../runtime-guard'
-import { findCurrentHost } from './current-host'
+import { relayOf } from './connect-link'
+import { findCurrentHost, isCurrentHost } from './current-host'
 import { updateDesktopHost } from './desktop-hosts'
 import { hostServerId } from './host-addresses'
 import { readServerId } from './server-id'
@@ -16,6 +18,16 @@ export function learnServerIds(): () => void {
   return () => {
     for (const stop of stops) stop()
   }
+}
+
+/** The window's server has a new identity. By the former one the window would take it for another server. */
+export async function learnNewIdentity(): Promise<void> {
+  const host = await findCurrentHost()
+  if (!host) return
+  const answer = await runtimeFetch('/api/client-auth/connection/candidates', { signal: AbortSignal.timeout(longestAnswer) })
+  const { serverId, candidates } = connectionCandidates.parse(await answer.json())
+  // Its way through the relay has other keys, and mostly isn't there again yet.
+  if (isCurrentHost(host)) await updateDesktopHost(host.id, { serverId, relay: relayOf(candidates.find(({ type }) => type === 'relay')) })
 }
 
 async function learnServerId(): Promise<void> {

@@ -4,6 +4,7 @@ import { pause } from '../../lib/pause'
 import { callPhone } from '../phone-plugins'
 import { phoneTokenKey } from '../push/push-state'
 import { joinServerPath } from '../server-address'
+import { windowHeaders } from '../window-key'
 import { type DesktopHost, parseDesktopHost, readDesktopHosts } from './desktop-hosts'
 import { hostServerId, listHostAddresses } from './host-addresses'
 import { probeDesktopHost, probeRelayHost } from './probes'
@@ -57,7 +58,9 @@ export function endNotices(removed: readonly unknown[] = []): Promise<void> {
 /** Answers whether the server sends nothing any more. No other one learns the tokens. */
 async function sayFarewell(host: DesktopHost, token: string): Promise<boolean> {
   const { clientToken, requestHeaders, relay } = host
-  const headers = { ...requestHeaders, ...(clientToken && { Authorization: `Bearer ${clientToken}` }), 'Content-Type': 'application/json' }
+  const headersOf = (address: string, isThroughRelay?: boolean) => ({
+    ...requestHeaders, ...windowHeaders(address, isThroughRelay), ...(clientToken && { Authorization: `Bearer ${clientToken}` }), 'Content-Type': 'application/json',
+  })
   const access = { clientToken, requestHeaders }
   const probes = listHostAddresses(host).map(async (address) => {
     const { status } = await probeDesktopHost(address, { ...access, expectedServerId: hostServerId(host) })
@@ -67,7 +70,7 @@ async function sayFarewell(host: DesktopHost, token: string): Promise<boolean> {
   const direct = await Promise.any(probes).catch(() => null)
   if (direct?.status === 'ok') {
     const { address } = direct
-    const request = { url: joinServerPath(address, phonesPath), method: 'DELETE', headers, data: { token } }
+    const request = { url: joinServerPath(address, phonesPath), method: 'DELETE', headers: headersOf(address), data: { token } }
     const answer = await Promise.race([callPhone('CapacitorHttp', 'request', request), pause(longestAnswer)])
     return isRecord(answer) && answer.status === 204
   }
@@ -77,7 +80,7 @@ async function sayFarewell(host: DesktopHost, token: string): Promise<boolean> {
   const { status, tunnel } = await probeRelayHost(relay, { ...access, keepTunnel: true })
   if (!tunnel) return status === 'auth'
   try {
-    const request = { method: 'DELETE', headers, body: JSON.stringify({ token }), signal: AbortSignal.timeout(longestAnswer) }
+    const request = { method: 'DELETE', headers: headersOf('', true), body: JSON.stringify({ token }), signal: AbortSignal.timeout(longestAnswer) }
     return (await tunnel.fetch(phonesPath, request)).ok
   } finally {
     tunnel.close()

@@ -1,5 +1,7 @@
+import { windowHeader } from '../../contract/window-header'
 import { isRecord } from '../../lib/is-record'
 import { pause } from '../../lib/pause'
+import { randomId } from '../../lib/random-id'
 import { readInstallId } from '../app-descriptor'
 import { recordConnectionDebug } from '../connection-log'
 import { callPhone } from '../phone-plugins'
@@ -80,22 +82,23 @@ export const phoneKeeper: HostKeeper = {
     if (!isFine(health)) return tell('unreachable')
     const serverId = isRecord(health.data) ? health.data.serverId : undefined
     if (typeof serverId !== 'string' || (expectedServerId && serverId !== expectedServerId)) return tell('wrong-service')
-    const headers = { ...requestHeaders, ...(clientToken && { Authorization: `Bearer ${clientToken}` }) }
+    const headers = { ...requestHeaders, [windowHeader]: '1', ...(clientToken && { Authorization: `Bearer ${clientToken}` }) }
     const session = await request(joinServerPath(url, '/auth/session'), { headers })
     if (session?.status === 401 || session?.status === 403) return tell('auth')
     return tell(isFine(session) ? 'ok' : 'unreachable')
   },
 
   async signIn({ url, password, trustDevice, requestHeaders }) {
+    const challenge = randomId()
     const answer = await request(joinServerPath(url, '/auth/session'), {
       method: 'POST',
-      headers: { ...requestHeaders, 'Content-Type': 'application/json' },
+      headers: { ...requestHeaders, [windowHeader]: '1', 'Content-Type': 'application/json' },
       data: {
-        password, trustDevice, issueClientToken: true, ...phoneDevice, devicePlatform: operatingSystem(), dedupeKey: `mobile:${readInstallId()}`,
+        password, trustDevice, issueClientToken: true, ...phoneDevice, devicePlatform: operatingSystem(), dedupeKey: `mobile:${readInstallId()}`, challenge,
       },
     })
     recordConnectionDebug('password:done', { status: answer?.status ?? null })
-    const token = isFine(answer) && isRecord(answer.data) ? answer.data.clientToken : undefined
-    return { status: answer?.status, ...(typeof token === 'string' && { token }) }
+    const { clientToken: token, proof } = isFine(answer) && isRecord(answer.data) ? answer.data : {}
+    return { status: answer?.status, ...(typeof token === 'string' && { token, proof, challenge }) }
   },
 }

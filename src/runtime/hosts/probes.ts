@@ -1,9 +1,12 @@
 import { isRecord } from '../../lib/is-record'
+import { pause } from '../../lib/pause'
 import { recordConnectionDebug } from '../connection-log'
+import { getRelayTunnel } from '../endpoint'
 import { isRelayLimitStatus } from '../relay-status'
 import { createRelayTunnelClient, type RelayTunnelClient } from '../relay/relay-tunnel-client'
 import { originOf } from '../server-address'
-import type { RelayDescriptor } from '../transport'
+import type { RelayDescriptor, RelayTunnel } from '../transport'
+import { isCurrentHost } from './current-host'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostServerId, isRelayOnly, normalizeHostUrl } from './host-addresses'
 import { hasHostKeeper, hostKeeper } from './host-keeper'
@@ -18,6 +21,8 @@ export type HostProbeResult = { status: HostStatus; latencyMs: number; via?: 're
 
 const unreachable = { status: 'unreachable', latencyMs: 0 } as const
 const relayProbeTimeout = 10_000
+/** For the shell, which asks twice. */
+const longestProbe = 12_000
 
 /** Whether a window can work with a server that was found like this. */
 export function isUsableStatus(status: HostStatus): boolean {
@@ -31,12 +36,14 @@ export async function probeDesktopHost(
   address: string, { clientToken, requestHeaders, expectedServerId }: Access & { expectedServerId?: string } = {},
 ): Promise<HostProbeResult> {
   if (!hasHostKeeper()) return unreachable
-  const answer = await hostKeeper().probe({
+  const probe = hostKeeper().probe({
     url: address,
     ...(clientToken && { clientToken }),
     ...(requestHeaders && Object.keys(requestHeaders).length > 0 && { requestHeaders }),
     ...(expectedServerId && { expectedServerId }),
   })
+  // Whoever waits for it sends nothing until then.
+  const answer = await Promise.race([probe, pause(longestProbe)])
   if (!isRecord(answer)) return unreachable
   const latency = [answer.latencyMs, answer.latency_ms].find((value) => typeof value === 'number')
   const status = shellStatuses.find((known) => known === answer.status) ?? 'unreachable'
@@ -49,17 +56,23 @@ type RelayProbeResult = HostProbeResult & {
   tunnel?: RelayTunnelClient
 }
 
+type RelayProbeOptions = Access & {
+  keepTunnel?: boolean
+  /** The window's own connection to this server. The relay has few places. */
+  present?: RelayTunnel
+}
+
 /** Reaches the server through the relay, where nobody else can pass for it. Never rejects. */
-export async function probeRelayHost(relay: RelayDescriptor, access: Access & { keepTunnel?: boolean } = {}): Promise<RelayProbeResult> {
+export async function probeRelayHost(relay: RelayDescriptor, access: RelayProbeOptions = {}): Promise<RelayProbeResult> {
   const result = await probeThroughRelay(relay, access)
   recordConnectionDebug('probe:relay', { relay: originOf(relay.relayUrl), status: result.status, hasToken: Boolean(access.clientToken) })
   return result
 }
 
 async function probeThroughRelay(
-  relay: RelayDescriptor, { clientToken, requestHeaders, keepTunnel = false }: Access & { keepTunnel?: boolean },
+  relay: RelayDescriptor, { clientToken, requestHeaders, keepTunnel = false, present }: RelayProbeOptions,
 ): Promise<RelayProbeResult> {
-  const tunnel = createRelayTunnelClient(relay)
+  const tunnel = present ?? createRelayTunnelClient(relay)
   const startedAt = Date.now()
   const signal = AbortSignal.timeout(relayProbeTimeout)
   let isKept = false
@@ -72,12 +85,13 @@ async function probeThroughRelay(
     const latencyMs = Date.now() - startedAt
     if (status === 401 || status === 403) return { status: 'auth', latencyMs }
     if (!ok) return unreachable
-    isKept = keepTunnel
-    return { status: 'ok', latencyMs, ...(keepTunnel && { tunnel }) }
+    if (!keepTunnel || present) return { status: 'ok', latencyMs }
+    isKept = true
+    return { status: 'ok', latencyMs, tunnel: tunnel as RelayTunnelClient }
   } catch {
     return isRelayLimitStatus(tunnel.getStatus()) ? { status: 'relay-limit', latencyMs: 0 } : unreachable
   } finally {
-    if (!isKept) tunnel.close()
+    if (!isKept && !present) tunnel.close()
   }
 }
 
@@ -87,7 +101,8 @@ export async function probeHostRoute(host: DesktopHost, localClientToken?: strin
   const clientToken = (host.id === 'local' ? localClientToken : host.clientToken) ?? undefined
   const probeRelay = async (): Promise<HostProbeResult> => {
     if (!relay) return unreachable
-    const result = await probeRelayHost(relay, { clientToken, requestHeaders })
+    const present = isCurrentHost(host) ? getRelayTunnel() ?? undefined : undefined
+    const result = await probeRelayHost(relay, { clientToken, requestHeaders, present })
     return result.status === 'ok' ? { ...result, via: 'relay' } : result
   }
   if (isRelayOnly(host)) return probeRelay()

@@ -1,6 +1,5 @@
 import { type ConnectionCandidate, pairingRedeemed, type PairingRedemption } from '../../contract/devices'
 import { randomId } from '../../lib/random-id'
-import { hashToken, proveToken } from '../../lib/token-proof'
 import { readInstallId } from '../app-descriptor'
 import { recordConnectionDebug } from '../connection-log'
 import { isPhoneShell, operatingSystem } from '../platform'
@@ -9,8 +8,8 @@ import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
 import { joinServerPath } from '../server-address'
 import { type ConnectLinkPayload, relayOf } from './connect-link'
 import type { DesktopHost } from './desktop-hosts'
+import { isProvenBy } from './doubles'
 import { hostApiUrl, hostDisplayLabel, hostServerId, listHostAddresses, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
-import { probeHostRoute } from './probes'
 import { readServerId } from './server-id'
 
 // A device gets its own token for the secret of a link.
@@ -111,24 +110,21 @@ async function redeemBy(candidate: ConnectionCandidate, request: PairingRedempti
 type Redeemed = Omit<Extract<Redemption, { kind: 'success' }>, 'kind'>
 
 /** The saved servers without those that the link names and does not lead to: any code can hold the id of another server. */
-export async function withoutClaimed(hosts: readonly DesktopHost[], link: ConnectLinkPayload, redeemed: Redeemed): Promise<DesktopHost[]> {
+export function withoutClaimed(hosts: readonly DesktopHost[], link: ConnectLinkPayload, redeemed: Redeemed): DesktopHost[] {
   const named = new Set([link.fingerprint, ...link.candidates.map((way) => relayOf(way)?.serverId)])
-  const kept = hosts.map(async (host) => {
+  return hosts.filter((host) => {
     const serverId = hostServerId(host)
-    return serverId === undefined || !named.has(serverId) || (await isFrom(host, redeemed)) ? [host] : []
+    return serverId === undefined || !named.has(serverId) || isFrom(host, redeemed)
   })
-  return (await Promise.all(kept)).flat()
 }
 
 /** Whether the token is one of this saved server. */
-async function isFrom(host: DesktopHost, { token, candidate, proof, challenge }: Redeemed): Promise<boolean> {
+function isFrom(host: DesktopHost, redeemed: Redeemed): boolean {
+  const { candidate } = redeemed
   const isKnownWay = candidate.type === 'relay'
     ? host.relay?.hostEncPubJwk.x === candidate.hostEncPubJwk.x && host.relay.hostEncPubJwk.y === candidate.hostEncPubJwk.y
     : listHostAddresses(host).includes(candidate.url)
-  if (isKnownWay) return true
-  if (host.clientToken && challenge && proof === proveToken(hashToken(host.clientToken), challenge)) return true
-  // It may know this device by another token, or be of an earlier version.
-  return (await probeHostRoute({ ...host, clientToken: token })).status === 'ok'
+  return isKnownWay || isProvenBy(host, redeemed)
 }
 
 /** The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. */

@@ -134,6 +134,12 @@ test('in another network whoever has the address of the server learns nothing, a
   expect(network.heard()).not.toMatch(/bearer|mv_url_token|\/api\//i)
   network.move(home)
   expect(await ask()).toBe(200)
+  // Somebody has deleted it from the list, and this window goes on working with it.
+  shell.config.hosts = []
+  expect(await ask()).toBe(200)
+  network.move(stranger)
+  expect(await ask()).toBe('no answer')
+  expect(network.heard()).not.toMatch(/bearer|mv_url_token|\/api\//i)
   stop()
   shell.remove()
   await network.close()

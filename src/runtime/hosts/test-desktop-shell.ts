@@ -11,6 +11,8 @@ export function installDesktopShell(config: HostConfig = { hosts: [], defaultHos
     /** Where the machine that is reached over SSH answers on this one. */
     sshUrl: null as string | null,
     probed: [] as Record<string, unknown>[],
+    /** It looks for no server before. */
+    ready: Promise.resolve() as Promise<unknown>,
     remove: () => writeHostGlobal('__MORVALEN_DESKTOP__', undefined),
   }
   const commands: Record<string, (args: Record<string, never>) => unknown> = {
@@ -19,6 +21,7 @@ export function installDesktopShell(config: HostConfig = { hosts: [], defaultHos
     desktop_ssh_status: ({ id }) => ({ statuses: [{ id, ...(shell.sshUrl ? { phase: 'ready', localUrl: shell.sshUrl } : { phase: 'idle' }) }] }),
     async desktop_host_probe(args: { url?: string; expectedServerId?: string; clientToken?: string }) {
       shell.probed.push(args)
+      await shell.ready
       if (away.has(args.url!)) return { status: 'unreachable', latencyMs: 0 }
       const health = (await (await fetch(`${args.url}/health`)).json()) as { serverId: string }
       if (args.expectedServerId && health.serverId !== args.expectedServerId) return { status: 'wrong-service', latencyMs: 1 }

@@ -2,6 +2,7 @@ import { Hono } from 'hono'
 import { streamSSE } from 'hono/streaming'
 import { gzipSync } from 'node:zlib'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { arrivalOf } from '../../../server/http/arrival'
 import type { Bytes } from '../../lib/relay/bytes'
 import { isTransientNetworkError } from '../opencode/errors'
 import { isRelayLimitStatus } from '../relay-status'
@@ -33,6 +34,11 @@ app.all('/echo', async (context) => {
 app.post('/prompt', async (context) => {
   prompts.push(await context.req.text())
   return context.body(null, 204)
+})
+/** As the server does when somebody shows a token. */
+app.get('/known', ({ req, body }) => {
+  arrivalOf(req.raw).onAuthority?.()
+  return body(null, 204)
 })
 app.get('/large', () => new Response(large))
 app.get('/packed', () => new Response(gzipSync(text), { headers: { 'content-encoding': 'gzip' } }))
@@ -250,8 +256,11 @@ test('a broken connection fails what ran on it, and comes back by itself', async
 })
 
 test('a refusal for good is told at once, until somebody asks to try again', async () => {
-  const others = Array.from({ length: 32 }, () => openTestSocket(`${server.relay.relayUrl}?v=1&role=client&serverId=${server.relay.serverId}`))
-  await vi.waitFor(() => expect(others.every(({ readyState }) => readyState === 1)).toBe(true))
+  const others: RelayTunnelClient[] = []
+  while (others.length < 32) {
+    others.push(connect())
+    await others.at(-1)!.fetch('/known')
+  }
   const client = connect()
   await expect(client.fetch('/missing')).rejects.toThrow('Too many devices')
   expect(isRelayLimitStatus(client.getStatus())).toBe(true)
@@ -261,6 +270,23 @@ test('a refusal for good is told at once, until somebody asks to try again', asy
     client.retry()
     expect((await client.fetch('/missing')).status).toBe(404)
   }, 5_000)
+})
+
+test('strangers take no places from devices that are known', async () => {
+  const device = connect()
+  const states: string[] = []
+  device.subscribeStatus(({ state }) => states.push(state))
+  await device.fetch('/known')
+  const strangers = Array.from({ length: 60 }, () => openTestSocket(`${server.relay.relayUrl}?v=1&role=client&serverId=${server.relay.serverId}`))
+  await vi.waitFor(() => expect(strangers.every(({ readyState }) => readyState > 0)).toBe(true))
+  const next = connect()
+  await vi.waitFor(async () => {
+    next.retry()
+    expect((await next.fetch('/known')).status).toBe(204)
+  }, 5_000)
+  expect((await device.fetch('/missing')).status).toBe(404)
+  expect(states).not.toContain('reconnecting')
+  for (const stranger of strangers) stranger.close()
 })
 
 test('a way that is no longer taken closes after its last request', async () => {

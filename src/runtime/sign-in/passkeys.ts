@@ -3,6 +3,9 @@ import {
   passkeyCeremony, passkeyList, passkeyRegistered, passkeyStatus, signedIn, type ClientRequest, type Passkey, type PasskeyStatus,
 } from '../../contract/access'
 import { callServer } from '../call-server'
+import type { GivenToken } from '../hosts/doubles'
+import { captureRuntime } from '../runtime-guard'
+import { keepWindowKey } from '../window-key'
 
 // Passkeys: the browser keeps them, and the server knows their public half. The browser speaks the server's JSON itself.
 
@@ -67,14 +70,17 @@ export function registerPasskey(): Promise<Passkey> {
 }
 
 /** Answers the token that was asked for with `issueClientToken`. */
-export function signInWithPasskey(client: ClientRequest & { trustDevice: boolean }): Promise<string | null> {
+export function signInWithPasskey(client: ClientRequest & { trustDevice: boolean }): Promise<GivenToken> {
+  const runtime = captureRuntime()
   return perform(async (signal) => {
     const failure = 'Passkey sign-in is not available right now.'
     const { requestId, optionsJSON } = await callServer('/auth/passkey/authenticate/start', passkeyCeremony, { method: 'POST', signal, failure })
     const publicKey = PublicKeyCredential.parseRequestOptionsFromJSON(optionsJSON as unknown as PublicKeyCredentialRequestOptionsJSON)
     const response = toJson(await navigator.credentials.get({ publicKey, signal }))
     const call = { method: 'POST', body: { requestId, response, ...client }, failure: 'Passkey sign-in failed.' }
-    return (await callServer('/auth/passkey/authenticate/finish', signedIn, call)).clientToken?.trim() || null
+    const { clientToken, proof, windowKey } = await callServer('/auth/passkey/authenticate/finish', signedIn, call)
+    if (runtime.isCurrent()) keepWindowKey(windowKey)
+    return { clientToken: clientToken?.trim() || null, challenge: client.challenge, proof }
   })
 }
 

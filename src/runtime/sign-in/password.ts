@@ -1,10 +1,13 @@
 import { z } from 'zod'
 import { type PasswordSignIn, signedIn, tooManyTries } from '../../contract/access'
 import { callServer } from '../call-server'
+import type { GivenToken } from '../hosts/doubles'
 import { runtimeFetch } from '../request'
+import { captureRuntime } from '../runtime-guard'
+import { keepWindowKey } from '../window-key'
 
 export type SignInAnswer =
-  | { kind: 'signed-in'; clientToken: string | null }
+  | ({ kind: 'signed-in' } & GivenToken)
   | { kind: 'refused' }
   | { kind: 'limited'; retryAfter: number }
   | { kind: 'failed' }
@@ -12,6 +15,7 @@ export type SignInAnswer =
 
 /** The password goes as it was typed. Never fails. */
 export async function signInWithPassword(body: PasswordSignIn): Promise<SignInAnswer> {
+  const runtime = captureRuntime()
   try {
     const response = await runtimeFetch('/auth/session', {
       method: 'POST',
@@ -20,7 +24,11 @@ export async function signInWithPassword(body: PasswordSignIn): Promise<SignInAn
       body: JSON.stringify(body),
     })
     const answer: unknown = await response.json().catch(() => null)
-    if (response.ok) return { kind: 'signed-in', clientToken: signedIn.safeParse(answer).data?.clientToken?.trim() || null }
+    if (response.ok) {
+      const { clientToken, proof, windowKey } = signedIn.safeParse(answer).data ?? {}
+      if (runtime.isCurrent()) keepWindowKey(windowKey)
+      return { kind: 'signed-in', clientToken: clientToken?.trim() || null, challenge: body.challenge, proof }
+    }
     if (response.status === 401) return { kind: 'refused' }
     if (response.status === 429) return { kind: 'limited', retryAfter: tooManyTries.safeParse(answer).data?.retryAfter ?? 60 }
     return { kind: 'failed' }

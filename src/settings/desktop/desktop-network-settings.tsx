@@ -12,7 +12,8 @@ import { Input } from '../../ui/input'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { ClientModeRow } from './client-mode-row'
 import {
-  changeDesktopSettingsDraft, forgetDesktopSettingsDraft, lacksPassword, loadDesktopSettingsDraft, useDesktopSettingsDraftStore,
+  changeDesktopSettingsDraft, changesPassword, enterPresentPassword, forgetDesktopSettingsDraft, lacksPassword, loadDesktopSettingsDraft,
+  useDesktopSettingsDraftStore,
 } from './desktop-settings-draft'
 import { SaveAndRestartRow } from './save-and-restart-row'
 
@@ -42,13 +43,28 @@ function PasswordRow() {
   const isRemoved = password === ''
   const isFixed = saved?.isDesktopUiPasswordFixed === true
   const isSet = saved?.hasDesktopUiPassword === true && !isRemoved
-  const description = isFixed ? 'fixed' : isRemoved ? 'removed' : 'field.passwordDescription'
+  const description = isFixed ? 'fixed' : isRemoved ? 'removed' : isSet ? 'field.passwordSetDescription' : 'field.passwordDescription'
   return (
     <SettingsCardRow
       label={<label htmlFor={id}>{t('settings.morvalen.desktopPassword.field.password')}</label>}
       description={t(`settings.morvalen.desktopPassword.${description}`)}
       descriptionId={`${id}description`}
       settingsItem="sessions.desktop-ui-password"
+      footer={changesPassword(state) && (
+        <div className="flex justify-end pb-1">
+          <Input
+            type="password"
+            autoComplete="current-password"
+            className="w-52"
+            value={state.presentPassword}
+            placeholder={t('settings.morvalen.desktopPassword.field.present')}
+            aria-label={t('settings.morvalen.desktopPassword.field.present')}
+            required
+            disabled={isSaving}
+            onChange={({ target }) => enterPresentPassword(target.value)}
+          />
+        </div>
+      )}
     >
       <div className="flex min-w-0 flex-wrap items-center justify-end gap-2">
         <Input

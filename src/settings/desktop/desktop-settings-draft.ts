@@ -25,11 +25,13 @@ type DesktopSettingsDraft = {
   hasFailedToLoad: boolean
   /** Only what differs from that. An empty password removes the one there is. */
   draft: RestartSettings
+  /** Proves that it is the owner who changes the password. */
+  presentPassword: string
   isSaving: boolean
   error: string | null
 }
 
-const initial: DesktopSettingsDraft = { saved: null, hasFailedToLoad: false, draft: {}, isSaving: false, error: null }
+const initial: DesktopSettingsDraft = { saved: null, hasFailedToLoad: false, draft: {}, presentPassword: '', isSaving: false, error: null }
 
 export const useDesktopSettingsDraftStore = create<DesktopSettingsDraft>()(() => initial)
 
@@ -59,6 +61,13 @@ export function lacksPassword({ saved, draft }: Pick<DesktopSettingsDraft, 'save
   return isOpen === true && !hasPassword
 }
 
+export const enterPresentPassword = (presentPassword: string) => set({ presentPassword, error: null })
+
+/** Another one, or none, is to take the place of the one there is. */
+export function changesPassword({ saved, draft }: Pick<DesktopSettingsDraft, 'saved' | 'draft'>): boolean {
+  return saved?.hasDesktopUiPassword === true && draft.desktopUiPassword !== undefined
+}
+
 export async function saveAndRestart(): Promise<void> {
   const { draft, isSaving } = get()
   if (isSaving) return
@@ -78,7 +87,7 @@ export async function saveAndRestart(): Promise<void> {
 }
 
 async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...others }: RestartSettings): Promise<void> {
-  const changes: RestartSettings = password === undefined ? others : { ...others, desktopUiPassword: password }
+  const changes = password === undefined ? others : { ...others, desktopUiPassword: password, presentUiPassword: get().presentPassword }
   const failure = translateNow('settings.morvalen.desktopNetwork.error.saveFailed')
   await callServer('/api/config/settings', z.unknown(), { method: 'PUT', body: changes, failure })
   // The window may begin with another server than the one that keeps it.
@@ -86,7 +95,7 @@ async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...oth
   // A new password sends everybody away, but whoever has just chosen it need not give it again.
   if (password) await signInWithPassword({ password, trustDevice: true })
   const { saved } = get()
-  if (saved) set({ draft: {}, saved: { ...saved, ...others, ...(password !== undefined && { hasDesktopUiPassword: password !== '' }) } })
+  if (saved) set({ draft: {}, presentPassword: '', saved: { ...saved, ...others, ...(password !== undefined && { hasDesktopUiPassword: password !== '' }) } })
 }
 
 /** Whether the shell has taken it on. */

@@ -12,6 +12,7 @@ import { toast } from '../../ui/toast'
 import { RetryRow } from '../../kit/settings/retry-row'
 import { SettingsCard } from '../../kit/settings/settings-card'
 import { addAction, editAction, hideAction, listActions, moveAction, removeAction, type ActionEntry } from './action-entries'
+import { ActionForward } from './action-forward'
 import { ActionIconButton } from './action-icon-button'
 import { ActionPlatforms, describePlatforms } from './action-platforms'
 import { CommandField } from './command-field'
@@ -88,6 +89,7 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
                   {t('settings.projects.actions.offerAddress')}
                 </DropdownMenuCheckboxItem>
               )}
+              <ActionForward entry={entry} change={change} />
               <DropdownMenuSeparator />
               {!openUrl && (
                 <DropdownMenuItem onSelect={() => setAddressAsked(true)}>

@@ -2,6 +2,7 @@ import type { ProjectSetup } from '../../contract/project-setup'
 import type { TerminalEnd, TerminalMessage } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
 import { pause } from '../../lib/pause'
+import { listSshForwards } from '../../runtime/hosts/ssh-forwards'
 import { isDesktopShell } from '../../runtime/platform'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -20,7 +21,7 @@ type Run = {
   directory: string
   tabId: string
   terminalId: string
-  action: Pick<ProjectSetup['projectActions'][number], 'name' | 'openUrl' | 'autoOpenUrl'>
+  action: Pick<ProjectSetup['projectActions'][number], 'name' | 'openUrl' | 'autoOpenUrl' | 'desktopOpenSshForward'>
   /** Started before this page, or in another window: whoever started it has been told how it goes. */
   isFound?: boolean
 }
@@ -39,10 +40,12 @@ registerRuntimeReset('terminals', () => followed.clear())
 /** Reads along with a run: for the address it serves, and for a failure that nobody sees. */
 export async function followRun(run: Run, t: Translate): Promise<void> {
   const { directory, tabId, terminalId, isFound = false } = run
-  const { name, openUrl, autoOpenUrl } = run.action
+  const { name, openUrl, autoOpenUrl, desktopOpenSshForward } = run.action
   const isCurrent = () => findTerminalTab(directory, tabId)?.terminalId === terminalId
-  const named = openUrl ? await findNamedAddress(openUrl, directory) : null
+  const forward = desktopOpenSshForward ? (await listSshForwards()).find(({ id }) => id === desktopOpenSshForward) : undefined
+  const named = forward?.address ?? (openUrl ? await findNamedAddress(openUrl, directory) : null)
   if (!isCurrent() || (isFound && followed.has(terminalId))) return
+  if (desktopOpenSshForward && !forward && isDesktopShell() && !isFound) toast.error(t('projectActions.toast.forwardMissing', { name }))
   if (openUrl && !named && !isFound) toast.error(t('projectActions.toast.addressUnreadable', { name, address: openUrl }))
   followed.get(terminalId)?.()
   let tail = ''

@@ -6,26 +6,33 @@ import { readServerId } from '../../../runtime/hosts/server-id'
 import { waitForHostUpdate } from '../../../runtime/hosts/wait-for-host-update'
 import { platformFetch } from '../../../runtime/platform-fetch'
 import { joinServerPath } from '../../../runtime/server-address'
+import { windowHeaders } from '../../../runtime/window-key'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { installServerUpdate } from '../../updates/server-update'
 import { UpdateCommand } from '../../updates/update-command'
 
-type State = { kind: 'idle' | 'asking' | 'updating' | 'auth' | 'timeout' } | { kind: 'refused'; error?: string }
+type State = { kind: 'idle' | 'asking' | 'updating' | 'auth' | 'timeout' | 'away' | 'other' } | { kind: 'refused'; error?: string }
 
 /** Updates a server that is too old for this application. Nobody here knows what runs there, so the person is asked. */
-export function HostUpdate({ host, onUpdated }: { host: DesktopHost; onUpdated: () => Promise<void> }) {
+export function HostUpdate({ host, onUpdated, onBusy }: { host: DesktopHost; onUpdated: () => Promise<void>; onBusy: (isBusy: boolean) => void }) {
   const { t } = useI18n()
   const [state, setState] = useState<State>({ kind: 'idle' })
   const update = async () => {
     setState({ kind: 'updating' })
+    onBusy(true)
+    await run().finally(() => onBusy(false))
+  }
+  const run = async () => {
     const serverId = hostServerId(host)
-    if (serverId && (await readServerId(hostApiUrl(host))) !== serverId) return setState({ kind: 'timeout' })
+    const present = await readServerId(hostApiUrl(host))
+    if (!present) return setState({ kind: 'away' })
+    if (serverId && present !== serverId) return setState({ kind: 'other' })
     let isRefused = false
     const outcome = await installServerUpdate(async (path, init) => {
       const { clientToken, requestHeaders } = host
-      const headers = { ...(init.headers as Record<string, string>), ...requestHeaders, ...(clientToken && { Authorization: `Bearer ${clientToken}` }) }
+      const headers = { ...(init.headers as Record<string, string>), ...requestHeaders, ...windowHeaders(hostApiUrl(host)), ...(clientToken && { Authorization: `Bearer ${clientToken}` }) }
       const answer = await platformFetch(joinServerPath(hostApiUrl(host), path), { ...init, headers, credentials: 'omit' })
       isRefused = answer.status === 401 || answer.status === 403
       return answer
@@ -53,6 +60,7 @@ export function HostUpdate({ host, onUpdated }: { host: DesktopHost; onUpdated: 
         {state.kind === 'updating' ? <Spinner /> : <Icon name="download" />}
         {t(`onboarding.desktopRecovery.remoteIncompatible.${state.kind === 'updating' ? 'updatingServer' : 'updateServer'}`)}
       </Button>
+      {state.kind === 'updating' && <p role="status" className="text-center text-meta text-muted-foreground">{t('onboarding.desktopRecovery.remoteIncompatible.updateTakesTime')}</p>}
       {failure && (
         <div role="alert" className="flex flex-col gap-2 text-ui">
           <p className="text-error">{t(`onboarding.desktopRecovery.remoteIncompatible.${failure}`)}</p>
@@ -65,4 +73,4 @@ export function HostUpdate({ host, onUpdated }: { host: DesktopHost; onUpdated: 
   )
 }
 
-const failures = { refused: 'updateRefused', auth: 'updateAuth', timeout: 'updateTimeout' } as const
+const failures = { refused: 'updateRefused', auth: 'updateAuth', timeout: 'updateTimeout', away: 'updateAway', other: 'updateOther' } as const

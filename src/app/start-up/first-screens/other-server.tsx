@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { ServerForm } from '../../../access/servers/server-form'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { type DesktopHost, readDesktopHosts } from '../../../runtime/hosts/desktop-hosts'
@@ -7,18 +7,32 @@ import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { restartWith } from '../../../runtime/hosts/restart-with'
 
-/** Begins with a saved server, or with one that is added here. `except`: the one that can't be used. */
-export function OtherServer({ except, address }: { except?: string; address?: string }) {
+/** Begins with a saved server, or with one that is added here. `lost`: the one that can't be used, and may have another address by now. */
+export function OtherServer({ except, lost }: { except?: string; lost?: DesktopHost }) {
   const { t } = useI18n()
   const [saved, setSaved] = useState<readonly DesktopHost[]>([])
+  const [isUnread, setUnread] = useState(false)
   const [problem, setProblem] = useState(false)
-  useEffect(() => void readDesktopHosts().then(({ hosts }) => setSaved(hosts.filter(({ id }) => id !== except)), () => {}), [except])
+  const read = useCallback(() => readDesktopHosts().then(
+    ({ hosts }) => {
+      setUnread(false)
+      setSaved(hosts.filter(({ id }) => id !== except))
+    },
+    () => setUnread(true),
+  ), [except])
+  useEffect(() => void read(), [read])
   const begin = async (id: string) => {
     setProblem(false)
     await restartWith(id).catch(() => setProblem(true))
   }
   return (
     <div className="flex flex-col gap-4">
+      {isUnread && (
+        <div role="alert" className="flex flex-wrap items-center justify-between gap-2 text-ui">
+          {t('onboarding.savedServersUnread')}
+          <Button variant="outline" size="sm" onClick={() => void read()}>{t('onboarding.desktopRecovery.remoteUnreachable.retry')}</Button>
+        </div>
+      )}
       {saved.length > 0 && (
         <ul className="flex flex-col divide-y rounded-lg border bg-elevated">
           {saved.map(({ id, label }) => (
@@ -31,7 +45,7 @@ export function OtherServer({ except, address }: { except?: string; address?: st
           ))}
         </ul>
       )}
-      <ServerForm address={address} submitLabel={t('onboarding.remoteConnection.actions.connectAndRestart')} onSaved={({ id }) => begin(id)} />
+      <ServerForm key={lost?.id} host={lost} isLost submitLabel={t('onboarding.remoteConnection.actions.connectAndRestart')} onSaved={({ id }) => begin(id)} />
       {problem && <p role="alert" className="text-ui text-error">{t('onboarding.restartFailed')}</p>}
     </div>
   )

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { DesktopBootScreen } from '../../../runtime/desktop-bridge'
 import { type DesktopHost, readDesktopHosts } from '../../../runtime/hosts/desktop-hosts'
-import { hostDisplayLabel } from '../../../runtime/hosts/host-addresses'
+import { hostDisplayLabel, isRelayOnly } from '../../../runtime/hosts/host-addresses'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { BootHeading } from './boot-heading'
@@ -23,7 +23,9 @@ export function Recovery({ screen, isLocalAvailable }: { screen: Extract<Desktop
   const { variant, hostId, url } = screen
   const [host, setHost] = useState<DesktopHost | null>(null)
   const [isChoosing, setChoosing] = useState(!isLocalAvailable)
-  const [isBusy, setBusy] = useState(false)
+  const [isBeginning, setBusy] = useState(false)
+  const [isUpdating, setUpdating] = useState(false)
+  const isBusy = isBeginning || isUpdating
   const [hasFailed, setFailed] = useState(false)
   useEffect(() => void readDesktopHosts().then(({ hosts }) => setHost(hosts.find(({ id }) => id === hostId) ?? null), () => {}), [hostId])
 
@@ -41,7 +43,8 @@ export function Recovery({ screen, isLocalAvailable }: { screen: Extract<Desktop
       </BootHeading>
       {url && <p dir="ltr" className="truncate rounded-lg border bg-elevated px-3 py-2 text-center font-mono text-code select-text">{hostDisplayLabel(url)}</p>}
       <div className="flex flex-col gap-2">
-        {variant === 'remote-incompatible' && host && <HostUpdate host={host} onUpdated={() => begin()} />}
+        {/* The update goes to its address. */}
+        {variant === 'remote-incompatible' && host && !isRelayOnly(host) && <HostUpdate host={host} onUpdated={() => begin()} onBusy={setUpdating} />}
         {variant !== 'remote-missing' && (
           <Button className="w-full" variant={variant === 'remote-incompatible' ? 'outline' : 'default'} disabled={isBusy} onClick={() => void begin()}>
             <Icon name="refresh" />{t('onboarding.desktopRecovery.remoteUnreachable.retry')}
@@ -62,7 +65,7 @@ export function Recovery({ screen, isLocalAvailable }: { screen: Extract<Desktop
       </div>
       {hasFailed && <p role="alert" className="text-center text-ui text-error">{t('onboarding.restartFailed')}</p>}
       {/* What answers at a wrong address is no reason to keep that. */}
-      {isChoosing && <OtherServer except={hostId} address={variant === 'remote-wrong-service' ? undefined : url} />}
+      {isChoosing && !isUpdating && <OtherServer except={hostId} lost={variant === 'remote-wrong-service' ? undefined : host ?? undefined} />}
     </>
   )
 }

@@ -9,9 +9,12 @@ function findSplash(): HTMLElement | null {
   return document.getElementById('initial-loading')
 }
 
-export function sayOnSplash(text: string): void {
+/** `withLogo`: nothing else shows it yet. */
+export function sayOnSplash(text: string, { withLogo = false } = {}): void {
   const splash = findSplash()
-  if (splash) splash.textContent = text
+  if (!splash) return
+  splash.textContent = text
+  if (withLogo) splash.prepend(Object.assign(new Image(80, 80), { src: '/icon.svg', alt: '' }))
 }
 
 export function readSplash(): string {

@@ -3,6 +3,7 @@ import { invalidateCommandsCache, useCommandsStore } from '../../../config/catal
 import { useConfigStore } from '../../../config/config-store'
 import type { MorvalenMetadata } from '../../../contract/sessions'
 import { getRuntimeKey } from '../../../runtime/endpoint'
+import { askServerId } from '../../../runtime/server-identity'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { popToInput } from '../../../sessions/queue/message-queue'
@@ -119,6 +120,18 @@ test('queued messages in a send that arrives without an answer go out once', asy
   expect(written()).toBe('second')
   await enter('send')
   await vi.waitFor(async () => expect(await whereabouts()).toEqual({ sent: ['first\n\nsecond'], queued: [], written: '' }), 10_000)
+})
+
+test('a message that waits while its server is away is not carried out by the next one at its address', async () => {
+  await askServerId()
+  useConfigStore.setState({ isConnected: false })
+  setTrouble(async (path, pass) => (path === '/health' ? Response.json({ serverId: 'another' }) : pass()))
+  await enter('send', 'remove the old ones')
+  expect(await whereabouts()).toEqual({ sent: [], queued: [], written: 'remove the old ones' })
+  setTrouble(noTrouble)
+  await askServerId()
+  await enter('send')
+  expect(await whereabouts()).toMatchObject({ sent: ['remove the old ones'], written: '' })
 })
 
 test('a command that waits takes no other message for its words, and none goes out in its place', async () => {

@@ -1,22 +1,32 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { canElementsLoad, loadableAddress } from '../../../runtime/loadable-address'
+import { ensureRealtimeAuthToken, hasFreshUrlToken } from '../../../runtime/url-token'
+import { getRuntimeUrls } from '../../../runtime/urls'
+import { fileUrlPath } from '../message-parts'
 import type { SentFile } from './sent-files'
 
-const isOnServer = ({ isImage, url }: SentFile) => isImage && url !== '' && !/^(data|blob):/.test(url)
+/** No browser opens a picture of the agent's machine, but this server does. */
+const isOnServer = ({ isImage, url }: SentFile) => isImage && url.startsWith('file://')
+const addressOf = ({ url }: SentFile) => getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path: fileUrlPath(url) })
 
-/** The files with addresses under which their pictures can be shown, also where the server is reached through the relay. */
-export function useLoadableFiles(files: SentFile[]): SentFile[] {
+/** The files with addresses under which their pictures can be shown. `renewAddresses`: for when one fails, since they run out. */
+export function useLoadableFiles(files: SentFile[]): { files: SentFile[]; renewAddresses(): void } {
   const [loaded, setLoaded] = useState<{ of: SentFile[]; files: SentFile[] } | null>(null)
-  const mustLoad = !canElementsLoad() && files.some(isOnServer)
+  const [round, setRound] = useState(0)
+  const known = useMemo(() => {
+    if (!files.some(isOnServer)) return files
+    return hasFreshUrlToken() && canElementsLoad() ? files.map((file) => (isOnServer(file) ? { ...file, url: addressOf(file) } : file)) : null
+  }, [files])
+  const mustLoad = files.some(isOnServer) && (known === null || round > 0)
   useEffect(() => {
     if (!mustLoad) return undefined
     let isWanted = true
-    const load = async (file: SentFile) => (isOnServer(file) ? { ...file, url: await loadableAddress(file.url).catch(() => '') } : file)
-    void Promise.all(files.map(load)).then((ready) => isWanted && setLoaded({ of: files, files: ready }))
+    const load = async (file: SentFile) => (isOnServer(file) ? { ...file, url: await loadableAddress(addressOf(file)).catch(() => '') } : file)
+    void ensureRealtimeAuthToken().catch(() => {}).then(() => Promise.all(files.map(load))).then((ready) => isWanted && setLoaded({ of: files, files: ready }))
     return () => {
       isWanted = false
     }
-  }, [files, mustLoad])
-  if (!mustLoad) return files
-  return loaded?.of === files ? loaded.files : files.filter((file) => !isOnServer(file))
+  }, [files, mustLoad, round])
+  const shown = loaded?.of === files ? loaded.files : known ?? files.filter((file) => !isOnServer(file))
+  return { files: shown, renewAddresses: () => setRound((count) => count + 1) }
 }

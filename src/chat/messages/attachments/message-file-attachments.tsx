@@ -25,7 +25,7 @@ type MessageFileAttachmentsProps = {
 export function MessageFileAttachments({ files: parts, onShowPopup, className = 'mt-2' }: MessageFileAttachmentsProps) {
   const { t } = useI18n()
   const { openFile } = useFileOpener()
-  const files = useLoadableFiles(useMemo(() => listSentFiles(parts, t('chat.message.unnamedFile')), [parts, t]))
+  const { files, renewAddresses } = useLoadableFiles(useMemo(() => listSentFiles(parts, t('chat.message.unnamedFile')), [parts, t]))
   if (files.length === 0) return null
   const images = files.filter(({ isImage, url }) => isImage && url)
   const others = files.filter(({ isImage }) => !isImage)
@@ -47,7 +47,7 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
       )}
       {images.length > 0 && (
         <ScrollShadow orientation="horizontal" size={32} className="flex gap-1.5 overflow-x-auto">
-          {images.map((file) => <Thumbnail key={file.id} file={file} onOpen={openerOf(file)} />)}
+          {images.map((file) => <Thumbnail key={file.id} file={file} onOpen={openerOf(file)} onFailure={renewAddresses} />)}
         </ScrollShadow>
       )}
     </div>
@@ -71,9 +71,9 @@ function FileChip({ file, onOpen }: FileViewProps) {
   )
 }
 
-function Thumbnail({ file, onOpen }: FileViewProps) {
-  const [hasFailed, setFailed] = useState(false)
-  if (hasFailed) return null
+function Thumbnail({ file, onOpen, onFailure }: FileViewProps & { onFailure(): void }) {
+  const [failed, setFailed] = useState('')
+  if (failed === file.url) return null
   const classes = mergeClassNames(
     'size-12 shrink-0 overflow-hidden rounded-lg border bg-muted -outline-offset-2 sm:size-14 md:size-16',
     onOpen && 'cursor-zoom-in hover:border-border-strong active:opacity-80',
@@ -86,7 +86,10 @@ function Thumbnail({ file, onOpen }: FileViewProps) {
         loading="lazy"
         decoding="async"
         className="size-full object-cover"
-        onError={() => setFailed(true)}
+        onError={() => {
+          setFailed(file.url)
+          onFailure()
+        }}
       />
     </Frame>
   )

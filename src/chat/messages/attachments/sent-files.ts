@@ -2,11 +2,9 @@ import { dataUrlToBytes } from '../../../lib/data-url-bytes'
 import { formatFileSize } from '../../../i18n/file-size'
 import { getLanguageForPath } from '../../../lib/languages'
 import type { FilePart, PartRecord } from '../../../runtime/opencode/records'
-import { getRuntimeUrls } from '../../../runtime/urls'
 import { dataUrlByteSize } from '../../../sessions/attachments/data-url'
 import type { IconName } from '../../../ui/icons/icon'
 import type { ToolOutputPopup } from '../../tools/popup'
-import { fileUrlPath } from '../message-parts'
 
 /** A file of a message, as the views need it. */
 export type SentFile = FilePart & {
@@ -32,9 +30,7 @@ function describeFile(part: FilePart, unnamed: string): SentFile {
   const name = (linkKind && filename?.trim()) || path.split(/[/\\]/).at(-1) || path || unnamed
   const size = dataUrlByteSize(url) || undefined
   const isImage = mime.startsWith('image/')
-  // No browser opens a file of the agent's machine, but this server does.
-  const address = isImage && url.startsWith('file://') ? getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path: fileUrlPath(url) }) : url
-  return { ...part, url: address, name, size, linkIcon, isImage, tooltip: size ? `${name} (${formatFileSize(size)})` : name }
+  return { ...part, name, size, linkIcon, isImage, tooltip: size ? `${name} (${formatFileSize(size)})` : name }
 }
 
 /** `images` are all of the message: the viewer leafs through them. */

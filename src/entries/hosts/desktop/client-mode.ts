@@ -1,4 +1,5 @@
 import { platformFetch } from '../../../runtime/platform-fetch'
+import { windowHeaders } from '../../../runtime/window-key'
 import { readHostState, writeHostState } from '../test-controls'
 import { readHostConfig } from './saved-hosts'
 
@@ -8,7 +9,7 @@ import { readHostConfig } from './saved-hosts'
 export const isClientMode = (): boolean => readHostState<boolean>('clientMode') === true
 
 export async function beginChosenMode(): Promise<void> {
-  const answer = await platformFetch('/api/config/settings')
+  const answer = await platformFetch('/api/config/settings', { headers: windowHeaders('') })
   const { desktopClientMode } = answer.ok ? ((await answer.json()) as { desktopClientMode?: boolean }) : {}
   writeHostState('clientMode', desktopClientMode || null)
   await endClientModeAtHome()
@@ -19,6 +20,6 @@ export async function endClientModeAtHome(): Promise<void> {
   if (!isClientMode() || (defaultHostId !== null && defaultHostId !== 'local')) return
   writeHostState('clientMode', null)
   await platformFetch('/api/config/settings', {
-    method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ desktopClientMode: false }),
+    method: 'PUT', headers: { 'content-type': 'application/json', ...windowHeaders('') }, body: JSON.stringify({ desktopClientMode: false }),
   })
 }

@@ -1,3 +1,4 @@
+import { windowHeader } from '../../../contract/window-header'
 import { isRecord } from '../../../lib/is-record'
 import { platformFetch } from '../../../runtime/platform-fetch'
 import { joinServerPath } from '../../../runtime/server-address'
@@ -20,7 +21,7 @@ async function findStatus({ url, clientToken, requestHeaders, expectedServerId }
   const answer: unknown = await health.json().catch(() => null)
   if (!health.ok || !isRecord(answer) || typeof answer.serverId !== 'string') return 'wrong-service'
   if (expectedServerId && answer.serverId !== expectedServerId) return 'wrong-service'
-  const session = await ask(url, '/auth/session', { ...requestHeaders, ...(clientToken && { authorization: `Bearer ${clientToken}` }) })
+  const session = await ask(url, '/auth/session', { ...requestHeaders, [windowHeader]: '1', ...(clientToken && { authorization: `Bearer ${clientToken}` }) })
   if (session.status === 401 || session.status === 403) return 'auth'
   return session.ok ? 'ok' : 'unreachable'
 }
@@ -36,7 +37,7 @@ export async function signInWithPassword(
   const answer = await platformFetch(joinServerPath(url, '/auth/session'), {
     method: 'POST',
     credentials: 'omit',
-    headers: { ...requestHeaders, 'content-type': 'application/json' },
+    headers: { ...requestHeaders, [windowHeader]: '1', 'content-type': 'application/json' },
     body: JSON.stringify({ password, trustDevice, issueClientToken: true, clientLabel: 'Morvalen Desktop', clientKind: 'desktop' }),
   })
   const { clientToken: token } = answer.ok ? ((await answer.json()) as { clientToken?: string }) : {}

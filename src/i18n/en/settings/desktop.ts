@@ -25,9 +25,13 @@ export const desktop = {
   'settings.morvalen.desktopNetwork.error.notChanged': 'The desktop application could not change this.',
   'settings.layout.general.network.title': 'The server of this computer',
   'settings.morvalen.desktopPassword.field.password': 'Password',
-  'settings.morvalen.desktopPassword.field.passwordDescription': 'Asked of every browser and device that opens Morvalen on this computer. At least 8 characters.',
+  'settings.morvalen.desktopPassword.field.passwordDescription':
+    'Asked of every browser and device that opens Morvalen on this computer. At least 8 characters. Set one if other people use this computer, too.',
+  'settings.morvalen.desktopPassword.field.passwordSetDescription':
+    'Asked of every browser and device that opens Morvalen on this computer. A new one has at least 8 characters, and ends all sign-ins and passkeys that were made with this one.',
   'settings.morvalen.desktopPassword.field.passwordPlaceholder': 'No password',
   'settings.morvalen.desktopPassword.field.passwordSetPlaceholder': 'New password',
+  'settings.morvalen.desktopPassword.field.present': 'Present password',
   'settings.morvalen.desktopPassword.actions.removePassword': 'Remove password',
   'settings.morvalen.desktopPassword.fixed': 'MORVALEN_UI_PASSWORD sets it. Start Morvalen without that to choose one here.',
   'settings.morvalen.desktopPassword.removed': 'The password will be removed.',

@@ -22,6 +22,7 @@ export const remoteInstances = {
   'settings.remoteInstances.clientAuth.revoke.message': 'It loses its connection at once and has to be added again.',
   'settings.remoteInstances.clientAuth.revoke.messageCaller':
     'This is the device you are using. The window loses its connection at once, and from afar there is no way back: only somebody at the server can add it again.',
+  'settings.remoteInstances.clientAuth.revoke.invited': 'What it has let in stays: {labels}.',
   'settings.remoteInstances.clientAuth.revoke.failed': '{label} could not be removed',
   'settings.remoteInstances.clientAuth.relayConflict.title': 'Another server has the same identity at the relay',
   'settings.remoteInstances.clientAuth.relayConflict.description':
@@ -31,7 +32,7 @@ export const remoteInstances = {
   'settings.remoteInstances.clientAuth.relayConflict.action': 'New identity',
   'settings.remoteInstances.clientAuth.relayConflict.confirmTitle': 'Give this server a new identity?',
   'settings.remoteInstances.clientAuth.relayConflict.confirmMessage':
-    'Devices that reach it through the relay lose their way to it and have to be added again.',
+    'All devices and applications that have saved this server know it by the old one. They lose their way to it and have to be added again. This window stays connected.',
   'settings.remoteInstances.clientAuth.relayConflict.confirmAction': 'New identity',
   'settings.remoteInstances.clientAuth.relayConflict.toast.success': 'This server has a new identity',
   'settings.remoteInstances.clientAuth.relayConflict.toast.failed': 'The identity could not be changed',
@@ -112,6 +113,11 @@ export const remoteInstances = {
   'settings.remoteInstances.ssh.plainText': 'It is kept in plain text, in the settings of this application.',
   'settings.remoteInstances.ssh.forwards': 'More ports',
   'settings.remoteInstances.ssh.addForward': 'Add a port',
+  'settings.remoteInstances.ssh.forwardInfo.local': 'Opens a port of the other machine here.',
+  'settings.remoteInstances.ssh.forwardInfo.remote': 'Opens a port of this computer on the other machine.',
+  'settings.remoteInstances.ssh.forwardInfo.dynamic': 'A SOCKS proxy here: programs that use it reach what the other machine reaches.',
+  'settings.remoteInstances.ssh.here': '{address} here',
+  'settings.remoteInstances.ssh.there': '{address} there',
   'settings.remoteInstances.ssh.removeForward': 'Remove this port',
   'settings.remoteInstances.ssh.openUp.question': 'Open the port to your network?',
   'settings.remoteInstances.ssh.toast.connectFailed': '{name} could not be connected',
