@@ -161,11 +161,11 @@ test('a prompt that is read back goes out only when a reading is taken', async (
   await workspace.saveSettings({ readbackEnabled: true })
   const sessionID = await workspace.agent.createSession()
   await openWindow(page, sessionID)
-  const panel = page.getByRole('region', { name: 'Readback' })
+  const panel = page.getByRole('region', { name: 'Repeat my task first' })
   await send(page, 'Make the upload faster.')
   await expect(panel).toContainText('This is how your prompt reads')
   await expectNoBarriers(panel)
-  await panel.getByRole('button', { name: 'Close the readback' }).click()
+  await panel.getByRole('button', { name: 'Close the repeated task' }).click()
   await expect(composerOf(page)).toHaveText('Make the upload faster.')
 
   await composerOf(page).press('Enter')

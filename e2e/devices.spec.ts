@@ -94,3 +94,16 @@ test.describe('on the internet', () => {
     await guest.context().close()
   })
 })
+
+test.describe('a server for its own machine alone', () => {
+  test.use({ variables: { HOST: '127.0.0.1' } })
+
+  test('offers the way to a tunnel in place of a link that no device could use', async ({ page }) => {
+    await page.goto('/')
+    await signIn(page)
+    await openSettings(page, 'Devices and servers')
+    await page.getByRole('button', { name: 'Add a device' }).click()
+    await page.getByRole('button', { name: 'Set up a tunnel' }).click()
+    await expect(page.getByRole('heading', { name: 'Tunnel', exact: true })).toBeVisible()
+  })
+})

@@ -145,6 +145,19 @@ test('without a network messages wait in their order, and can be taken back', as
   await way.cut()
 })
 
+test('a command shows at once, and once', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Commands' })
+  const chat = await openChat(page, session)
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route('**/command', (route) => held.then(() => route.continue()))
+  await chat.send('/show markdown')
+  await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('/show markdown')
+  release()
+  await expect(chat.prompts).toHaveCount(1)
+  await expect(page.getByRole('article', { name: 'Waiting' })).toBeHidden()
+})
+
 test('a reload while a session is being made makes no second one', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page)
   // The session is there, and the page never hears of it.

@@ -152,6 +152,22 @@ test('what somebody has opened stays open while the file and the width change', 
   }
 })
 
+test('the file that somebody reads stays in sight when the panel becomes wide, and small again', async ({ page, workspace }) => {
+  await page.setViewportSize({ width: 1_600, height: 800 })
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) await writeFile(join(workspace.project, name), numbered(60))
+  await openChanges(page, workspace)
+  const read = fileOf(page, 'b.txt')
+  await fileOf(page, 'a.txt').getByRole('button', { name: 'a.txt' }).press('ArrowDown')
+  await expect(read.getByRole('button', { name: 'b.txt' })).toBeFocused()
+  await read.getByText('line 30', { exact: true }).scrollIntoViewIfNeeded()
+  await panelOf(page).locator('.overlay-scrollbar-target').last().evaluate((element) => element.scrollBy({ top: 500 }))
+  await page.getByRole('button', { name: 'Expand panel' }).click()
+  await expect(panelOf(page).getByRole('list', { name: 'Changed files' })).toBeVisible()
+  await expect(read).toBeVisible()
+  await page.getByRole('button', { name: 'Restore panel' }).click()
+  await expect(read.getByText('line 1', { exact: true })).toBeInViewport()
+})
+
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {
   const { project } = workspace
   const path = join(project, 'code.py')
@@ -162,7 +178,9 @@ test('white space is hidden, and the view says so', async ({ page, workspace }) 
   await openChanges(page, workspace)
   const code = fileOf(page, 'code.py')
   await expect(code.getByRole('deletion')).toHaveCount(2)
-  await panelOf(page).getByRole('button', { name: 'Hide changes of white space' }).click()
+  await panelOf(page).getByRole('button', { name: 'How changes are drawn' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Hide changes of white space' }).click()
+  await page.keyboard.press('Escape')
   await expect(code.getByRole('deletion')).toHaveCount(1)
   await expect(code.getByText('1 line that differs only in white space is shown as unchanged.')).toBeVisible()
   await expect(code.getByRole('button', { name: 'Stage change' })).toHaveCount(0)

@@ -52,7 +52,7 @@ export const pairingRoom: Room = ({ http }, services) => {
     const chosen = chosenAddress(wish.serverUrl).map((wished) => routes.find((route) => route.type !== 'relay' && route.url === wished.url) ?? wished)
     const candidates = [...new Set([...chosen, ...routes])]
       .filter(({ type }) => (type === 'relay' ? wish.includeRelay : wish.includeDirect))
-    if (candidates.length === 0) throw new HttpFailure(409, 'No other device can reach this server yet. Open it to the network first.')
+    if (candidates.length === 0) throw new HttpFailure(409, 'No other device can reach this server yet. Open it to the network first.', { code: 'unreachable' })
 
     const { id, secret, expiresAt } = pairings.create(allowedClientKinds, callerOf(req.raw), label)
     const pairing = { id, secret, ...(label && { label }), expiresAt: isoTime(expiresAt), candidates }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type KeyboardEventHandler, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { DiffLayoutToggle } from '../kit/diffs/diff-layout'
 import { useI18n } from '../i18n/i18n-provider'
@@ -7,13 +7,14 @@ import { matchesShortcut } from '../shell/shortcuts/matching'
 import { useFocusWhenAsked } from '../shell/awaited-focus'
 import { useUIStore } from '../shell/ui-store'
 import { IconButton } from '../ui/icon-button'
+import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
 import { useFilesInSight } from './files-in-sight'
 import type { ReviewFile } from './files/review-files'
-import { changeReading, followPlace, goToFile, type Reading, setFileOpen, useReading } from './reading-store'
+import { changeReading, followPlace, getReading, goToFile, type Reading, setFileOpen, useReading } from './reading-store'
 import { useReviewChoicesStore } from '../kit/diffs/review-choices-store'
 import { DiffSearchBar, type SoughtLine } from './search/diff-search-bar'
 import { ShowSoughtLine } from './search/show-sought-line'
@@ -123,7 +124,9 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
     const stopFollowing = followPlace(list, () => (isShown() ? findTopFile(area!) : null))
     return () => {
       stopFollowing()
-      if (isShown()) changeReading(list, { place: findTopFile(area!) })
+      // One file comes in the place of all.
+      const isWidened = area !== null && area.clientWidth >= leastForTree
+      if (isShown()) changeReading(list, { place: isWidened ? findReadFile(area) : findTopFile(area!) })
     }
   }, [list])
 
@@ -139,7 +142,7 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
         controls,
       )}
       <DiffScrollerProvider element={scroller}>
-        <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0}>
+        <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0} onKeyDown={moveFromName}>
           {drawn.map((part) => ('height' in part ? <div key={`/${part.index}`} style={{ height: part.height }} /> : (
             <FileSection
               key={part.file.path}
@@ -158,11 +161,18 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   )
 }
 
-/** Null at the beginning of the list. A file of which only the name is left there has been read. */
+/** Null at the beginning of the list. */
 function findTopFile(area: HTMLElement): Reading['place'] {
+  return area.scrollTop > 0 ? findReadFile(area, false) : null
+}
+
+/** The file at the top, or the one that somebody is commenting. One of which only the name is left there has been read. */
+function findReadFile(area: HTMLElement, canBeCommented = true): Reading['place'] {
   const edge = area.getBoundingClientRect().top + nameHeight
-  const section = [...area.querySelectorAll<HTMLElement>('[data-review-file]')].find((element) => element.getBoundingClientRect().bottom > edge)
-  return area.scrollTop > 0 && section ? { path: section.dataset.reviewFile! } : null
+  const sections = [...area.querySelectorAll<HTMLElement>('[data-review-file]')]
+  const commented = canBeCommented && sections.find((element) => element.querySelector('[data-comment-input]'))
+  const section = commented || sections.find((element) => element.getBoundingClientRect().bottom > edge)
+  return section ? { path: section.dataset.reviewFile! } : null
 }
 
 /** After the files, so that they are there. Only the file that somebody came for stands at the top although nothing is left to fill the view. */
@@ -191,8 +201,10 @@ function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
   // When the last of a file is staged, the next one takes its place.
   const file = files[wanted >= 0 ? wanted : Math.min(index, files.length - 1)]!
   useEffect(() => {
-    if (reading.place?.path !== file.path) changeReading(list, { place: { path: file.path } })
-  }, [list, reading.place, file.path])
+    // The list that stood here before has only just left its place, after this was drawn.
+    const place = getReading(list).place
+    if (!files.some(({ path }) => path === place?.path)) changeReading(list, { place: { path: file.path } })
+  }, [list, files, file.path])
   const choose = useCallback((path: string) => goToFile(list, path), [list])
   return (
     <div className="flex h-full">
@@ -205,18 +217,24 @@ function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
   )
 }
 
+/** The lines of a file have keys of their own. */
+function moveFromName(event: KeyboardEvent<HTMLElement>): void {
+  if ((event.target as Element).matches('[data-row-main]')) moveThroughRows(event)
+}
+
 type ScrollAreaProps = {
   scroller: RefObject<HTMLDivElement | null>
   /** Lets the last file stand at the top, and any file while the others are still short. */
   hasRoomBelow?: boolean
+  onKeyDown?: KeyboardEventHandler<HTMLElement>
   children: ReactNode
 }
 
-function ScrollArea({ scroller, hasRoomBelow = false, children }: ScrollAreaProps) {
+function ScrollArea({ scroller, hasRoomBelow = false, onKeyDown, children }: ScrollAreaProps) {
   // With a layer of its own, on an opaque ground, the browser scrolls it without waiting for the page.
   return (
     <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll observeMutations={false} outerClassName="min-h-0 min-w-0 flex-1" className="bg-[var(--panel-ground,var(--surface-background))] will-change-scroll [overflow-anchor:none]">
-      <div className={hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16'}>{children}</div>
+      <div onKeyDown={onKeyDown} className={hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16'}>{children}</div>
     </ScrollableOverlay>
   )
 }

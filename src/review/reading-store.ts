@@ -54,6 +54,8 @@ const mostLists = 50
 /** By list, the one that was read last at the end. */
 const useReadingStore = create<ReadonlyMap<string, Reading>>(readStored)
 
+export const getReading = (list: string) => useReadingStore.getState().get(list) ?? unread
+
 export const useReading = (list: string) => useReadingStore((readings) => readings.get(list) ?? unread)
 
 export function changeReading(list: string, change: Partial<Reading>): void {
@@ -64,7 +66,7 @@ export function changeReading(list: string, change: Partial<Reading>): void {
 }
 
 export function setFileOpen(list: string, path: string, isOpen: boolean): void {
-  const { openByPath } = useReadingStore.getState().get(list) ?? unread
+  const { openByPath } = getReading(list)
   changeReading(list, { openByPath: new Map(openByPath).set(path, isOpen) })
 }
 

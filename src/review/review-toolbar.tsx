@@ -4,7 +4,6 @@ import { DiffCountsText } from '../kit/diffs/diff-counts'
 import { useI18n } from '../i18n/i18n-provider'
 import { useUIStore } from '../shell/ui-store'
 import { IconButton } from '../ui/icon-button'
-import type { IconName } from '../ui/icons/icon'
 import { PanelToolbar } from '../ui/panel-toolbar'
 import { DropdownMenu, DropdownMenuCheckboxItem, DropdownMenuContent, DropdownMenuTrigger } from '../ui/popups/dropdown-menu'
 import type { ReviewFile } from './files/review-files'
@@ -29,10 +28,10 @@ type ReviewToolbarProps = {
   controls: Ref<HTMLSpanElement>
 }
 
-/** In pixels. In a narrower panel a menu takes their place. */
-const leastForButtons = 480
+/** In pixels. In a narrower panel signs stand for the last buttons. */
+const leastForNames = 480
 
-type Choice = { icon: IconName; label: string; isOn: boolean; toggle: () => void }
+type Choice = { label: string; isOn: boolean; toggle: () => void }
 
 /** Which changes are shown, how much that is, and how they are drawn. */
 export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, provider, place, controls }: ReviewToolbarProps) {
@@ -43,8 +42,8 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pro
     added: sum.added + (lines?.insertions ?? 0), removed: sum.removed + (lines?.deletions ?? 0),
   }), { added: 0, removed: 0 }), [files])
   const choices: Choice[] = [
-    { icon: 'space', label: t('diffView.actions.hideWhitespace'), isOn: hidesWhitespace, toggle: () => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace) },
-    { icon: 'text-wrap', label: t('diffView.actions.wrapLines'), isOn: wrapsLines, toggle: () => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines }) },
+    { label: t('diffView.actions.hideWhitespace'), isOn: hidesWhitespace, toggle: () => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace) },
+    { label: t('diffView.actions.wrapLines'), isOn: wrapsLines, toggle: () => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines }) },
   ]
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)
@@ -61,12 +60,8 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pro
       </span>
       <span className="ms-auto flex h-9 items-center gap-1 pointer-coarse:h-10">
         <span ref={controls} className="contents" />
-        {width < leastForButtons
-          ? <ChoicesMenu choices={choices} />
-          : choices.map(({ icon, label, isOn, toggle }) => (
-            <IconButton key={icon} icon={icon} label={label} aria-pressed={isOn} className="aria-pressed:bg-selection aria-pressed:text-selection-foreground" onClick={toggle} />
-          ))}
-        {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} />)}
+        <ChoicesMenu choices={choices} />
+        {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} hasRoom={width >= leastForNames} />)}
       </span>
     </PanelToolbar>
   )
@@ -78,7 +73,7 @@ function ChoicesMenu({ choices }: { choices: readonly Choice[] }) {
     <DropdownMenu>
       <DropdownMenuTrigger asChild><IconButton icon="equalizer-2" label={t('diffView.actions.choices')} /></DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        {choices.map(({ icon, label, isOn, toggle }) => <DropdownMenuCheckboxItem key={icon} checked={isOn} onCheckedChange={toggle}>{label}</DropdownMenuCheckboxItem>)}
+        {choices.map(({ label, isOn, toggle }) => <DropdownMenuCheckboxItem key={label} checked={isOn} onCheckedChange={toggle}>{label}</DropdownMenuCheckboxItem>)}
       </DropdownMenuContent>
     </DropdownMenu>
   )

@@ -15,5 +15,8 @@ export type ToolbarPlace = {
   source: WalkthroughSource | null
 }
 
+/** `hasRoom`: for their names beside the signs. */
+export type ToolbarButtonProps = ToolbarPlace & { hasRoom: boolean }
+
 /** At its end: what others can do with these changes. */
-export const toolbarButtons: readonly ComponentType<ToolbarPlace>[] = [WalkthroughButton, ReviewButton]
+export const toolbarButtons: readonly ComponentType<ToolbarButtonProps>[] = [WalkthroughButton, ReviewButton]

@@ -6,7 +6,7 @@ import { isTextEntryTarget } from './text-entry'
 export const farKeys: Readonly<Record<string, number>> = { Home: -Infinity, End: Infinity, PageUp: -1, PageDown: 1 }
 
 /**
- * The keys of a list whose rows are buttons, for the element around them. Each row (`li` or `listitem`) marks its button with
+ * The keys of a list whose rows are buttons, for the element around them. Each row (`li`, `listitem` or `data-row`) marks its button with
  * `data-row-main`, and in a tree also with its `data-depth`. Up and down go from row to row, also where only those in sight are drawn:
  * some beyond them always are. Inwards and outwards open and close a row, and outwards goes on to the row around it. Home, End and the
  * keys for a page scroll the list and lead to a row there.
@@ -20,7 +20,7 @@ export function moveThroughRows(event: KeyboardEvent<HTMLElement>): void {
     event.preventDefault()
     return void goFar(list, farKeys[key])
   }
-  const rowOf = (element: Element) => element.closest('li, [role="listitem"]')
+  const rowOf = (element: Element) => element.closest('li, [role="listitem"], [data-row]')
   const rows = [...list.querySelectorAll<HTMLElement>('[data-row-main]')]
   const row = rowOf(target as Element)
   const index = rows.findIndex((main) => rowOf(main) === row)

@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { PairingCreated, PairingTransports } from '../../contract/devices'
 import { useI18n } from '../../i18n/i18n-provider'
+import { ServerCallError } from '../../runtime/call-server'
 import { isLoopbackHost } from '../../runtime/server-address'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
@@ -29,7 +31,7 @@ const knownAddress = () => (isLoopbackHost(location.hostname) || !location.proto
 function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
   const { t } = useI18n()
   const [created, setCreated] = useState<PairingCreated | null>(null)
-  const [failure, setFailure] = useState<string | null>(null)
+  const [failure, setFailure] = useState<Error | null>(null)
   const [isUsed, setUsed] = useState(false)
   const [isVoid, setVoid] = useState(false)
   const [showsAddress, setShowsAddress] = useState(false)
@@ -43,7 +45,7 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
       setCreated(await createPairingSession({ serverUrl: knownAddress() }))
       onChange()
     } catch (error) {
-      setFailure(error instanceof Error ? error.message : String(error))
+      setFailure(error as Error)
     }
   }, [onChange])
   useEffect(() => {
@@ -86,6 +88,21 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
       </>
     )
   }
+  if (failure instanceof ServerCallError && failure.code === 'unreachable') {
+    const openTunnelPage = () => {
+      onClose()
+      useUIStore.getState().setSettingsPage('tunnel')
+    }
+    return (
+      <>
+        <DialogHeader>
+          <DialogTitle>{t('settings.remoteInstances.addDevice.unreachable')}</DialogTitle>
+          <DialogDescription>{t('settings.remoteInstances.addDevice.unreachableDescription')}</DialogDescription>
+        </DialogHeader>
+        <DialogFooter><Button onClick={openTunnelPage}>{t('settings.remoteInstances.addDevice.setUpTunnel')}</Button></DialogFooter>
+      </>
+    )
+  }
   return (
     <>
       <DialogHeader>
@@ -98,7 +115,7 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
           title={t(isOver ? 'settings.remoteInstances.addDevice.expired' : 'settings.remoteInstances.addDevice.failed')}
           action={<Button onClick={() => void create()}>{t('settings.remoteInstances.addDevice.again')}</Button>}
         >
-          {failure}
+          {failure?.message}
         </Placeholder>
       )}
       {created && !isOver && <PairingLink link={created.connectUrl} left={left} address={showsAddress ? address : undefined} />}

@@ -32,7 +32,7 @@ export function DevicesCard() {
       title={t('settings.remoteInstances.clientAuth.title')}
       description={t('settings.remoteInstances.clientAuth.description')}
       settingsItem="remote-instances.devices"
-      headerEnd={<Button size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.addDevice.title')}</Button>}
+      headerEnd={<Button variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.addDevice.title')}</Button>}
     >
       {!value && hasFailed && <RetryRow problem={t('settings.remoteInstances.clientAuth.loadFailed')} onRetry={reload} />}
       {!value && !hasFailed && <NoteRow text={t('common.loading')} />}

@@ -49,7 +49,7 @@ export function ServersCard({ servers }: { servers: Servers }) {
       title={t('settings.remoteInstances.direct.title')}
       description={t('settings.remoteInstances.direct.description')}
       settingsItem="remote-instances.servers"
-      headerEnd={!isAdding && <Button ref={opener} size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.direct.actions.add')}</Button>}
+      headerEnd={!isAdding && <Button ref={opener} variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.direct.actions.add')}</Button>}
     >
       {isAdding && (
         <div className="flex flex-col gap-4 px-3.5 py-3">

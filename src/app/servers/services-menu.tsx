@@ -15,6 +15,7 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { NameIfRoom } from '../../ui/text/name-if-room'
 import { UpdateDialog } from '../updates/update-dialog'
 import { followServerUpdates, type ServerUpdate, unknownUpdate } from './follow-server-updates'
 import { openServers } from './open-servers'
@@ -57,7 +58,7 @@ export function ServicesMenu() {
             title={[name, shortcut, newVersion].filter(Boolean).join(' · ')}
           >
             <Icon name="server" className={mergeClassNames('shrink-0', newVersion && 'text-info')} />
-            <span className="truncate">{current}</span>
+            <NameIfRoom>{current}</NameIfRoom>
           </Button>
         </PopoverTrigger>
         <PopoverContent side="top" align="end" aria-label={t('desktopHostSwitcher.title')} className="w-[min(22rem,calc(100vw-2rem))] p-1.5">

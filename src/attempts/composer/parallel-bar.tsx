@@ -10,6 +10,7 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
+import { NameIfRoom } from '../../ui/text/name-if-room'
 import { FusionIcon } from '../fusion/fusion-icon'
 import { ModelChips } from './model-chips'
 import { addVariant, countAttempts, type ParallelDraft, removeVariant, switchVariant } from './parallel-draft'
@@ -61,7 +62,8 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
       )}
       <div className="flex flex-wrap items-center gap-1.5">
         <ModelChips draft={draft} directory={directory} onChange={change} />
-        <span className="ms-auto flex min-w-0 items-center gap-0.5">
+        {/* Its text gives way to models before it goes into a row of its own. */}
+        <span className="ms-auto flex min-w-0 flex-[1_1_4.5rem] items-center justify-end gap-0.5">
           <Button
             variant="ghost"
             size="sm"
@@ -70,7 +72,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
             onClick={() => setOpen(true)}
           >
             {judge ? <FusionIcon /> : <Icon name="equalizer-2" />}
-            <span className="truncate">{summary}</span>
+            <NameIfRoom>{summary}</NameIfRoom>
           </Button>
           <IconButton icon="close" label={t('chat.parallel.exit')} onClick={() => leaveParallelDraft(identity)} />
         </span>

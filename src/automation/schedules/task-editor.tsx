@@ -11,6 +11,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 import { FailureLine } from '../../ui/load-failure'
 import { NumberInput } from '../../ui/number-input'
@@ -124,8 +125,11 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
         <TargetField project={project} target={target} onChange={setTarget} />
         <SwitchRow label={t('sessions.scheduledTasks.editor.useDefaults')} isOn={useDefaults === true} onSwitch={(isOn) => changeExecution({ useDefaults: isOn || undefined })} />
         {!useDefaults && <div className="flex flex-col gap-2"><SessionChoiceRows {...{ choice, variants }} directory={project.path} onChange={changeExecution} /></div>}
-        <details className="flex flex-col" open={Boolean(permissionAutoAccept || goalEnabled) || undefined}>
-          <summary className="w-fit cursor-pointer rounded-sm text-muted-foreground hover:text-foreground">{t('sessions.scheduledTasks.editor.more')}</summary>
+        <details className="group flex flex-col" open={Boolean(permissionAutoAccept || goalEnabled) || undefined}>
+          <summary className="flex w-fit cursor-pointer items-center gap-1 rounded-sm text-muted-foreground hover:text-foreground">
+            <Icon name="arrow-right-s" className="group-open:rotate-90 rtl:group-open:-rotate-90" />
+            {t('sessions.scheduledTasks.editor.more')}
+          </summary>
           <div className="flex flex-col gap-3 pt-3">
             <SwitchRow
               label={t('sessions.scheduledTasks.editor.autoAccept')} hint={t('sessions.scheduledTasks.editor.autoAcceptHint')}

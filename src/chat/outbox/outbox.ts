@@ -171,7 +171,8 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
         ...(draft && directory !== null && {
           draft: null, ...readdress({ ...message, content: { ...content, syntheticParts } }, toSessionTarget(message.target, directory, sessionId)),
         }),
-        ...((attempt || isShown) && { state: 'shown' }),
+        // The message of a command gets its id from OpenCode, and shows when that has made it.
+        ...((attempt?.messageId || isShown) && { state: 'shown' }),
         ...(attempt && { attempt }),
       })
       if (!draft || directory === null) return

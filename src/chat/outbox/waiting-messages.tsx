@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
+import { splitSlashInput } from '../../lib/slash-input'
 import { useChatActions } from '../../sessions/chat-scope'
 import { mergeClassNames } from '../../ui/class-names'
 import { LinkButton } from '../../ui/link-button'
@@ -13,10 +14,14 @@ import { type OutgoingMessage, takeBackMessage, useOutbox } from './outbox'
 const noticeDelay = 300
 
 /** Prompts that have left the composer of this session and are not in its transcript yet. */
-export function WaitingMessages({ sessionId }: { sessionId: string }) {
-  const messages = useOutbox(useShallow((state) => state.messages.filter(({ road, state: step, target }) => {
+export function useWaitingMessages(sessionId: string): readonly OutgoingMessage[] {
+  return useOutbox(useShallow((state) => state.messages.filter(({ road, state: step, target }) => {
     return road === 'agent' && (step === 'waiting' || step === 'leaving') && target.identity.sessionId === sessionId
   })))
+}
+
+export function WaitingMessages({ sessionId }: { sessionId: string }) {
+  const messages = useWaitingMessages(sessionId)
   return messages.map((message) => <WaitingMessage key={message.id} message={message} />)
 }
 
@@ -34,7 +39,8 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
   useEffect(() => {
     if (isDue) say(reason)
   }, [isDue, reason])
-  if (!isDue) return null
+  // Nothing else stands for a command yet.
+  if (!isDue && !splitSlashInput(content.text)) return null
   const takeBack = () => {
     takeBackMessage(id)
     focusInput()
@@ -50,7 +56,7 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
       >
         {content.text.trim() ? renderAttachmentReferences(content.text.slice(0, 2000), names, id) : names.join(', ')}
       </p>
-      <span className="mt-1 flex gap-2 text-meta text-muted-foreground">
+      <span className={mergeClassNames('mt-1 flex gap-2 text-meta text-muted-foreground', !isDue && 'invisible')}>
         {reason}
         {state === 'waiting' && <LinkButton onClick={takeBack}>{t('chat.outbox.takeBack')}</LinkButton>}
       </span>

@@ -2,14 +2,17 @@ import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { useSkillsStore } from '../../config/catalogues/skills-store'
 import { resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
 import { createMessageId } from '../../lib/message-id'
+import { pause } from '../../lib/pause'
 import { splitSlashInput } from '../../lib/slash-input'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
 import { notify } from '../../sessions/notify'
+import { openChildStore } from '../../sessions/lists/child-store-sessions'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { sendPromptOptimistic } from '../../sessions/sending/optimistic-prompt'
+import { isSessionWatchedIn } from '../../sync/directories/child-store'
 import { skillInstructionText } from '../../lib/prompt/agent-notes'
 import {
   fingerprintOfContext, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
@@ -29,7 +32,7 @@ export type SessionInput = SendPlace & SendChoice & {
   knowledgeSync?: Promise<unknown>
   /** Records the input in the history of what was sent. */
   appendSubmissions?(): void
-  /** Told when a prompt shows in the transcript, which is before it leaves. */
+  /** Told when the message shows in the transcript. A prompt does so before it leaves. */
   onShown?(): void
   /** Told just before the message leaves. */
   onAttempt?(attempt: SendAttempt): void
@@ -88,17 +91,40 @@ async function sendShell({ runtimeKey, sessionId, directory, content }: SessionI
   await opencodeClient.shellSession({ runtimeKey, sessionId, directory, command: content, messageId })
 }
 
-/** Nothing shows before OpenCode's own message: nobody could tell that they are the same. */
+/** So long a command waits for its message once it was taken, where somebody looks. */
+const longestWaitForMessage = 5_000
+
+/** Nothing shows in the transcript before OpenCode's own message: nobody could tell that they are the same. */
 async function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
   const { runtimeKey, sessionId: id, directory, files, delivery, skills = [] } = input
   const instruction = skills.length > 0 ? [{ text: skillInstructionText(skills) }] : []
   const context = [...given, ...instruction].map((item) => ({ ...item, id: createMessageId() }))
   input.appendSubmissions?.()
   await input.knowledgeSync
+  const { come, stop } = followNextPrompt(id, directory, context)
+  void come.then(input.onShown)
   begin(undefined, context)
-  await opencodeClient.sendCommand({
-    runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context, delivery,
+  try {
+    await opencodeClient.sendCommand({
+      runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context, delivery,
+    })
+    if (isSessionWatchedIn(openChildStore(directory) ?? undefined, id)) await Promise.race([come, pause(longestWaitForMessage)])
+  } finally {
+    stop()
+  }
+}
+
+/** `come` resolves when the session has one that it has not now, other than this context. */
+function followNextPrompt(sessionId: string, directory: string | null, context: readonly { id: string }[]): { come: Promise<void>; stop(): void } {
+  const store = openChildStore(directory)
+  if (!store) return { come: Promise.resolve(), stop() {} }
+  const list = () => store.getState().message[sessionId]?.filter(({ role }) => role === 'user') ?? []
+  const known = new Set([...list(), ...context].map(({ id }) => id))
+  let stop = () => {}
+  const come = new Promise<void>((resolve) => {
+    stop = store.subscribe(() => list().some(({ id }) => !known.has(id)) && resolve())
   })
+  return { come, stop }
 }
 
 function sendPrompt(input: SessionInput, given: ContextItem[], begin: Begin): Promise<void> {

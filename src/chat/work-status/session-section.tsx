@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { readTasks } from '../../runtime/opencode/tool-calls/tool-call-summary'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { sessionStatusRows } from '../../shell/chat/work-status-parts'
 import { useTurnStart } from '../../sync/activity/turn-activity-store'
 import type { ChildStoreState } from '../../sync/directories/child-store'
@@ -35,7 +36,10 @@ function ActivityRow({ sessionId }: SectionProps) {
   const { t } = useI18n()
   const working = useStatusRowState()
   const startedAt = useTurnStart(sessionId)
-  const state = findRunState(useSessionFamily(sessionId), useActivity())
+  const family = useSessionFamily(sessionId)
+  const found = findRunState(family, useActivity())
+  // The end of a turn says nothing of the goal, whose own row stands below.
+  const state = found === 'done' && readMorvalenMetadata(family[0]).goal ? 'unknown' : found
   const isAway = useIsAway()
   if (isAway) return null
   const { icon, tone } = runLooks[working ? 'working' : state]

@@ -72,12 +72,15 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
         {(needsApproval || waiting) && enabled && !isBlocked && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>{t('settings.extensions.review')}</Button>
         )}
-        <ToggleSwitch
-          checked={enabled && !isBlocked}
-          disabled={isBusy || isBlocked}
-          aria-label={t('settings.extensions.enabledAria', { name })}
-          onCheckedChange={(isOn) => void run(() => changeExtension(id, { method: 'PUT', part: '/enabled', body: { enabled: isOn } }))}
-        />
+        {/* Nothing of it runs before. */}
+        {!(needsApproval && enabled) && (
+          <ToggleSwitch
+            checked={enabled && !isBlocked}
+            disabled={isBusy || isBlocked}
+            aria-label={t('settings.extensions.enabledAria', { name })}
+            onCheckedChange={(isOn) => void run(() => changeExtension(id, { method: 'PUT', part: '/enabled', body: { enabled: isOn } }))}
+          />
+        )}
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
             <Button variant="ghost" size="icon" className="pointer-coarse:size-touch" disabled={isBusy} aria-label={t('settings.extensions.grid.actionsAria', { name })}>

@@ -2,6 +2,8 @@ export const contextRail = {
   'contextRail.aria.rail': 'Panels',
   /** Leads back from a panel that lies over the chat. */
   'contextRail.chat': 'Chat',
+  /** On phones, where a button has little room. */
+  'contextRail.pulls': '{provider, select, gitlab {Merges} other {Pulls}}',
   'contextRail.chatAwaited': 'Chat. The agent waits for you.',
 
   'contextRail.surface.notes': 'Notes',

@@ -1,7 +1,7 @@
 export const review = {
   'diffView.toolbar': 'What is shown',
   'diffView.scope.selectorAria': 'Shown changes: {scope}',
-  'diffView.scope.changed': 'Changes',
+  'diffView.scope.changed': 'Not staged',
   'diffView.scope.staged': 'Staged',
   'diffView.scope.lastTurn': 'Last turn',
   'diffView.scope.branch': 'Branch',
@@ -85,6 +85,7 @@ export const review = {
   'diffView.note.hiddenCharacters': 'Take care: this file’s name or its new lines hold hidden characters. They may do something else than what is shown.',
   'diffView.note.conflict': 'In conflict. Resolve it in the Git panel.',
 
+  'diffView.reviewDialog.name': 'Review',
   'diffView.reviewDialog.open': 'Have this work reviewed',
   'diffView.reviewDialog.running': 'This work is being reviewed',
   'diffView.reviewDialog.title': 'Have this work reviewed',

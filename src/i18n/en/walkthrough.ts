@@ -13,6 +13,7 @@ export const walkthrough = {
   'walkthrough.options.useUsualModel': 'Use the model from the settings',
   'walkthrough.options.language': 'Language',
 
+  'walkthrough.action.name': 'Tour',
   'walkthrough.action.open': 'Have these changes explained',
   'walkthrough.action.generate': 'Explain',
   'walkthrough.action.generateAgain': 'Explain again',

@@ -29,8 +29,7 @@ export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
   // The sheet of models has them too.
   const isLeftOut = onOpenSheet && !variant
   if (!model || variants.length === 0 || isLeftOut) return null
-  const shown = variant ?? t('chat.modelControls.default')
-  const label = t('chat.modelControls.thinkingWith', { variant: shown })
+  const label = t('chat.modelControls.thinkingWith', { variant: variant ?? t('chat.modelControls.default') })
   const button = (
     <button
       type="button"
@@ -39,7 +38,7 @@ export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
       {...(onOpenSheet && { onMouseDown: keepFocus, onClick: onOpenSheet })}
     >
       {!onOpenSheet && <Icon name="brain-ai-3" className={variant ? 'size-3.5 text-info' : 'size-3.5'} />}
-      <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>{shown}</span>
+      <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>{variant ?? t('chat.modelControls.defaultThinking')}</span>
     </button>
   )
   if (onOpenSheet) return button

@@ -6,15 +6,16 @@ type Step = [method: string, options?: object]
 const readTheme = () => selectCurrentTheme(useThemeStore.getState())
 
 function listSteps(): Step[] {
-  // There the page lies below the bar and keeps its own edge free.
-  if (!isAndroid()) return [['setStyle', { style: 'DEFAULT' }], ['setOverlaysWebView', { overlay: true }], ['show']]
   const { metadata, colors } = readTheme()
   const isDark = metadata.variant === 'dark'
+  const style: Step = ['setStyle', { style: isDark ? 'DARK' : 'LIGHT' }]
+  // There the page lies below the bar and keeps its own edge free.
+  if (!isAndroid()) return [style, ['setOverlaysWebView', { overlay: true }], ['show']]
   const color = colors.surface.background
   return [
     ['setOverlaysWebView', { overlay: false }],
     ['setBackgroundColor', { color: /^#[\da-f]{6}$/i.test(color) ? color : isDark ? '#171515' : '#fffdf4' }],
-    ['setStyle', { style: isDark ? 'DARK' : 'LIGHT' }],
+    style,
     ['show'],
   ]
 }

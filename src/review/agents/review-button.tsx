@@ -1,15 +1,15 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { IconButton } from '../../ui/icon-button'
 import { LateDialog } from '../../ui/late-view'
-import type { ToolbarPlace } from '../toolbar-buttons'
+import { NamedToolButton } from '../named-tool-button'
+import type { ToolbarButtonProps } from '../toolbar-buttons'
 import { useAutoReviewStore } from './auto-review-store'
 
 const loadDialog = () => import('./review-dialog').then((module) => module.ReviewFlowDialog)
 
 /** Has a second agent review what the chat on screen has done. */
-export function ReviewButton({ folder }: ToolbarPlace) {
+export function ReviewButton({ folder, hasRoom }: ToolbarButtonProps) {
   const { t } = useI18n()
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const isRunning = useAutoReviewStore(({ runsByOriginalSessionID: runs }) => runs[sessionId ?? '']?.status === 'running')
@@ -17,7 +17,14 @@ export function ReviewButton({ folder }: ToolbarPlace) {
   if (!sessionId || !folder) return null
   return (
     <>
-      <IconButton icon="search-eye" label={t(isRunning ? 'diffView.reviewDialog.running' : 'diffView.reviewDialog.open')} disabled={isRunning} onClick={() => setOpen(true)} />
+      <NamedToolButton
+        icon="search-eye"
+        name={t('diffView.reviewDialog.name')}
+        label={t(isRunning ? 'diffView.reviewDialog.running' : 'diffView.reviewDialog.open')}
+        hasRoom={hasRoom}
+        disabled={isRunning}
+        onClick={() => setOpen(true)}
+      />
       {isOpen !== null && (
         <LateDialog
           load={loadDialog}

@@ -73,6 +73,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
   return (
     <section
       ref={section}
+      data-row
       data-review-file={path}
       aria-label={label}
       className="border-b [content-visibility:auto]"
@@ -80,7 +81,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
     >
       <h2 className={`sticky top-0 z-20 flex h-9 pointer-coarse:h-touch items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`} title={label}>
         {onToggle
-          ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
+          ? <button type="button" data-row-main aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
           : <span className={titleClass}>{title}</span>}
         {isOpen && props.canSplit && (
           <DiffLayoutToggle

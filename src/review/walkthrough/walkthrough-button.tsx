@@ -2,11 +2,11 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
-import { IconButton } from '../../ui/icon-button'
-import type { ToolbarPlace } from '../toolbar-buttons'
+import { NamedToolButton } from '../named-tool-button'
+import type { ToolbarButtonProps } from '../toolbar-buttons'
 import { showWalkthroughOf } from './walkthrough-choices-store'
 
-export function WalkthroughButton({ directory, folder, repository, source }: ToolbarPlace) {
+export function WalkthroughButton({ directory, folder, repository, source, hasRoom }: ToolbarButtonProps) {
   const { t } = useI18n()
   // As for its button at the edge of the window.
   const isOffered = !useUIStore((state) => state.isMobile) && !isVSCodeWebView()
@@ -15,5 +15,5 @@ export function WalkthroughButton({ directory, folder, repository, source }: Too
     showWalkthroughOf(repository, source)
     useUIStore.getState().openContextPanelTab(directory, { mode: 'walkthrough', targetDirectory: folder === directory ? null : folder })
   }
-  return <IconButton icon="route" label={t('walkthrough.action.open')} onClick={open} />
+  return <NamedToolButton icon="route" name={t('walkthrough.action.name')} label={t('walkthrough.action.open')} hasRoom={hasRoom} onClick={open} />
 }

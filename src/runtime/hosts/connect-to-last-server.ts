@@ -9,7 +9,7 @@ import { findUsableAddress } from './find-way'
 import { hostRuntimeKey, hostServerId } from './host-addresses'
 import { connectDirectly, isCutOff } from './host-routes'
 import { takeTokenLater } from './late-token'
-import { lastServerKey } from './phone-keeper'
+import { lastServerKey, noteLastServer } from './phone-keeper'
 import { reconnectRelayHost } from './reconnect-relay-host'
 
 const patience = 2_500
@@ -19,7 +19,7 @@ export async function connectToLastServer(): Promise<void> {
   onRuntimeEndpointChanged(({ runtimeKey, previousRuntimeKey }) => {
     recordConnectionDebug('server:changed', { from: previousRuntimeKey, to: runtimeKey })
     const id = currentHostId()
-    if (id) localStorage.setItem(lastServerKey, id)
+    if (id) noteLastServer(id)
     // Whoever has left their server may not get past it.
     else if (runtimeKey === disconnectedRuntimeKey) localStorage.removeItem(lastServerKey)
   })

@@ -4,7 +4,7 @@ import { runtimeState } from '../endpoint-state'
 import { connectToLastServer } from './connect-to-last-server'
 import { readDesktopHosts, updateDesktopHost } from './desktop-hosts'
 import { endNotices } from './phone-farewells'
-import { lastServerKey, phoneKeeper } from './phone-keeper'
+import { lastServerKey, noteLastServer, phoneKeeper } from './phone-keeper'
 import { installPhone, type SentByPhone } from './test-phone'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -112,6 +112,13 @@ test('whoever unlocks a phone that has begun by itself is signed in', async () =
   unlock()
   page.dispatchEvent(new Event('morvalen:system-resume'))
   await vi.waitFor(() => expect(runtimeState().clientToken).toBe('secret'))
+})
+
+test('the server that was used last stands first, with its token', async () => {
+  playPhone('server-desk')
+  await phoneKeeper.writeHosts({ hosts: [{ id: 'open', label: 'Open', url: 'http://open.test' }, desk], ...choice })
+  noteLastServer('desk')
+  expect(await readDesktopHosts()).toMatchObject({ hosts: [{ id: 'desk', clientToken: 'secret' }, { id: 'open' }], defaultHostId: 'desk' })
 })
 
 test('a server keeps its token when the phone is locked while something else about it is noted', async () => {

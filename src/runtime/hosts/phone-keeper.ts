@@ -46,6 +46,14 @@ async function keepToken({ id, clientToken }: Entry): Promise<void> {
   else await callPhone('SecureStorage', 'remove', { key: tokenKey(id) })
 }
 
+/** The next start begins with it, and it stands first in lists. */
+export function noteLastServer(id: string): void {
+  localStorage.setItem(lastServerKey, id)
+  const entries = readEntries()
+  const last = entries.filter((entry) => entry.id === id)
+  if (last[0] !== entries[0]) localStorage.setItem(listKey, JSON.stringify([...last, ...entries.filter((entry) => entry.id !== id)]))
+}
+
 type Answer = { status: number; data: unknown }
 
 /** Null: nobody has answered. */

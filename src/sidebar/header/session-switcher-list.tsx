@@ -2,15 +2,13 @@ import { useEffect, useRef, useState, type KeyboardEvent, type ReactElement } fr
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { findSessionAncestors } from '../../sessions/lists/list-labels'
-import { sessionActivityTime } from '../../sessions/lists/session-records'
-import { SessionTurnDuration } from '../../sessions/lists/session-turn-duration'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { mergeClassNames } from '../../ui/class-names'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
 import type { SessionNode } from '../model/session-node'
+import { drawSessionTime } from '../rows/row-content'
 import { useSessionStatusMarks } from '../rows/row-state'
 import { showSession, titleOf } from '../rows/session-actions'
 import { StatusGlyph } from '../rows/session-status'
@@ -59,7 +57,9 @@ type ItemProps = RecentSession & { depth: number; isExpanded: boolean; onToggle(
 
 function SessionSwitcherItem({ node: { session, children }, projectLabel, branchLabel, depth, isExpanded, onToggle }: ItemProps) {
   const { t, direction } = useI18n()
-  const { mark, isCurrent, isWorking } = useSessionStatusMarks(session, !isExpanded)
+  const status = useSessionStatusMarks(session, !isExpanded)
+  const { mark, isCurrent } = status
+  const [openedAt] = useState(Date.now)
   const hasChildren = children.length > 0
   const toggleByArrow = (event: KeyboardEvent) => {
     if (!hasChildren || event.key !== (isExpanded === (direction === 'rtl') ? 'ArrowRight' : 'ArrowLeft')) return
@@ -97,9 +97,7 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
               <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
             </span>
           )}
-          {isWorking
-            ? <SessionTurnDuration sessionId={session.id} running />
-            : <bdi className="tabular-nums">{formatRelativeTimeCompact(sessionActivityTime(session))}</bdi>}
+          <span className="tabular-nums">{drawSessionTime(session, status, openedAt)}</span>
           {projectLabel && <bdi className="truncate">{projectLabel}</bdi>}
           {branchLabel && (
             <span className="flex min-w-0 items-center gap-1">

@@ -103,11 +103,11 @@ function selectNodes(list: RowList, group: SidebarGroup, inZones: ReadonlySet<st
 // ---- above the projects
 
 /** Answers whether it is open. */
-function addActivityHeader(list: RowList, activityKey: ActivityKey): boolean {
+function addActivityHeader(list: RowList, activityKey: ActivityKey, count: number | null): boolean {
   const forceExpanded = list.input.search !== null
   const collapsed = !forceExpanded && list.input.collapsedActivities.has(activityKey)
   const key = `${activityContainerKey(activityKey)}:header`
-  const header = { key, estimateSize: rowSizes.header, activityKey, collapsed, forceExpanded }
+  const header = { key, estimateSize: rowSizes.header, activityKey, count, collapsed, forceExpanded }
   list.addSticky('activity', activityKey, { kind: 'activity-header', ...header })
   return !collapsed
 }
@@ -115,10 +115,12 @@ function addActivityHeader(list: RowList, activityKey: ActivityKey): boolean {
 function addChats(list: RowList, group: SidebarGroup, inZones: ReadonlySet<string>): void {
   // The name and the folder of this group show nowhere: a search must not find them.
   const nodes = selectNodes(list, { ...group, label: '', description: null, directory: null }, inZones)
-  if (!nodes || !addActivityHeader(list, 'chats')) return
+  const groupKey = activityContainerKey('chats')
+  const isLoading = (list.input.groupStatusByKey.get(groupKey)?.state ?? 'ready') !== 'ready'
+  if (!nodes || !addActivityHeader(list, 'chats', nodes.length === 0 && isLoading ? null : nodes.length)) return
   addGroupBody(list, {
     group,
-    groupKey: activityContainerKey('chats'),
+    groupKey,
     projectId: null,
     ownerKey: chatsProjectId,
     hideGroupLabel: true,
@@ -132,7 +134,7 @@ function addChats(list: RowList, group: SidebarGroup, inZones: ReadonlySet<strin
 function addZone(list: RowList, activityKey: ActivityKey, items: readonly ZoneItem[]): void {
   const { search, viewMode, detailedZoneRows } = list.input
   const shown = search ? items.filter(({ node }) => search.filterNode(node)) : items
-  if (shown.length === 0 || !addActivityHeader(list, activityKey)) return
+  if (shown.length === 0 || !addActivityHeader(list, activityKey, shown.length)) return
   const context = viewMode === 'timeline' || detailedZoneRows ? 'timeline-mixed' : 'mixed-compact'
   for (const { node, projectId } of shown) {
     list.searchMatchCount += search?.countMatches(node) ?? 0

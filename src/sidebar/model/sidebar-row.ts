@@ -50,7 +50,11 @@ type Row<Kind extends string, Fields> = Readonly<{ kind: Kind; key: string; esti
 /** `forceExpanded`: a search holds it open. */
 type Disclosure = { collapsed: boolean; forceExpanded: boolean }
 
-export type ActivityRow = Row<'activity-header', Disclosure & { activityKey: ActivityKey }>
+export type ActivityRow = Row<'activity-header', Disclosure & {
+  activityKey: ActivityKey
+  /** Of its sessions; null while they are being read. */
+  count: number | null
+}>
 
 export type ProjectRow = Row<'project-header', Disclosure & { section: ProjectSection }>
 

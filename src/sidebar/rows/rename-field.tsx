@@ -80,6 +80,7 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
         ref={inputRef}
         dir="auto"
         defaultValue={name}
+        enterKeyHint="done"
         aria-label={label}
         placeholder={label}
         className="-ms-1.5 me-1 h-6 pointer-coarse:h-8 w-0 grow rounded-sm bg-background px-1.5 text-foreground outline-1 outline-offset-0 outline-focus"

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { listLinkedWork, workIcons } from '../../sessions/metadata/linked-work'
+import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { SessionTurnDuration } from '../../sessions/lists/session-turn-duration'
@@ -16,7 +17,7 @@ import { lateView } from '../../ui/late-view'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { isCompactContext, type SessionRow } from '../model/sidebar-row'
 import { branchOfRow, directoryOfRow, projectLabelOfRow } from './row-facts'
-import type { RowState } from './row-state'
+import type { RowState, SessionStatus } from './row-state'
 import { Mark, RequestLabel, StatusGlyph } from './session-status'
 
 const LinkedWorkMark = lateView(() => import('./linked-work-lines').then((module) => module.LinkedWorkMark))
@@ -48,7 +49,7 @@ export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; h
       {state.mark === 'failed' && <span className="text-error">{t('sessions.sidebar.session.status.failed')}</span>}
       {state.mark === 'unread' && row.node.session.outcome === 'interrupted' && <span>{t('sessions.sidebar.session.status.stopped')}</span>}
       {/* How long ago something happened says little while nothing happens without the user. */}
-      {state.mark === 'asking' ? <RequestLabel status={state} /> : drawTime(row.node.session, state, now)}
+      {state.mark === 'asking' ? <RequestLabel status={state} /> : drawSessionTime(row.node.session, state, now)}
     </span>
   )
 }
@@ -62,7 +63,8 @@ export function RowAge({ time }: { time: number }) {
 /** So long after a turn its length says more than its age. */
 const freshTurn = 5 * 60_000
 
-function drawTime(session: SessionRecord, { mark, isWorking, isTimed }: RowState, now: number): ReactNode {
+/** How long the session works, or has worked just now; else how old it is. */
+export function drawSessionTime(session: SessionRecord, { mark, isWorking, isTimed }: SessionStatus, now: number): ReactNode {
   const time = sessionActivityTime(session)
   const showsDuration = isWorking || (mark === 'unread' && isTimed && now - (session.time.idle ?? time) < freshTurn)
   if (showsDuration) return <SessionTurnDuration sessionId={session.id} running={isWorking} />
@@ -78,6 +80,7 @@ export function SecondLine({ row, state }: RowProps) {
   useWantedBranchPull(directoryOfRow(row), branch)
   const providerId = row.node.session.model?.providerID
   const works = listLinkedWork(row.node.session, state.pull)
+  const isOfRun = readMultiRunMembership(row.node.session) !== null
   return (
     <span className="flex h-4 items-center gap-1 text-micro text-faint-foreground">
       {project && row.renderContext === 'timeline-mixed' && (
@@ -86,7 +89,10 @@ export function SecondLine({ row, state }: RowProps) {
       {space && <Icon name="box-3" className="size-3" />}
       {branch && !space && <BranchIcon pull={state.pull} className="size-3" />}
       {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
-      <bdi className="truncate">{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
+      {/* The branches of one run begin alike. */}
+      <span dir={isOfRun ? 'rtl' : undefined} className="truncate">
+        <bdi dir={isOfRun ? 'ltr' : undefined}>{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
+      </span>
       <span className="grow" />
       {works.length > 0 && <LinkedWorkMark works={works} />}
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}

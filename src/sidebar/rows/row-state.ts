@@ -82,6 +82,8 @@ export type SessionStatus = {
   hasPermission: boolean
   /** Also a page that waits for an answer. */
   hasForm: boolean
+  /** It is known how long its last turn took. */
+  isTimed: boolean
 }
 
 /** `withDescendants`: what its sub-sessions ask counts as its own, because they don't show themselves. */
@@ -105,7 +107,7 @@ function readStatus(session: SessionRecord, withDescendants: boolean): SessionSt
     if (!unseenCounts()[id] || isCurrent || (parentID && !notifiesOnSubtasks())) return null
     return unseenFailures()[id] ? 'failed' : 'unread'
   }
-  return { mark: findMark(), isCurrent: isCurrent && isChatShown(), isWorking, hasPermission, hasForm }
+  return { mark: findMark(), isCurrent: isCurrent && isChatShown(), isWorking, hasPermission, hasForm, isTimed: turnDurations().has(id) }
 }
 
 /** The sessions whose requests show at this one. Its side conversation has no row of its own. */
@@ -131,8 +133,6 @@ export type RowState = SessionStatus & {
   looksDone: boolean
   /** In its folder, while its project's header is elsewhere. */
   runsAction: boolean
-  /** It is known how long its last turn took. */
-  isTimed: boolean
   project: ProjectRecord | undefined
   /** Of the session's branch. */
   pull: PullStatus | null
@@ -170,7 +170,6 @@ export function useRowState(row: SessionRow): RowState {
       showsPin: row.pinned && !isAmongPinned && status.mark !== 'moving' && status.mark !== 'renaming',
       looksDone: !status.isWorking && isSessionSuggestedDone(session) && tracksWork() && isTrackable(row),
       runsAction: isInZone && actionFolders() !== '' && actionFolders().split('\n').includes(normalizePath(session.directory)),
-      isTimed: turnDurations().has(session.id),
       project,
       pull: readPull(row),
       // Worktrees are looked for again whenever one changes.

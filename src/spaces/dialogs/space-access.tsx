@@ -68,7 +68,7 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
         </section>
       )}
       {isRunning && <SpaceAccounts space={space} />}
-      <DialogFooter><Button type="button" size="sm" onClick={closeSpaceDialog}>{t('spaces.access.close')}</Button></DialogFooter>
+      <DialogFooter><Button type="button" variant="outline" size="sm" onClick={closeSpaceDialog}>{t('spaces.access.close')}</Button></DialogFooter>
     </>
   )
 }

@@ -3,7 +3,8 @@ import { type ChildStore, type ChildStoreState, subscribeFormChanges, subscribeP
 import type { ChildStoreRegistry } from '../directories/child-store-registry'
 import { globalFormSessionId } from '../events/event-directory'
 import { compareIds } from '../messages/message-order'
-import { PendingRequestsDraft } from './pending-requests-store'
+import { keepIfSame, withoutKeys } from '../same-content'
+import { PendingRequestsDraft, type PendingRequestsState, usePendingRequestsStore } from './pending-requests-store'
 
 type Held = Pick<ChildStoreState, 'permission' | 'form'>
 
@@ -11,7 +12,8 @@ const mirrored = new WeakSet<object>()
 
 /**
  * The folders' stores hold what is asked there, however it came in: by events, by a reading, or taken away by an action of
- * this window. The list of all folders follows their changes for as long as they live.
+ * this window. The list of all folders follows their changes for as long as they live. It often knows of a request before its
+ * folder is read: until then the store has it from there, so that the question comes with the chat.
  */
 export function mirrorPendingRequests(registry: ChildStoreRegistry): void {
   if (mirrored.has(registry)) return
@@ -36,6 +38,29 @@ function followStore(directory: string, store: ChildStore, isInUse: () => boolea
   }
   subscribePermissionChanges(store, copy)
   subscribeFormChanges(store, copy)
+
+  const stopAdopting = usePendingRequestsStore.subscribe(({ bySession }, before) => {
+    if (!isInUse() || store.getState().status === 'complete') stopAdopting()
+    else if (bySession !== before.bySession) adoptChanges(directory, store, before.bySession, bySession)
+  })
+  adoptChanges(directory, store, new Map(), usePendingRequestsStore.getState().bySession)
+}
+
+type Entries = PendingRequestsState['bySession']
+
+function adoptChanges(directory: string, store: ChildStore, before: Entries, after: Entries): void {
+  const changed = [...new Set([...before.keys(), ...after.keys()])].filter((id) => {
+    return before.get(id) !== after.get(id) && (after.get(id) ?? before.get(id))?.directory === directory
+  })
+  if (changed.length === 0) return
+  const held = store.getState()
+  const replace = <Request>(lists: Record<string, Request[]>, find: (id: string) => readonly Request[] | undefined) => {
+    const own = changed.flatMap((id): [string, Request[]][] => (find(id)?.length ? [[id, [...find(id)!]]] : []))
+    return keepIfSame(lists, { ...withoutKeys(lists, changed), ...Object.fromEntries(own) })
+  }
+  const permission = replace(held.permission, (id) => after.get(id)?.permissions)
+  const form = replace(held.form, (id) => after.get(id)?.forms)
+  if (permission !== held.permission || form !== held.form) store.setState({ permission, form })
 }
 
 /** A store that has not read its folder knows only of what it heard: what it never held is not its to take away. */

@@ -49,13 +49,18 @@ export const uiFontOptions: readonly FontOption[] = [
 
 // ---- code
 
-function monoFont(id: string, label: string, description: string): FontOption {
+function monoFont(id: string, label: string, description: string): FontOption & { source: FontSource } {
   const source = { family: label, packageName: `@fontsource/${id}`, filePrefix: id, weights: [400, 500, 600] }
   return { id, label, description, stack: `"${label}", "SFMono-Regular", "Menlo", monospace`, source }
 }
 
+const jetBrainsMono = monoFont('jetbrains-mono', 'JetBrains Mono', 'Developer-focused monospace with strong punctuation clarity.')
+
+/** As for the interface. Its letters are as wide as those of the fonts that Linux has, so that no line moves when it comes. */
+const systemMonoSource = operatingSystem() === 'linux' ? jetBrainsMono.source : undefined
+
 export const monoFontOptions: readonly FontOption[] = [
-  monoFont('jetbrains-mono', 'JetBrains Mono', 'Developer-focused monospace with strong punctuation clarity.'),
+  jetBrainsMono,
   monoFont('fira-code', 'Fira Code', 'Readable coding font with ligature support.'),
   monoFont('geist-mono', 'Geist Mono', 'Sharp monospace pair for Geist Sans.'),
   monoFont('commit-mono', 'Commit Mono', 'Code-oriented monospace with polished editor ergonomics.'),
@@ -67,7 +72,8 @@ export const monoFontOptions: readonly FontOption[] = [
     id: 'system-mono',
     label: 'System Mono',
     description: 'Native operating system monospace font.',
-    stack: 'ui-monospace, "SFMono-Regular", "Menlo", "Cascadia Mono", "Segoe UI Mono", monospace',
+    stack: `${systemMonoSource ? `"${systemMonoSource.family}", ` : ''}ui-monospace, "SFMono-Regular", "Menlo", "Cascadia Mono", "Segoe UI Mono", monospace`,
+    source: systemMonoSource,
   },
 ]
 

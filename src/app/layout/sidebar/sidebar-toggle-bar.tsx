@@ -34,7 +34,7 @@ export function SidebarToggleBar() {
       {!hasFrame && <AppMenuButton />}
       {hasSidebar && <SidebarToggle />}
       {hasChat && isOverSidebar && (
-        <Button variant="ghost" size="sm" className="min-w-0 shrink px-2" onClick={openNewChat}>
+        <Button variant="secondary" size="sm" className="min-w-0 shrink px-2" onClick={openNewChat}>
           <Icon name="chat-new" />
           <span className="truncate">{newSession}</span>
         </Button>

@@ -35,7 +35,7 @@ export const railButtonLook = mergeClassNames(
 )
 
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
-  const { direction } = useI18n()
+  const { t, direction } = useI18n()
   // There a panel has the whole width wherever it is docked.
   const isPhone = useUIStore((state) => state.isMobile)
   return (
@@ -60,7 +60,7 @@ export function ContextRailButton({ surface, label, description, isActive, badge
                   badge && <Mark className="bg-info text-info-foreground">{badge.count > 99 ? '99+' : badge.count}</Mark>
                 )}
               </span>
-              <span className="mv-rail-name">{label}</span>
+              <span className="mv-rail-name">{surface.id === 'pr' ? t('contextRail.pulls') : label}</span>
             </button>
           </TooltipTrigger>
         </ContextMenuTrigger>

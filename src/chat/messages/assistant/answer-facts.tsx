@@ -20,7 +20,8 @@ export function AnswerFacts({ info, time, turnVariant, turnStart = info.time.cre
   const model = useConfigStore(({ providers }) => findProviderModel(providers, info.providerID, info.modelID))
   const { color } = useAgentColor()(info.agent)
   const modelName = formatModelLabel(model, info.modelID)
-  const variant = modelThinkingVariants(model).length > 0 ? formatVariantLabel(info.variant || turnVariant) : ''
+  const chosenVariant = info.variant || turnVariant
+  const variant = chosenVariant && modelThinkingVariants(model).length > 0 ? formatVariantLabel(chosenVariant) : ''
   const agent = info.agent?.trim() && formatAgentLabel([], info.agent.trim())
   const took = (info.time.completed ?? 0) - turnStart
   const duration = took >= 1_000 ? formatElapsed(took) : ''

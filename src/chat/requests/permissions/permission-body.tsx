@@ -75,7 +75,7 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
         </p>
       )}
       <AgentWords text={permission.message} />
-      <p><bdi>{nameSummary(t, summary, displayPath)}</bdi></p>
+      <p className="text-ui-header font-semibold"><bdi>{nameSummary(t, summary, displayPath)}</bdi></p>
       {targets.length > 0 && (
         <ul dir="ltr" className={boxClasses}>
           {targets.map(({ value, isPath, file }, index) => {

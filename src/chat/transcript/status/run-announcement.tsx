@@ -2,7 +2,9 @@ import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord, SessionRecord } from '../../../runtime/opencode/records'
 import { isSameContent } from '../../../sync/same-content'
-import { useSessionMessagesSelector, useSessionRecordSelector, useSessionStatus } from '../../../sync/sync-hooks'
+import {
+  useSessionForms, useSessionMessagesSelector, useSessionPermissions, useSessionRecordSelector, useSessionStatus,
+} from '../../../sync/sync-hooks'
 
 const selectOutcome = (session: SessionRecord | undefined) => session?.outcome
 
@@ -17,12 +19,13 @@ export function RunAnnouncement({ sessionId, directory }: { sessionId: string; d
   const status = useSessionStatus(sessionId, directory)
   const error = useSessionMessagesSelector(sessionId, directory, findLastError, isSameContent)
   const outcome = useSessionRecordSelector(sessionId, directory, selectOutcome)
+  const isAsking = useSessionPermissions(sessionId, directory).length + useSessionForms(sessionId, directory).length > 0
   const isRunning = status !== undefined && status.type !== 'idle'
   const [hasRun, setHasRun] = useState(isRunning)
   if (isRunning && !hasRun) setHasRun(true)
 
   const describe = () => {
-    if (isRunning) return t('chat.announcement.working')
+    if (isRunning) return t(isAsking ? 'chat.announcement.asking' : 'chat.announcement.working')
     if (outcome === 'interrupted' || error?.type === 'aborted') return t('chat.announcement.stopped')
     if (outcome !== 'failed' && !error) return t('chat.announcement.finished')
     return t('chat.announcement.failed', { reason: error?.message || t('chat.sessionError.noDetails') })

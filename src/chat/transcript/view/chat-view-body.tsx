@@ -10,7 +10,7 @@ import { Button } from '../../../ui/button'
 import { OverlayScrollbar } from '../../../ui/scrolling/overlay-scrollbar'
 import { Spinner } from '../../../ui/spinner'
 import { ChatEmptyState } from '../../messages/chat-empty-state'
-import { WaitingMessages } from '../../outbox/waiting-messages'
+import { useWaitingMessages, WaitingMessages } from '../../outbox/waiting-messages'
 import { ChatCommentMarkLayer } from '../../quotes/comment-mark-layer'
 import { useContextMarkPublisher } from '../../quotes/context-marks'
 import { ChatSelectionLayer } from '../../quotes/selection-layer'
@@ -75,6 +75,7 @@ export function ChatViewBody(props: ChatViewBodyProps) {
   const navigation = useTranscriptNavigation({ sessionId, model, scroller, listRef, ownsAddress: !pinned, openingPlace })
   const title = useSessionRecordSelector(sessionId, directory, selectTitle) || t('chat.transcript.aria')
   const { isWorking } = useSessionWorkingState(sessionId, directory)
+  const isAnyWaiting = useWaitingMessages(sessionId).length > 0
   const prompts = useMemo(() => listPrompts(model.projection.turns), [model])
   const hasRail = useUIStore((state) => state.promptNavigatorEnabled && !state.isMobile)
   const marks = useContextMarkPublisher()
@@ -110,7 +111,7 @@ export function ChatViewBody(props: ChatViewBodyProps) {
         listHeader={header}
         listFooter={footer}
       />
-      {model.entries.length === 0 && !canLoadEarlier && !isWorking && (
+      {model.entries.length === 0 && !canLoadEarlier && !isWorking && !isAnyWaiting && (
         <div className="pointer-events-none absolute inset-x-0 top-0 bottom-(--chat-composer-inset)"><ChatEmptyState /></div>
       )}
       <div aria-hidden="true" className="mv-chat-top-fade" />

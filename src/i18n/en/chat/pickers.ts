@@ -36,6 +36,7 @@ export const pickers = {
   'chat.modelControls.thinking': 'Thinking',
   'chat.modelControls.thinkingWith': 'Thinking: {variant}',
   'chat.modelControls.default': 'Default',
+  'chat.modelControls.defaultThinking': 'Default thinking',
   'chat.modelControls.showThinkingModes': 'Show thinking modes',
   'chat.modelControls.hideThinkingModes': 'Hide thinking modes',
   'chat.modelControls.moreThinkingModes': 'More thinking modes',

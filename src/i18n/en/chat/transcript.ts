@@ -34,6 +34,7 @@ export const transcript = {
   'chat.announcement.session': '{title}, in {project}',
   'chat.announcement.newSession': 'New session',
   'chat.announcement.working': 'Working',
+  'chat.announcement.asking': 'Waits for you',
   'chat.announcement.finished': 'Answer finished',
   'chat.announcement.failed': 'The answer failed: {reason}',
   'chat.announcement.stopped': 'Stopped',

@@ -29,6 +29,7 @@ export const sessionList = {
   'sessions.sidebar.view.expandAll': 'Expand all',
 
   'sessions.sidebar.activity.chats': 'Chats',
+  'sessions.sidebar.activity.chatsEmpty': 'None yet',
   'sessions.sidebar.activity.pinned': 'Pinned',
   'sessions.sidebar.activity.work': 'Open work',
   'sessions.sidebar.activity.newChat': 'New chat',

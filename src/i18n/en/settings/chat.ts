@@ -71,7 +71,7 @@ export const chat = {
   'settings.morvalen.visual.field.inputHistoryLimit': 'Messages to remember',
   'settings.morvalen.visual.field.inputHistoryLimitUnit': 'messages',
 
-  'settings.readback.title': 'Readback',
+  'settings.readback.title': 'Repeat my task first',
   'settings.readback.description': 'A small model says how it understands your message before it is sent. The button is below the message field.',
   'settings.readback.modelLabel': 'Model',
   'settings.readback.modelDescription': 'Leave it empty to use the small model of your provider.',

@@ -54,7 +54,7 @@ export const shortcuts = {
   'settings.morvalen.keyboardShortcuts.action.new_mini_chat.label': 'New mini chat',
   'settings.morvalen.keyboardShortcuts.action.expand_input.label': 'Enlarge message field',
   'settings.morvalen.keyboardShortcuts.action.toggle_dictation.label': 'Start or stop dictation',
-  'settings.morvalen.keyboardShortcuts.action.readback_once.label': 'Send and have it read back first',
+  'settings.morvalen.keyboardShortcuts.action.readback_once.label': 'Send and have the task repeated first',
   'settings.morvalen.keyboardShortcuts.action.background_session_work.label': 'Move work to the background',
 
   'settings.morvalen.keyboardShortcuts.action.open_model_selector.label': 'Choose model',

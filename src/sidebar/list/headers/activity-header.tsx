@@ -5,14 +5,14 @@ import { Icon, type IconName } from '../../../ui/icons/icon'
 import type { ActivityKey } from '../../model/sidebar-group'
 import type { ActivityRow } from '../../model/sidebar-row'
 import { openChatDraft, toggleRow } from '../sidebar-actions'
-import { HeaderButton, HeaderRow } from './header-parts'
+import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
 
 const icons: Record<ActivityKey, IconName> = { chats: 'chat-3', pinned: 'pushpin-2', work: 'eye' }
 
 /** Heads the chats, the pinned sessions, or those in progress. */
 export const ActivitySectionHeader = memo(function ActivitySectionHeader({ row }: { row: ActivityRow }) {
   const { t } = useI18n()
-  const { activityKey, collapsed, forceExpanded } = row
+  const { activityKey, count, collapsed, forceExpanded } = row
   const actions = activityKey === 'chats' && (
     <IconButton icon="add" label={t('sessions.sidebar.activity.newChat')} className="mv-row-action" onClick={() => openChatDraft()} />
   )
@@ -25,6 +25,9 @@ export const ActivitySectionHeader = memo(function ActivitySectionHeader({ row }
         onClick={() => toggleRow(row)}
       >
         <span className="truncate">{t(`sessions.sidebar.activity.${activityKey}`)}</span>
+        {count === 0 && <span className="mv-row-marks ms-auto text-micro font-normal text-faint-foreground">{t('sessions.sidebar.activity.chatsEmpty')}</span>}
+        {/* During a search it would be taken for the number of matches. */}
+        {count !== null && !forceExpanded && <HeaderCount count={count} />}
       </HeaderButton>
     </HeaderRow>
   )

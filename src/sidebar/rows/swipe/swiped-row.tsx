@@ -43,9 +43,9 @@ function useSessionActions(row: SessionRow): RowAction[] {
   const isInWork = isSessionInWork(session)
   const remove = (mode: 'archive' | 'delete') => (findFocus: FindFocus) => requestSessionRemoval(mode, session, { findFocus })
   const always: RowAction[] = [
+    { icon: 'delete-bin', label: t('sessions.sidebar.bulkActions.delete'), isDestructive: true, run: remove('delete') },
     { icon: 'pencil', label: t('sessions.sidebar.session.menu.rename'), run: () => startSessionRename(session.id, row.key) },
     { icon: 'file-copy', label: t('sessions.sidebar.session.menu.copyId'), run: () => void copySessionId(session.id) },
-    { icon: 'delete-bin', label: t('sessions.sidebar.bulkActions.delete'), isDestructive: true, run: remove('delete') },
   ]
   if (row.archived) return always
   const pin: RowAction = {
