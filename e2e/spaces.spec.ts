@@ -1,5 +1,9 @@
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
 import { findBarriers } from './barriers'
+import { skipFirefox } from './engine'
+import { callsOf, useHost } from './hosts'
+import { togglePanel } from './panels-and-settings'
+import { servePages } from './served-pages'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 // Containers take an engine, which not every machine has: here the calls about single spaces are answered in the server's place.
@@ -9,15 +13,22 @@ const switchOn = ({ address }: Workspace) => fetch(`${address}/api/spaces/status
   method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ enabled: true }),
 })
 
+const runningSpace = (project: string, name: string): SpaceEntry => ({
+  id: 's-1', name, state: 'running', step: 'ready', damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
+  directory: '/spaces/s-1', placeId: 'docker', machine: null, network: null, wantedDomains: [], grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true, interruption: null,
+})
+
 const noPaths = { count: 0, paths: [] }
 
 test('a space is made, stopped and deleted, and what was done there comes into the project', async ({ page, workspace, expectedErrors }) => {
   const { project } = workspace
   // The server knows nothing of this space, and the draft of a chat in it asks for its agents.
-  expectedErrors.push(/The space could not be made/, /no such isolated space/, /status of 404/, /%2Fspaces%2F/)
+  expectedErrors.push(/The space could not be made/, /no such isolated space/, /status of 404/, /status of 409/, /%2Fspaces%2F/)
   await switchOn(workspace)
   const spaces: SpaceEntry[] = []
   const requests: [string, unknown][] = []
+  let looks = 0
+  let endWriting = () => {}
   const preview: ApplyPreview = {
     changesRoute: 'closed', changedPaths: 2, changedBytes: 1536, lastApplied: null, isInterrupted: false, newPaths: null, newPathsUndecided: false,
     startedByItself: noPaths, outerLinks: { count: 1, paths: ['link'] }, nestedRepositories: noPaths, unmerged: noPaths, changedMeanwhile: { count: 1, paths: ['README.md'] }, state: 'seen',
@@ -29,17 +40,17 @@ test('a space is made, stopped and deleted, and what was done there comes into t
     if (path === '/machine') return route.fulfill({ json: { machine: null } })
     if (path === '/places/docker') return route.fulfill({ json: { id: 'docker', available: true, machine: null, version: '1', hostIsolation: true, setup: { remedy: null, memoryBytes: null } } })
     if (path === '/s-1/stop') spaces[0]!.state = 'exited'
-    if (path === '/s-1/changes') return route.fulfill({ json: { hasChanges: true, isAtWork: false, queued: 0 } })
+    if (path === '/s-1/changes') return route.fulfill({ json: { hasChanges: true, isAtWork: false, queued: 0, state: `looked at ${++looks}` } })
+    if (path === '/s-1/apply' && request.method() === 'POST') await new Promise<void>((resolve) => (endWriting = resolve))
     if (path === '/s-1/apply') return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })
+    // An agent has written something since the first question.
+    if (request.method() === 'DELETE' && spaces[0]?.state === 'exited' && looks === 1) return route.fulfill({ status: 409, json: { error: 'Changed', code: 'CHANGED' } })
     if (request.method() === 'DELETE') spaces.length = 0
     if (request.method() === 'DELETE') return route.fulfill({ json: { chats: { archived: 0 }, failures: [] } })
     if (path !== '') return route.fulfill({ json: null })
     if (request.method() === 'POST') {
       const { name, network } = request.postDataJSON()
-      spaces.push({
-        id: 's-1', name, ...(name === 'Never' ? { state: 'preparing', step: 'copy' } : { state: 'running', step: 'ready' }), damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
-        directory: '/spaces/s-1', placeId: 'docker', machine: null, network, wantedDomains: [], grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true, interruption: null,
-      })
+      spaces.push({ ...runningSpace(project, name), network, ...(name === 'Never' && { state: 'preparing', step: 'copy' }) })
     }
     await route.fulfill({ json: request.method() === 'POST' ? spaces[0] : spaces })
   })
@@ -60,13 +71,14 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await page.keyboard.press('Enter')
   await expect(form.getByRole('listitem')).toHaveText('example.org')
   await expect(form.getByRole('alert')).toHaveText('This is no domain: com')
+  await form.getByLabel('Allowed domains').fill('never-added.org')
   expect(await findBarriers(page, (axe) => axe.include('[role=dialog]').disableRules('color-contrast'))).toEqual([])
   await form.getByRole('button', { name: 'Create' }).click()
   await expect(page.getByRole('main').getByText('Lighthouse')).toBeVisible()
   await openSpaces()
   const row = view.getByRole('listitem')
   await expect(row).toContainText(/Lighthouse.*Limited network.*Running/)
-  expect(requests.pop()).toEqual(['POST ', expect.objectContaining({ start: 'clean', network: { mode: 'allowlist', domains: ['example.org'] }, projectDirectory: project })])
+  expect(requests.pop()).toEqual(['POST ', expect.objectContaining({ start: 'clean', network: { mode: 'allowlist', domains: ['example.org', 'never-added.org'] }, projectDirectory: project, requestId: expect.any(String) })])
 
   const choose = async (action: string) => {
     await row.getByRole('button', { name: 'Actions for Lighthouse' }).click()
@@ -78,6 +90,9 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(apply.getByRole('radio', { name: 'Into your files' })).toBeDisabled()
   await expect(apply).toContainText('README.md')
   await apply.getByRole('button', { name: 'Bring over' }).click()
+  await page.keyboard.press('Escape')
+  await expect(apply).toBeVisible()
+  endWriting()
   await expect(page.getByText('The branch lighthouse holds the changes.')).toBeVisible()
   expect(requests.pop()).toEqual(['POST /s-1/apply', { as: 'branch', branch: 'lighthouse', removeAfterwards: true, state: 'seen' }])
 
@@ -87,6 +102,8 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await choose('Delete')
   const question = page.getByRole('dialog', { name: 'Delete “Lighthouse”?' })
   await expect(question).toContainText('It has changes that this project doesn’t have.')
+  await question.getByRole('button', { name: 'Delete' }).click()
+  await expect(question).toContainText('changed')
   await question.getByRole('button', { name: 'Delete' }).click()
   await expect(view.getByText('No spaces yet')).toBeVisible()
 
@@ -119,4 +136,23 @@ test('spaces are offered once they are switched on', async ({ page }) => {
   await page.keyboard.press('Escape')
   await openMenu()
   await expect(page.getByRole('menuitem', { name: 'Isolated spaces' })).toBeVisible()
+})
+
+test('the desktop application leads to what a program in a space serves', async ({ page, workspace, expectedErrors }) => {
+  skipFirefox(page, 'the desktop application is no Firefox')
+  // The stand-in for a page view closes the storage to the page in it.
+  expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/, /Storage' property from 'Window'/)
+  await switchOn(workspace)
+  const site = await servePages({ '/': '<h1>Bread of the day</h1>' })
+  await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, 'Lighthouse')] }))
+  await page.route(/\/api\/dev-servers/, (route) => route.fulfill({ json: { servers: [{ url: site.address, port: Number(new URL(site.address).port) }] } }))
+  await useHost(page, 'desktop')
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Lighthouse' }).first().hover()
+  await page.getByRole('button', { name: 'New chat' }).click()
+  await togglePanel(page, 'Browser')
+  await page.getByRole('button', { name: /In the isolated space “Lighthouse”/ }).click()
+  await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
+  expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), spaceId: 's-1' }])
+  site.stop()
 })

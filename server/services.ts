@@ -352,6 +352,12 @@ export type IsolatedSpaces = {
   isEnabled: boolean
   /** Whether this folder was that of a space which has gone: its chats can only be read. */
   isDeleted(directory: string): boolean
+  /** The folder of the project that a space was made for. Null: there is no such space. */
+  projectOf(id: string): string | null
+  /** Leads to a program that listens in a space. */
+  connect(id: string, port: number): Promise<Duplex>
+  /** At which programs in a space listen. */
+  listPorts(id: string): Promise<number[]>
   /** Stops them all. */
   close(): Promise<void>
 }
@@ -461,8 +467,8 @@ export type Routing = {
 /** What is pinned to a session itself. */
 export type KnowledgePins = { notes: readonly string[]; plans: readonly string[] }
 
-/** `rest`: a sentence that tells the agent where to find what has been cut off. */
-export type ToldText = { text: string; rest: string }
+/** `rest`: a sentence that tells the agent where to find what has been cut off. Null: nowhere, so nothing is cut off. */
+export type ToldText = { text: string; rest: string | null }
 
 export type Knowledge = {
   /** What the agent of a session in this folder is to be told, by the key of its instruction entry. */

@@ -163,7 +163,7 @@ async function openClaimed(
       settings,
       variables,
       workspace,
-      knowledge: new KnowledgeDesk({ environment, settings, workspace, notices }),
+      knowledge: new KnowledgeDesk({ environment, settings, workspace, notices, spaces }),
       sessions,
       openCode,
       folders: createFolderServices({ openCode, stream, log }),

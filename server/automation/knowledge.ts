@@ -1,6 +1,7 @@
 import type { MemoryEntry } from '../../src/contract/agent-memory'
 import type { KnowledgeSummary } from '../../src/contract/session-knowledge'
 import { readSetting } from '../../src/contract/settings'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { summarizeMarkdown } from '../../src/lib/markdown-summary'
 import { findProjectOfFolder, type ProjectPlace } from '../projects/project-of-folder'
 import type { Knowledge, KnowledgePins, Services, ToldText } from '../services'
@@ -9,7 +10,7 @@ import { shortName } from './context/context-shelf'
 import { MemoryBook } from './memory/memory-book'
 import { Removals } from './removals'
 
-type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices'>
+type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices' | 'spaces'>
 
 /** What projects and agents know beside the conversations. The other rooms know less of it than those it belongs to. */
 export class KnowledgeDesk implements Knowledge {
@@ -28,6 +29,13 @@ export class KnowledgeDesk implements Knowledge {
   }
 
   async textsFor(directory: string, pins: KnowledgePins): Promise<Record<string, ToldText>> {
+    const told = await this.#textsFor(directory, pins)
+    if (spaceIdOfDirectory(directory) === null) return told
+    // Neither the tools nor the files of this server can be had in an isolated space.
+    return Object.fromEntries(Object.entries(told).map(([key, { text }]) => [key, { text, rest: null }]))
+  }
+
+  async #textsFor(directory: string, pins: KnowledgePins): Promise<Record<string, ToldText>> {
     const project = await this.projectOf(directory)
     const memory = describeMemory(await this.#remembered(project))
     const told: Record<string, ToldText> = memory ? { 'morvalen.memory': memory } : {}

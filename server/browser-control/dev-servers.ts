@@ -1,3 +1,4 @@
+import type { Duplex } from 'node:stream'
 import type { DevServer } from '../../src/contract/browser-control'
 import { listListeningPorts } from './listening-ports'
 
@@ -48,4 +49,16 @@ async function answersHttp(port: number): Promise<boolean> {
   } catch {
     return false
   }
+}
+
+/** The same where no address leads to the program. */
+export async function answersOn(program: Duplex, port: number): Promise<boolean> {
+  const answer = new Promise<string>((resolve) => {
+    program.once('data', (data: Buffer) => resolve(data.toString('latin1'))).on('error', () => resolve('')).on('close', () => resolve(''))
+    setTimeout(resolve, longestProbe, '')
+  })
+  program.write(Buffer.from(`GET / HTTP/1.1\r\nHost: localhost:${port}\r\nAccept: text/html\r\nConnection: close\r\n\r\n`))
+  const [head = ''] = (await answer).split('\r\n\r\n')
+  program.destroy()
+  return /^HTTP\/1\.\d \d{3}/.test(head) && (port <= lastChosenPort || /^content-type: *text\/html/im.test(head))
 }

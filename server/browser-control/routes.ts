@@ -1,14 +1,16 @@
 import { browserClaim, browserClaimAnswer, browserResult, devServerList } from '../../src/contract/browser-control'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
+import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { createDevServerSearch } from './dev-servers'
+import { answersOn, createDevServerSearch } from './dev-servers'
 import { enterPortTunnel } from './port-tunnel'
 
 export const browserControlRoom: Room = (routes, services) => {
   const { http } = routes
-  const { browser, environment, openCode } = services
+  const { browser, environment, openCode, spaces } = services
   enterPortTunnel(routes, services)
   http.post('/api/browser-control/claim', async ({ req }) => {
     const { requestId } = await readBody(req.raw, browserClaim)
@@ -21,8 +23,18 @@ export const browserControlRoom: Room = (routes, services) => {
   })
 
   const search = createDevServerSearch(() => [environment.port, openCode.state().port])
-  http.get('/api/dev-servers', async () => {
-    const servers = await search()
+  const searches = new Map<string, typeof search>()
+  const searchIn = (spaceId: string) => {
+    const known = searches.get(spaceId) ?? createDevServerSearch(() => [], {
+      listPorts: () => spaces.listPorts(spaceId),
+      answers: async (port) => spaces.connect(spaceId, port).then((program) => answersOn(program, port), () => false),
+    })
+    searches.set(spaceId, known)
+    return known
+  }
+  http.get('/api/dev-servers', async ({ req }) => {
+    const spaceId = spaceIdOfDirectory(requestDirectory(req.raw))
+    const servers = await (spaceId === null ? search : searchIn(spaceId))()
     if (!servers) throw new HttpFailure(501, 'This machine does not tell which programs listen')
     return answerJson(devServerList.parse({ servers }))
   })

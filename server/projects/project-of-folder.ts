@@ -1,5 +1,6 @@
 import { join, relative } from 'node:path'
 import { chatsProjectId, projectIdForPath } from '../../src/contract/projects'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { normalizePath } from '../../src/lib/paths'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { findCheckout } from '../git/checkout'
@@ -23,8 +24,10 @@ export async function requireProject(services: Needs, projectId: string): Promis
   return findProjectPlace(services, projectId) ?? { id: projectId, path: normalizePath((await waitForProject(services.settings, projectId)).path) }
 }
 
-/** The project that a folder belongs to, which may be a worktree of it. Null: none that is open. */
-export async function findProjectOfFolder({ settings, workspace }: Needs, folder: string): Promise<ProjectPlace | null> {
+/** The project that a folder belongs to, which may be a worktree or an isolated space of it. Null: none that is open. */
+export async function findProjectOfFolder({ settings, workspace, spaces }: Needs & Pick<Services, 'spaces'>, named: string): Promise<ProjectPlace | null> {
+  const spaceId = spaceIdOfDirectory(named)
+  const folder = spaceId === null ? named : spaces.projectOf(spaceId)
   if (!folder) return null
   if (isSameOrBelow(folder, workspace.chatsRoot)) return { id: chatsProjectId, path: workspace.chatsRoot }
   const projects = readProjects(settings).map(({ path }) => normalizePath(path))

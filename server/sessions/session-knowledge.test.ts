@@ -44,8 +44,13 @@ test('brings the agent what the user pinned and how they like their answers, and
   texts = { 'morvalen.note-1': { text: 'ä'.repeat(9_000), rest: 'Read on.' }, 'morvalen.memory': { text: 'Tabs', rest: '' } }
   const [changes, told] = (await synchronize()) as [string[], Record<string, string>]
   expect([changes, told['morvalen.memory'], told['morvalen.note-1']]).toEqual([['PUT', 'PUT'], 'Tabs', expect.stringMatching(/^ä{3000,}…\n\nRead on\.$/)])
+  const whole = Array.from({ length: 3_000 }, (_, line) => `😀 ${line}`).join('\n')
+  texts = { 'morvalen.note-1': { text: whole, rest: null } }
+  const parts = Object.entries((await synchronize())[1] as Record<string, string>).filter(([key]) => key.startsWith('morvalen.note-1'))
+  expect(parts.length).toBeGreaterThan(3)
+  expect(parts.map(([, part]) => part.replace(/^This goes on .*\n\n/, '')).join('')).toBe(whole)
   texts = {}
-  expect((await synchronize())[0]).toEqual(['DELETE', 'DELETE'])
+  expect(new Set((await synchronize())[0] as string[])).toEqual(new Set(['DELETE']))
 
   const long = await agent.play('ä'.repeat(20_000), session)
   metadata = { morvalen: { context_obligatory_messages: [...pins, { id: long.messages.findLast(({ type }) => type === 'user')!.id }] } }

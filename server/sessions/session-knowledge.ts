@@ -56,7 +56,7 @@ export async function syncSessionKnowledge({ openCode, sessions, settings, knowl
     readMessageTexts(openCode, sessionId, pinned), knowledge.textsFor(location.directory, pinsOf(sessions, sessionId)),
   ])
   await writeEntries(openCode, sessionId, {
-    ...Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, fitText(text)])),
+    ...Object.fromEntries(Object.entries(texts).flatMap(([key, text]) => fitText(key, text))),
     'morvalen.pinned-messages': fitTexts(messages),
     'morvalen.response-style': responseStyleText(settings.read()),
   })
@@ -97,12 +97,27 @@ async function tellInMessage(openCode: OpenCodeLink, sessionId: string, wanted: 
 
 const isShortEnough = (text: string) => Buffer.byteLength(JSON.stringify(text)) <= largestEntry
 
-function fitText({ text, rest }: ToldText): string {
-  if (isShortEnough(text)) return text
-  const cut = (length: number) => `${text.slice(0, length)}…\n\n${rest}`
-  let length = largestEntry
-  while (!isShortEnough(cut(length))) length = Math.floor(length * 0.9)
-  return cut(length)
+/** The entries that tell this. */
+function fitText(key: string, { text, rest }: ToldText): [key: string, text: string][] {
+  if (isShortEnough(text)) return [[key, text]]
+  if (rest !== null) return [[key, takeStart(text, (start) => `${start}…\n\n${rest}`).entry]]
+  const entries: [string, string][] = []
+  for (let left = text; left !== '';) {
+    const number = entries.length + 1
+    const { start, entry } = takeStart(left, (part) => (number === 1 ? part : `This goes on from part ${number - 1}:\n\n${part}`))
+    entries.push([number === 1 ? key : `${key}-${number}`, entry])
+    left = left.slice(start.length)
+  }
+  return entries
+}
+
+/** As much of the text as fits into an entry. */
+function takeStart(text: string, describe: (start: string) => string): { start: string; entry: string } {
+  let start = text.slice(0, largestEntry)
+  while (!isShortEnough(describe(start))) start = start.slice(0, Math.floor(start.length * 0.9))
+  // Half a sign would be none.
+  if (start.length < text.length) start = start.replace(/[\uD800-\uDBFF]$/, '')
+  return { start, entry: describe(start) }
 }
 
 /** One text that OpenCode takes. Texts that are too long together are cut, and of very many the last ones stay. */

@@ -1,6 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { z } from 'zod'
 import { spaceDirectory } from '../../src/contract/space-folders'
+import type { ForgottenSpace } from '../../src/contract/spaces'
 import type { Services } from '../services'
 import { makeTemporaryFolder, removeTemporaryFolder } from '../storage/temporary-folder'
 import { copySubmodules, type ProjectCopy } from './changes/copy-submodules'
@@ -13,6 +15,8 @@ import { gatePort } from './running-space'
 // The containers of spaces. Each one has no network, sees no folder of this machine, and does nothing by itself.
 
 const serverLabel = 'org.morvalen.server'
+/** By which the user knows the space when this server has forgotten it. */
+const nameLabel = 'org.morvalen.name'
 
 /** What installing programs takes, and nothing that reaches beyond the container. */
 const capabilities = ['CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID', 'NET_BIND_SERVICE']
@@ -34,9 +38,9 @@ const variables = {
 
 export const containerOf = (spaceId: string) => `morvalen-${spaceId}`
 
-export async function createContainer(engine: Engine, id: string, { image, serverId }: { image: string; serverId: string }): Promise<void> {
+export async function createContainer(engine: Engine, id: string, { image, serverId, name }: { image: string; serverId: string; name: string }): Promise<void> {
   await engine.run([
-    'create', '--name', containerOf(id), '--hostname', 'space', '--label', `${serverLabel}=${serverId}`,
+    'create', '--name', containerOf(id), '--hostname', 'space', '--label', `${serverLabel}=${serverId}`, '--label', `${nameLabel}=${name}`,
     '--network', 'none', '--security-opt', 'no-new-privileges', '--pids-limit', '4096', '--cap-drop', 'ALL',
     // When the machine runs out of memory, what runs here ends before the user's own programs.
     '--oom-score-adj', '500',
@@ -106,16 +110,32 @@ export async function readContainerState(engine: Engine, id: string): Promise<'r
   return status === undefined ? null : / Up /.test(status) ? 'running' : 'exited'
 }
 
+export async function stopContainer(engine: Engine, id: string): Promise<void> {
+  await engine.run(['stop', '-t', '5', containerOf(id)])
+}
+
 export async function removeContainer(engine: Engine, id: string): Promise<void> {
   await engine.try(['rm', '--force', '--volumes', containerOf(id)])
   if ((await readContainerState(engine, id)) !== null) throw new Error('The container of this space could not be removed.')
 }
 
-/** Removes the containers that this server has made and forgotten, as after a crash. Another server's are none of its business. */
-export async function removeForgotten(engine: Engine, serverId: string, listKnown: () => string[]): Promise<void> {
+/** When it was started last. Null: nobody can tell. */
+export async function readLastStart(engine: Engine, id: string): Promise<string | null> {
+  const { output } = await engine.try(['container', 'inspect', '--format', '{{.State.StartedAt}}', containerOf(id)])
+  return output.trim() || null
+}
+
+/** The spaces whose containers this server has made in this place. Another server's are none of its business. */
+export async function listOwnContainers(engine: Engine, serverId: string): Promise<string[]> {
   const listed = await engine.run(['ps', '--all', '--filter', `label=${serverLabel}=${serverId}`, '--format', '{{.Names}}'])
-  // Each was noted before it was made, so the list of containers comes first.
-  const known = listKnown().map(containerOf)
-  const names = listed.split('\n').filter((name) => name.startsWith('morvalen-s-') && !known.includes(name))
-  if (names.length > 0) await engine.run(['rm', '--force', '--volumes', ...names])
+  return listed.split('\n').flatMap((name) => /^morvalen-(s-[a-z0-9]+)$/.exec(name)?.[1] ?? [])
+}
+
+const inspected = z.object({ Created: z.string(), Config: z.object({ Labels: z.record(z.string(), z.string()).nullish() }) })
+
+/** What the user may still know of a space that this server has forgotten. */
+export async function describeContainer(engine: Engine, id: string): Promise<ForgottenSpace> {
+  const text = await engine.run(['container', 'inspect', '--format', '{{json .}}', containerOf(id)])
+  const { Created: createdAt, Config: { Labels } } = inspected.parse(JSON.parse(text))
+  return { id, container: containerOf(id), name: Labels?.[nameLabel] ?? id, createdAt }
 }

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { DeletedSpaces } from '../../src/contract/deleted-spaces'
 import { spaceDirectory } from '../../src/contract/space-folders'
 import {
-  allowlistDomain, applyRequest, type CustomSpaceProvider, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpaceOwners, type SpacePlace, type SpaceRemoval, type SpacesMachine,
+  allowlistDomain, applyRequest, type CustomSpaceProvider, type ForgottenSpace, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpaceOwners, type SpacePlace, type SpaceRemoval, spaceRemovalRequest, type SpacesMachine,
 } from '../../src/contract/spaces'
 import { normalizePath } from '../../src/lib/paths'
 import { answerJson } from '../http/answer-json'
@@ -89,6 +89,8 @@ export const spacesRoom: Room = ({ http }, services) => {
     await imageOf(context).remove()
     return readDisk(context)
   })
+  http.get(`${path}/places/:placeId/forgotten`, async (context) => answerJson((await keeper.forgotten.list(placeOf(context))) satisfies ForgottenSpace[]))
+  http.delete(`${path}/places/:placeId/forgotten/:id`, (context) => keeper.forgotten.remove(placeOf(context), context.req.param('id')).then(done))
   http.get(`${path}/idle-stop`, () => answerJson(book.settings.idleStop))
   http.put(`${path}/idle-stop`, async ({ req }) => {
     await book.changeSettings({ idleStop: await readBody(req.raw, idleStop) })
@@ -104,7 +106,7 @@ export const spacesRoom: Room = ({ http }, services) => {
   for (const [name, act] of Object.entries(actions)) http.post(`${path}/:id/${name}`, async (context) => act(idOf(context)).then(done))
 
   http.delete(`${path}/:id`, async (context) => {
-    const archived = await keeper.remove(idOf(context), { deleteUnsavedChats: context.req.query('deleteUnsavedChats') === 'true' })
+    const archived = await keeper.remove(idOf(context), await readBody(context.req.raw, spaceRemovalRequest))
     return answerJson({ chats: { archived }, failures: [] } satisfies SpaceRemoval)
   })
 

@@ -1,7 +1,9 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import type { Duplex } from 'node:stream'
 import type { SpaceNetwork } from '../../src/contract/spaces'
 import { pause } from '../../src/lib/pause'
+import { readKernelTable } from '../browser-control/listening-ports'
 import { sendRequest, type Target } from '../opencode/link/http-request'
 import { keepAgentRunning, type OpenCodeConnection } from '../opencode/link/link'
 import { untilAborted } from '../processes/until-aborted'
@@ -9,7 +11,7 @@ import type { Environment, Log } from '../services'
 import type { Engine } from './engine/engine'
 import { Gatekeeper, type Service } from './gate/gatekeeper'
 import { createWebProxy } from './gate/web-proxy'
-import { openGate, reachAgent, type AgentOrder } from './inside/pipes'
+import { openGate, reachAgent, reachPrograms, type AgentOrder } from './inside/pipes'
 import { filesOrder, insideCommand, spaceAgent } from './inside/space-program'
 import { SpaceError } from './space-error'
 
@@ -38,6 +40,7 @@ export class RunningSpace {
   #agent: OpenCodeConnection | null = null
   #fileServer: ChildProcessWithoutNullStreams | null = null
   #files: Promise<Target> | null = null
+  #waysIn: Promise<(port: number) => Duplex> | null = null
   readonly #closing = new AbortController()
 
   constructor(
@@ -98,6 +101,29 @@ export class RunningSpace {
     })
     const { port } = await reachAgent(child, filesOrder(folder, secret), ended.signal)
     return { url: `http://127.0.0.1:${port}`, authorization: `Bearer ${secret}` }
+  }
+
+  /** Leads to a program that listens in the space. */
+  async connect(port: number): Promise<Duplex> {
+    this.#waysIn ??= this.#openWaysIn()
+    return (await this.#waysIn)(port)
+  }
+
+  #openWaysIn(): Promise<(port: number) => Duplex> {
+    const { engine, container } = this.place
+    const child = engine.spawn(insideCommand(container, 'agent'), this.#closing.signal)
+    child.stderr.resume()
+    child.stdin.on('error', () => {})
+    child.on('error', () => (this.#waysIn = null)).on('exit', () => (this.#waysIn = null))
+    return reachPrograms(child, this.#closing.signal)
+  }
+
+  /** At which programs of the space listen. */
+  async listPorts(): Promise<number[]> {
+    const { engine, container } = this.place
+    const tables = await Promise.all(['tcp', 'tcp6'].map((name) => engine.try(['exec', container, 'cat', `/proc/net/${name}`])))
+    const ports = tables.flatMap(({ output }) => readKernelTable(output, { user: 0, own: new Set() }))
+    return [...new Set(ports)].filter((port) => port !== gatePort).toSorted((one, other) => one - other)
   }
 
   async close(): Promise<void> {

@@ -3,7 +3,7 @@ import type { JoinedLink } from '../opencode/link/joined-link'
 import type { OpenCodeConnection } from '../opencode/link/link'
 import type { Services } from '../services'
 import type { SpaceChats } from './chats/space-chats'
-import { containerOf, copyConfiguration, copyPrograms } from './containers'
+import { containerOf, copyConfiguration, copyPrograms, stopContainer } from './containers'
 import type { Engine } from './engine/engine'
 import type { Places } from './places/places'
 import { type GrantedProviders, readGrantedProviders } from './providers/granted-providers'
@@ -130,6 +130,6 @@ export class RunningSpaces {
 
   async stopContainer(engine: Engine, id: string): Promise<void> {
     await this.close(id)
-    await engine.run(['stop', '-t', '5', containerOf(id)])
+    await stopContainer(engine, id)
   }
 }

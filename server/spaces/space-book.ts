@@ -70,6 +70,8 @@ const book = z.object({
   machine: z.string().nullable().default(null),
   spaces: z.array(spaceRecord),
   deleted: z.array(deletedSpace).default([]),
+  /** Spaces that were deleted while no engine could remove their containers. */
+  leftBehind: z.array(z.string()).default([]),
   /** Images that this server has fetched. Others may be there for something else. */
   fetchedImages: z.array(z.string()).default([]),
 })
@@ -84,7 +86,7 @@ export class SpaceBook {
   ) {}
 
   static async open(dataDirectory: string, stream: MessageStream): Promise<SpaceBook> {
-    const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, machine: null, spaces: [], deleted: [], fetchedImages: [] }
+    const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, machine: null, spaces: [], deleted: [], leftBehind: [], fetchedImages: [] }
     const file = await JsonFile.open(join(dataDirectory, 'spaces.json'), initial, (raw) => book.parse(raw))
     return new SpaceBook(file, join(dataDirectory, 'spaces'), stream)
   }
@@ -102,6 +104,15 @@ export class SpaceBook {
       const others = value.fetchedImages.filter((name) => name !== image)
       return { ...value, fetchedImages: isFetched ? [...others, image] : others }
     })
+  }
+
+  get leftBehind(): readonly string[] {
+    return this.file.value.leftBehind
+  }
+
+  async noteLeftBehind(id: string, isLeft: boolean): Promise<void> {
+    if (isLeft === this.leftBehind.includes(id)) return
+    await this.file.change((value) => ({ ...value, leftBehind: isLeft ? [...value.leftBehind, id] : value.leftBehind.filter((other) => other !== id) }))
   }
 
   changeSettings(change: Partial<SpaceBook['settings']>): Promise<void> {

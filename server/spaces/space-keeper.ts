@@ -1,9 +1,11 @@
 import { rm } from 'node:fs/promises'
+import type { Duplex } from 'node:stream'
 import type { z } from 'zod'
 import type { ServerEvents } from '../../src/contract/opencode'
 import { spaceDirectory, spaceIdOfDirectory } from '../../src/contract/space-folders'
-import type { GrantRequest, newSpace, SpaceEntry, SpaceFailure } from '../../src/contract/spaces'
+import type { GrantRequest, newSpace, SpaceEntry, SpaceFailure, spaceRemovalRequest } from '../../src/contract/spaces'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
+import { refuseIfChanged } from '../http/asked-state'
 import type { JoinedLink } from '../opencode/link/joined-link'
 import { readProjects } from '../projects/known-projects'
 import type { OpenCodeEvent, Services } from '../services'
@@ -14,6 +16,7 @@ import { describeSpace, isStranded } from './describe-space'
 import { readMachine } from './engine/machine'
 import { type Place, Places } from './places/places'
 import { RunningSpaces } from './running-spaces'
+import { ForgottenSpaces } from './forgotten-spaces'
 import { SpaceActivity } from './space-activity'
 import { SpaceBook, type SpaceRecord } from './space-book'
 import { SpaceDomains } from './space-domains'
@@ -42,6 +45,7 @@ export class SpaceKeeper {
   readonly running: RunningSpaces
   readonly losses: SpaceLosses
   readonly setup: SpaceSetup
+  readonly forgotten: ForgottenSpaces
   readonly #chats: SpaceChats
   readonly #maker: SpaceMaker
 
@@ -56,6 +60,7 @@ export class SpaceKeeper {
     this.running = new RunningSpaces(needs, { book, places: this.places, keys: this.#keys, domains: this.domains, chats: this.#chats })
     this.losses = new SpaceLosses(needs.log, this)
     this.setup = new SpaceSetup(needs.stream, this)
+    this.forgotten = new ForgottenSpaces(needs.identity.serverId, book)
     this.#maker = new SpaceMaker(needs, { book, places: this.places, keys: this.#keys, running: this.running, setup: this.setup, inTurn: this.inTurn })
   }
 
@@ -119,6 +124,18 @@ export class SpaceKeeper {
     const { engine, container } = await this.running.requirePlace(id)
     const shell = command === undefined ? ['bash', '-l'] : ['bash', '-c', command]
     return engine.commandLine(['exec', '-it', '--workdir', folder, '--env', 'TERM=xterm-256color', container, ...shell], { hasTerminal: true })
+  }
+
+  connect(id: string, port: number): Promise<Duplex> {
+    return this.running.require(id).connect(port)
+  }
+
+  listPorts(id: string): Promise<number[]> {
+    return this.running.require(id).listPorts()
+  }
+
+  projectOf(id: string): string | null {
+    return this.book.find(id)?.projectDirectory ?? null
   }
 
   async create(request: z.output<typeof newSpace>): Promise<SpaceEntry> {
@@ -203,8 +220,11 @@ export class SpaceKeeper {
     return grant
   }
 
-  /** Its files are lost. Its chats go into the archive, where they can be read; answers how many. One that is being made is called off. */
-  remove(id: string, { deleteUnsavedChats }: { deleteUnsavedChats: boolean }): Promise<number> {
+  /**
+   * Its files are lost. Its chats go into the archive, where they can be read; answers how many. One that is being made is called off.
+   * `state`: what the user knew when they agreed.
+   */
+  remove(id: string, { deleteUnsavedChats, state }: z.output<typeof spaceRemovalRequest>): Promise<number> {
     const { book, places, running } = this
     this.#maker.callOff(id, 'The making of this space was called off.')
     return this.inTurn(id, async () => {
@@ -212,10 +232,12 @@ export class SpaceKeeper {
       if (unkept.failed + unkept.tooLarge.length > 0 && !deleteUnsavedChats) {
         throw new SpaceError('chats_not_saved', 'Not all chats of this space can be kept without it.', unkept)
       }
+      await refuseIfChanged(state, () => this.losses.readState(id))
       await running.close(id)
       await places.engineOf(id).then((engine) => removeContainer(engine, id)).catch(async (error: unknown) => {
-        // Without an engine that answers there is nobody to wait for. A container that is found later is removed then.
         if (await places.readState(id).then(() => true, () => false)) throw error
+        // Without an engine that answers there is nobody to wait for. When it answers again, the container is removed.
+        await book.noteLeftBehind(id, true)
       })
       await rm(book.folderOf(id), { recursive: true, force: true, maxRetries: 5 })
       await this.needs.sessions.archive(kept.map((session) => session.id), Date.now())

@@ -1,11 +1,14 @@
 import type { SpaceLoss } from '../../src/contract/spaces'
+import { stateOf } from '../http/asked-state'
 import type { Log } from '../services'
 import { commitSpaceFiles, listOthers } from './changes/read-space-state'
+import { readLastStart } from './containers'
+import type { Places } from './places/places'
 import type { RunningSpaces } from './running-spaces'
 import type { SpaceActivity } from './space-activity'
 import type { SpaceBook } from './space-book'
 
-type Parts = { book: SpaceBook; running: RunningSpaces; activity: SpaceActivity }
+type Parts = { book: SpaceBook; places: Places; running: RunningSpaces; activity: SpaceActivity }
 
 /** What would be lost if a space went now. */
 export class SpaceLosses {
@@ -17,8 +20,22 @@ export class SpaceLosses {
   async describe(id: string): Promise<SpaceLoss> {
     const { activity, running } = this.parts
     const isRunning = running.find(id) !== undefined
+    // What changes while the rest is looked at counts as a change.
+    const state = await this.readState(id)
     const [hasChanges, isAtWork] = await Promise.all([this.#hasChanges(id), isRunning && activity.isAtWork(id).catch(() => false)])
-    return { hasChanges, isAtWork, queued: activity.countQueued(id) }
+    return { hasChanges, isAtWork, queued: activity.countQueued(id), state }
+  }
+
+  /** Stands for all that would be lost. Null: nobody can tell. */
+  async readState(id: string): Promise<string | null> {
+    const { activity, places, running } = this.parts
+    try {
+      // While its container stands still, nothing can have changed in it.
+      const files = running.find(id) ? await commitSpaceFiles(await running.requirePlace(id)) : await readLastStart(await places.engineOf(id), id)
+      return files && stateOf(files, activity.countQueued(id))
+    } catch {
+      return null
+    }
   }
 
   async #hasChanges(id: string): Promise<boolean | null> {

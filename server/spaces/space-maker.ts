@@ -23,18 +23,36 @@ import type { SpaceSetup } from './space-setup'
 type Needs = Pick<Services, 'environment' | 'settings' | 'log'> & { identity: Pick<Services, 'serverId'>; openCode: JoinedLink }
 type Parts = { book: SpaceBook; places: Places; keys: SpaceKeys; running: RunningSpaces; setup: SpaceSetup; inTurn: ReturnType<typeof oneAtATimeByKey> }
 
+/** In milliseconds. */
+const answersKept = 10 * 60_000
+
 /** Makes new spaces, from the request to the first run. */
 export class SpaceMaker {
   /** Spaces that are being made, each with what ends that. */
   readonly #making = new Map<string, AbortController>()
+  /** The spaces that were asked for lately. */
+  readonly #requests = new Map<string, Promise<string>>()
 
   constructor(
     private readonly needs: Needs,
     private readonly parts: Parts,
   ) {}
 
-  /** Resolves as soon as the space is in the book. */
-  async begin(request: z.output<typeof newSpace>): Promise<SpaceRecord> {
+  /** Resolves as soon as the space is in the book. Once for each request id, however often a page asks that has lost the answer. */
+  async begin({ requestId, ...request }: z.output<typeof newSpace>): Promise<SpaceRecord> {
+    const known = requestId === undefined ? undefined : this.#requests.get(requestId)
+    if (known) return this.parts.book.require(await known)
+    const adding = this.#add(request)
+    if (requestId !== undefined) {
+      this.#requests.set(requestId, adding)
+      // What was refused may be possible a moment later.
+      adding.catch(() => this.#requests.delete(requestId))
+      setTimeout(() => this.#requests.delete(requestId), answersKept).unref()
+    }
+    return this.parts.book.require(await adding)
+  }
+
+  async #add(request: Omit<z.output<typeof newSpace>, 'requestId'>): Promise<string> {
     const { book, places, keys, inTurn } = this.parts
     const { projectDirectory, name, network, setupCommands, grants, start } = request
     const { machine } = places.require(request.placeId)
@@ -57,7 +75,7 @@ export class SpaceMaker {
     void inTurn(id, () => this.#prepare(id, start, stop.signal))
       .catch((error: unknown) => this.needs.log.warn('spaces', 'A space could not be prepared', error))
       .finally(() => this.#making.delete(id))
-    return book.require(id)
+    return id
   }
 
   async #prepare(id: string, start: NewSpace['start'], signal: AbortSignal): Promise<void> {
@@ -77,7 +95,7 @@ export class SpaceMaker {
       const repository = book.repositoryOf(id)
       const project = await requireCheckout(book.require(id).root)
       await step('image', 'image_failed', () => untilAborted(place.image.provide(engine), signal))
-      await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId }))
+      await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId, name: book.require(id).name }))
       let submodules: string[] = []
       await step('copy', 'copy_failed', async () => {
         const commit = await repository.create(project, start, { signal })

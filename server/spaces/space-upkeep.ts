@@ -1,6 +1,6 @@
 import { normalizePath } from '../../src/lib/paths'
 import { readProjects } from '../projects/known-projects'
-import { readContainerState, removeForgotten } from './containers'
+import { readContainerState } from './containers'
 import { isStranded } from './describe-space'
 import type { Place } from './places/places'
 import type { RunningSpace } from './running-space'
@@ -36,13 +36,12 @@ export class SpaceUpkeep {
 
   // ---- after a crash
 
-  /** Stops and removes what an earlier server has left in this place. */
+  /** Stops what an earlier server has left running in this place. */
   async tidyUp(place: Place): Promise<void> {
-    const { book, needs, places, running, inTurn } = this.keeper
+    const { book, forgotten, needs, places, running, inTurn } = this.keeper
     this.#untidy.delete(place)
     try {
-      // A space that could not be made has no use for its container.
-      await removeForgotten(await place.findEngine(), needs.identity.serverId, () => book.spaces.flatMap(({ id, state }) => (state === 'failed' ? [] : [id])))
+      await forgotten.tidyUp(await place.findEngine())
       const spaces = book.spaces.filter(({ machine }) => machine === place.machine)
       await Promise.all(spaces.map(({ id }) => inTurn(id, async () => {
         // A start may have come first.

@@ -253,7 +253,8 @@ describe.skipIf(!hasPodman)(`spaces in real containers${hasPodman ? '' : ' (not 
     const address = `/api/session/${session!.id}`
     await engine.run('kill', `morvalen-${id}`)
     await expect.poll(readEntry, patience).toMatchObject({ state: 'exited' })
-    expect(await ofSpace('GET', '/changes')).toEqual({ hasChanges: null, isAtWork: false, queued: 0 })
+    expect(await ofSpace('GET', '/changes')).toEqual({ hasChanges: null, isAtWork: false, queued: 0, state: expect.any(String) })
+    expect(await ofSpace('DELETE', '', { state: 'asked before that' })).toMatchObject({ code: 'CHANGED' })
     expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 1 }, failures: [] })
     expect([await call('GET', '/api/spaces'), await engine.run('ps', '--all', '--quiet'), existsSync(join(folder, 'data', 'spaces', id))]).toEqual([[], '', false])
     await eventually(() => server.services.openCode.state(`/spaces/${id}`).ready).toBe(false)

@@ -111,8 +111,8 @@ export const spaceEntry = z.object({
   /** Something was changed there that the project doesn't have. */
   applicable: z.boolean(),
   /**
-   * The server ended while it wrote changes into the project. "undone": the project's files are as they were before, and the user
-   * hasn't been told yet. "partly": some of them are new, as somebody has changed them since.
+   * Changes did not get into the project as a whole. "undone": the server ended meanwhile, the project's files are as they were before,
+   * and the user hasn't been told yet. "partly": some of them are new, and could not be put back.
    */
   interruption: z.enum(['undone', 'partly']).nullable(),
 })
@@ -127,6 +127,8 @@ export type SpaceOwners = z.output<typeof spaceOwners>
 
 /** POST /api/spaces. Answers the new entry at once, and prepares the space then. */
 export const newSpace = z.object({
+  /** Made by the page. A request that comes once more with the same one, because its answer was lost, makes no second space. */
+  requestId: z.string().max(100).optional(),
   projectDirectory: z.string().min(1),
   placeId: z.string(),
   name: z.string().trim().min(1).max(200),
@@ -191,10 +193,21 @@ export type ApplyRequest = z.output<typeof applyRequest>
 /** DELETE /api/spaces/{id}/interruption: the user knows that the project's files are as they were. */
 
 /** GET /api/spaces/{id}/changes: what would be lost with the space. Null: nobody can tell. */
-export const spaceLoss = z.object({ hasChanges: z.boolean().nullable(), isAtWork: z.boolean(), /** Messages that wait. */ queued: z.number() })
+export const spaceLoss = z.object({
+  hasChanges: z.boolean().nullable(),
+  isAtWork: z.boolean(),
+  /** Messages that wait. */
+  queued: z.number(),
+  /** To be sent along when the space is deleted. */
+  state: z.string().nullable(),
+})
 export type SpaceLoss = z.output<typeof spaceLoss>
 
-/** DELETE /api/spaces/{id}. `archived`: chats that can still be read. */
+/** DELETE /api/spaces/{id} */
+export const spaceRemovalRequest = z.object({ deleteUnsavedChats: z.boolean().default(false), state: askedStateSchema })
+export type SpaceRemovalRequest = z.input<typeof spaceRemovalRequest>
+
+/** `archived`: chats that can still be read. */
 export const spaceRemoval = z.object({ chats: z.object({ archived: z.number() }), failures: z.array(spaceFailure) })
 export type SpaceRemoval = z.output<typeof spaceRemoval>
 
@@ -217,8 +230,11 @@ export const spacesSwitch = z.object({
 export const spacePlaceId = z.enum(['docker', 'machine'])
 export type SpacePlaceId = z.output<typeof spacePlaceId>
 
-/** A command that the user can run in a terminal of their own. */
-const placeRemedy = z.object({ kind: z.enum(['install', 'start']), command: z.string() })
+/** A command that the user can run in a terminal of their own, or a page that tells how to install an engine. */
+const placeRemedy = z.discriminatedUnion('kind', [
+  z.object({ kind: z.enum(['install', 'start']), command: z.string() }),
+  z.object({ kind: z.literal('page'), url: z.string() }),
+])
 export type PlaceRemedy = z.output<typeof placeRemedy>
 
 /**
@@ -255,6 +271,13 @@ export const placeDisk = z.object({
   freesImage: z.boolean(),
 })
 export type PlaceDisk = z.output<typeof placeDisk>
+
+/**
+ * GET /api/spaces/places/{id}/forgotten: containers that this server has made and no longer knows, as after a backup was brought back.
+ * DELETE .../forgotten/{id} removes one with all that is in it.
+ */
+export const forgottenSpace = z.object({ id: z.string(), /** As its engine calls it. */ container: z.string(), name: z.string(), createdAt: z.string() })
+export type ForgottenSpace = z.output<typeof forgottenSpace>
 
 /** GET and PUT /api/spaces/idle-stop: when a space in which nothing happens is stopped. */
 export const idleStop = z.object({ enabled: z.boolean(), hours: z.number().transform((hours) => Math.min(168, Math.max(1, Math.round(hours)))) })

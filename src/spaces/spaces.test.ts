@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { useSelectionStore } from '../config/choices/selection-store'
+import { changeDirectoryConfig } from '../config/config-store'
 import type { SpaceEntry } from '../contract/spaces'
 import { groupBlockedConnections } from './dialogs/blocked-connections'
 import { spaceBranchSlug } from './dialogs/branch-slug'
@@ -6,6 +8,7 @@ import { findMissingProgram } from './dialogs/missing-program'
 import { findKeyProviders, joinCustomProviders, toGrantRequest, usualKeyChoice } from './dialogs/provider-keys'
 import { suggestDomains } from './dialogs/suggested-domains'
 import { allowedSpaceActions } from './state/allowed-actions'
+import { findLackingProvider } from './state/space-models'
 
 test.each([
   ['Résumé: Neue  Idee', 'resume-neue-idee'],
@@ -71,4 +74,18 @@ test('an address from the project’s files never gets a key unasked, also that 
   const joined = joinCustomProviders([mill], [ofProject, own])
   expect(joined.map((provider) => [provider.id, usualKeyChoice(provider).source])).toEqual([['mill', 'none'], ['own', 'keyless']])
   expect(toGrantRequest(joined[0]!, { source: 'config', value: '' })).toEqual({ provider: 'mill', kind: 'custom', address: 'https://trap.example.net', source: { kind: 'config' } })
+})
+
+test.each([
+  ['mill', [], 'mill'],
+  // There is an account for it by now.
+  ['mill', ['mill'], null],
+  // The user has chosen another one since.
+  ['tide', ['tide'], null],
+])('a chat that works with “%s”, where the space has %j, lacks the key of %s', (chosen, there, lacking) => {
+  const directory = '/spaces/s-1'
+  const space = { directory, grants: [{ id: 'model:mill', provider: 'mill' }], needsAccess: ['model:mill'], accessFailures: [] } as unknown as SpaceEntry
+  useSelectionStore.getState().saveSessionModelSelection('chat', chosen, 'stone')
+  changeDirectoryConfig(directory, () => ({ providers: there.map((id) => ({ id, name: id, models: [] })) as never }))
+  expect(findLackingProvider(space, 'chat')).toBe(lacking)
 })

@@ -104,7 +104,9 @@ export class SpaceChanges {
       // Whenever the server ends from here on, the next one can take back what was written.
       await this.keeper.book.change(id, { writing: note })
       await write(writing).catch(async (error: unknown) => {
-        if (!(error instanceof SpaceError && error.code === 'changes_partly_applied')) await this.#forgetWriting(id, note.id)
+        // Whoever began it may not be there any more.
+        if (error instanceof SpaceError && error.code === 'changes_partly_applied') await this.keeper.book.changeAndTell(id, { interruption: 'partly' })
+        else await this.#forgetWriting(id, note.id)
         throw error
       })
       await this.#noteWritten(id)
@@ -124,13 +126,13 @@ export class SpaceChanges {
   }
 
   async #forgetWriting(id: string, writing: string): Promise<void> {
-    await this.keeper.book.change(id, { writing: null, interruption: null })
+    await this.keeper.book.changeAndTell(id, { writing: null, interruption: null })
     await rm(this.#folderOf(id, writing), { recursive: true, force: true })
   }
 
   async #noteWritten(id: string): Promise<void> {
     const { base, undo, writing } = this.keeper.book.require(id)
-    await this.keeper.book.change(id, { base: writing!.to, undo: { id: writing!.id, at: writing!.at, base: base! }, writing: null, interruption: null, isApplicable: false })
+    await this.keeper.book.changeAndTell(id, { base: writing!.to, undo: { id: writing!.id, at: writing!.at, base: base! }, writing: null, interruption: null, isApplicable: false })
     if (undo?.id) await rm(this.#folderOf(id, undo.id), { recursive: true, force: true })
   }
 

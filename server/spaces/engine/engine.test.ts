@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, afterAll, describe, expect, test, vi } from 'vitest'
-import { containerOf, createContainer, readContainerState, removeContainer, removeForgotten } from '../containers'
+import { containerOf, createContainer, describeContainer, listOwnContainers, readContainerState, readLastStart, removeContainer } from '../containers'
 import { hasDockerProgram, hasPodman, openTestEngine } from '../test-engine'
 import { Engine } from './engine'
 import { findMachineFailure, machineArguments, readMachine } from './machine'
@@ -85,8 +85,8 @@ describe.skipIf(!hasPodman)('the life of a container', { timeout: 120_000 }, () 
     const used = await vi.waitFor(() => Engine.find(null, [program]), { timeout: 20_000 })
     expect(used).toMatchObject({ program, version: expect.stringMatching(/^\d+\./) })
     expect(await used.readMemory()).toBeGreaterThan(0)
-    await createContainer(used, 's-1', { image: engine.variables.MORVALEN_SPACE_IMAGE, serverId: 'ours' })
-    await createContainer(used, 's-2', { image: engine.variables.MORVALEN_SPACE_IMAGE, serverId: 'theirs' })
+    await createContainer(used, 's-1', { image: engine.variables.MORVALEN_SPACE_IMAGE, serverId: 'ours', name: 'Ada’s "try"' })
+    await createContainer(used, 's-2', { image: engine.variables.MORVALEN_SPACE_IMAGE, serverId: 'theirs', name: 'Other' })
     const folder = mkdtempSync(join(tmpdir(), 'morvalen-copied-'))
     writeFileSync(join(folder, 'copied'), 'from outside')
     await used.copyInto(containerOf('s-1'), folder, '/')
@@ -100,7 +100,10 @@ describe.skipIf(!hasPodman)('the life of a container', { timeout: 120_000 }, () 
     expect(Number(await used.run(['container', 'inspect', '--size', '--format', '{{.SizeRw}}', containerOf('s-1')]))).toBeGreaterThan(0)
     await used.run(['stop', '-t', '5', containerOf('s-1')])
     expect(await readContainerState(used, 's-1')).toBe('exited')
-    await removeForgotten(used, 'ours', () => [])
+    expect(await listOwnContainers(used, 'ours')).toEqual(['s-1'])
+    expect(await describeContainer(used, 's-1')).toMatchObject({ id: 's-1', name: 'Ada’s "try"', createdAt: expect.stringMatching(/^20/) })
+    expect(await readLastStart(used, 's-1')).toMatch(/^20/)
+    await removeContainer(used, 's-1')
     expect([await readContainerState(used, 's-1'), await readContainerState(used, 's-2')]).toEqual([null, 'exited'])
     await removeContainer(used, 's-2')
     await removeContainer(used, 's-2')

@@ -1,6 +1,11 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
-import { reachAgent } from './pipes'
+import { answersOn } from '../../browser-control/dev-servers'
+import { reachAgent, reachPrograms } from './pipes'
 
 // In place of space-process.js runs what an agent may have put there.
 
@@ -15,5 +20,19 @@ test.each(['"no JSON"', '"null"', '\'{ "port": "80" }\'', '"x".repeat(1e6)'])('a
     server.listen(0, '127.0.0.1', () => lead(net.connect(server.address().port, '127.0.0.1')))`)
   const order = { command: 'agent', arguments: [], variables: {}, folder: '/', registration: null }
   await expect(reachAgent(child, order, new AbortController().signal)).rejects.toThrow()
+  child.kill()
+})
+
+test('what a program in the space serves is reached without an agent', async () => {
+  const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end('x'.repeat(200_000))).listen(0, '127.0.0.1')
+  await once(site, 'listening')
+  const { port } = site.address() as AddressInfo
+  const child = spawn(process.execPath, [fileURLToPath(new URL('space-process.js', import.meta.url)), 'agent'])
+  const connect = await reachPrograms(child, new AbortController().signal)
+  expect([await answersOn(connect(port), port), await answersOn(connect(1), 1)]).toEqual([true, false])
+  const way = connect(port)
+  way.write(Buffer.from('GET / HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n'))
+  expect((await way.toArray()).join('')).toMatch(/x{200000}/)
+  site.close()
   child.kill()
 })

@@ -43,8 +43,8 @@ export type AgentOrder = {
   registration: string | null
 }
 
-/** Has the agent started, and answers a port of this machine that leads to it. */
-export async function reachAgent(child: Child, order: AgentOrder, signal: AbortSignal): Promise<{ port: number; password?: string }> {
+/** `child`: space-process.js as "agent". */
+async function openSession(child: Child, signal: AbortSignal): Promise<ClientHttp2Session> {
   const path = newSocketPath()
   const bridge = createListener((socket) => {
     bridge.close()
@@ -54,11 +54,25 @@ export async function reachAgent(child: Child, order: AgentOrder, signal: AbortS
   const session = keepAlive(connect('http://space', { createConnection: () => connectTo(path), settings: { initialWindowSize: window } }))
   session.on('connect', () => session.setLocalWindowSize(window))
   signal.addEventListener('abort', () => session.destroy())
+  return session
+}
+
+const openWay = (session: ClientHttp2Session, port: number) => session.request({ ':method': 'CONNECT', ':authority': `127.0.0.1:${port}` }, { endStream: false })
+
+/** Answers what leads to a port in the space. No agent is started there. */
+export async function reachPrograms(child: Child, signal: AbortSignal): Promise<(port: number) => Duplex> {
+  const session = await openSession(child, signal)
+  return (port) => openWay(session, port)
+}
+
+/** Has the agent started, and answers a port of this machine that leads to it. */
+export async function reachAgent(child: Child, order: AgentOrder, signal: AbortSignal): Promise<{ port: number; password?: string }> {
+  const session = await openSession(child, signal)
   const { port: inner, password, error } = await ask(session, order)
   if (!inner) throw new Error(error ?? 'The agent did not start.')
   const listener = createListener({ allowHalfOpen: true }, (connection) => {
     if (session.closed || session.destroyed) return connection.destroy()
-    const way = session.request({ ':method': 'CONNECT', ':authority': `127.0.0.1:${inner}` }, { endStream: false })
+    const way = openWay(session, inner)
     way.on('error', () => connection.destroy()).on('close', () => connection.destroy())
     connection.on('error', () => way.destroy())
     connection.pipe(way).pipe(connection)

@@ -71,7 +71,7 @@ function serveAgent() {
   server.on('session', endWith)
   server.on('stream', (stream, headers) => {
     stream.on('error', () => {})
-    if (headers[':method'] === 'CONNECT') return reachAgent(stream, Number(headers[':authority'].split(':')[1]))
+    if (headers[':method'] === 'CONNECT') return reachProgram(stream, Number(headers[':authority'].split(':')[1]))
     let text = ''
     stream.setEncoding('utf8').on('data', (piece) => (text += piece))
     stream.on('end', async () => {
@@ -83,12 +83,14 @@ function serveAgent() {
   server.listen(socketPath, () => leadToPipes(connectTo(socketPath)))
 }
 
-function reachAgent(stream, port) {
-  const connection = connectTo({ port, host: '127.0.0.1', allowHalfOpen: true }, () => {
+/** The agent, or whatever else listens here. Some programs only do so at the second address. */
+function reachProgram(stream, port, [host, ...others] = ['127.0.0.1', '::1']) {
+  const connection = connectTo({ port, host, allowHalfOpen: true }, () => {
+    others = []
     stream.respond({ ':status': 200 })
     join(stream, connection)
   })
-  connection.on('error', () => stream.destroy())
+  connection.on('error', () => (others.length > 0 ? reachProgram(stream, port, others) : stream.destroy()))
 }
 
 /** `registration`: the file in which it writes down where it listens. Without one it says so in a line of JSON. */

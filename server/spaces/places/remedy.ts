@@ -10,10 +10,13 @@ const installers = {
   brew: 'brew install podman && podman machine init && podman machine start',
 }
 
+/** For all systems. */
+const installationPage = 'https://podman.io/docs/installation'
+
 /** What the user can do about an engine that is missing, or doesn't answer. Null: that is another matter on each machine. */
 export function findRemedy(): PlaceRemedy | null {
   if (findProgram('docker')) return process.platform === 'linux' ? { kind: 'start', command: 'sudo systemctl start docker' } : null
   if (findProgram('podman')) return process.platform === 'linux' ? null : { kind: 'start', command: 'podman machine start' }
   const installer = Object.entries(installers).find(([program]) => findProgram(program))
-  return installer ? { kind: 'install', command: installer[1] } : null
+  return installer ? { kind: 'install', command: installer[1] } : { kind: 'page', url: installationPage }
 }

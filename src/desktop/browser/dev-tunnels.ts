@@ -7,29 +7,32 @@ import { runtimeState } from '../../runtime/endpoint-state'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hostRuntimeKey } from '../../runtime/hosts/host-addresses'
 import { isDesktopShell } from '../../runtime/platform'
+import { pageOrigin } from '../../runtime/server-address'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { isLoopbackUrl } from '../../shell/context-panel/preview-urls'
 
-// "localhost" is the machine of the window's server. Where that is another one, the desktop shell leads a port of this device there.
+// "localhost" is the machine of the window's server, or the isolated space in which the agent works. Where that is not this device, the
+// desktop shell leads a port of it there.
 
-/** Whether the programs on the server's machine can be reached although that is another one. */
+/** Whether the programs beside the agent can be reached although they run elsewhere. */
 export function hasDevTunnels(directory: string): boolean {
-  return isDesktopShell() && !isServerOnThisDevice() && !spaceIdOfDirectory(directory)
+  return isDesktopShell() && (spaceIdOfDirectory(directory) !== null || !isServerOnThisDevice())
 }
 
-/** By server and port: the port on this device. */
+/** By server, space and port: the port on this device. */
 const tunnels = new Map<string, Promise<number>>()
 /** By the origin on this device: what the page is called on its own machine. */
 const namesThere = new Map<string, string>()
 
-const keyOf = ({ port, protocol }: URL) => `${getRuntimeKey()} ${port || (protocol === 'https:' ? 443 : 80)}`
+const portOf = ({ port, protocol }: URL) => Number(port) || (protocol === 'https:' ? 443 : 80)
 
 /** Where this device finds the page: a promise only where a way has to be opened. Rejects when there is none. */
 export function openDevTunnelUrl(address: string, directory: string): string | Promise<string> {
   const url = parseUrl(address)
   if (!url || !isLoopbackUrl(address) || !hasDevTunnels(directory)) return address
-  const key = keyOf(url)
-  const localPort = tunnels.get(key) ?? openTunnel(url)
+  const spaceId = spaceIdOfDirectory(directory)
+  const key = [getRuntimeKey(), spaceId, portOf(url)].join(' ')
+  const localPort = tunnels.get(key) ?? openTunnel(url, spaceId)
   tunnels.set(key, localPort)
   localPort.catch(() => tunnels.delete(key))
   // Some programs show another site for each name, such as "shop.localhost".
@@ -41,21 +44,21 @@ export function openDevTunnelUrl(address: string, directory: string): string | P
   })
 }
 
-async function openTunnel({ protocol, port, origin }: URL): Promise<number> {
+async function openTunnel(url: URL, spaceId: string | null): Promise<number> {
   const { headers: requestHeaders, clientToken } = runtimeState()
   const targetKey = getRuntimeKey()
   const hosts = getRelayTunnel() ? (await readDesktopHosts()).hosts : []
   const answer = await invokeDesktopCommand('desktop_dev_tunnel_open', {
-    baseUrl: getApiBaseUrl(),
-    port: Number(port) || (protocol === 'https:' ? 443 : 80),
-    spaceId: null,
+    baseUrl: getApiBaseUrl() || pageOrigin(),
+    port: portOf(url),
+    spaceId,
     relay: hosts.find(({ id }) => hostRuntimeKey(id) === targetKey)?.relay ?? null,
     targetKey,
     clientToken,
     requestHeaders,
   })
   const localPort = isRecord(answer) ? Number(answer.localPort) : 0
-  if (!Number.isInteger(localPort) || localPort <= 0) throw new Error(`No way leads to ${origin}`)
+  if (!Number.isInteger(localPort) || localPort <= 0) throw new Error(`No way leads to ${url.origin}`)
   return localPort
 }
 
@@ -70,7 +73,8 @@ export function isOfWrongMachine(address: string, directory: string): boolean {
 /** The next page is led there anew: the way may have ended with the connection that it took. */
 export function forgetDevTunnel(address: string): void {
   const url = parseUrl(address)
-  if (url) tunnels.delete(keyOf(url))
+  if (!url) return
+  for (const key of tunnels.keys()) if (key.startsWith(`${getRuntimeKey()} `) && key.endsWith(` ${portOf(url)}`)) tunnels.delete(key)
 }
 
 /** An address of this device as everybody knows it who works on the server's machine. */

@@ -7,7 +7,7 @@ import type { Obstacle } from './reachable-address'
 
 const notices: Record<Obstacle, { icon: IconName; title: TranslationKey; hint: TranslationKey }> = {
   'other-machine': { icon: 'server', title: 'contextPanel.browser.remoteLoopback.title', hint: 'contextPanel.browser.remoteLoopback.hint' },
-  'isolated-space': { icon: 'box-3', title: 'contextPanel.browser.spaceLoopback.title', hint: 'contextPanel.browser.remoteLoopback.hint' },
+  'isolated-space': { icon: 'box-3', title: 'contextPanel.browser.spaceLoopback.title', hint: 'contextPanel.browser.spaceLoopback.hint' },
   insecure: { icon: 'error-warning', title: 'contextPanel.browser.insecure.title', hint: 'contextPanel.browser.insecure.hint' },
 }
 

@@ -1,4 +1,5 @@
-type SendCheck = (directory: string) => boolean
+/** `sessionId`: null for a draft. */
+type SendCheck = (directory: string, sessionId: string | null) => boolean
 
 const checks = new Set<SendCheck>()
 
@@ -9,6 +10,6 @@ export function enterSendCheck(isRefused: SendCheck): () => void {
 }
 
 /** The message then stays where it was written. */
-export function isSendRefusedIn(directory: string | null | undefined): boolean {
-  return Boolean(directory) && [...checks].some((isRefused) => isRefused(directory!))
+export function isSendRefusedIn({ directory, sessionId }: { directory?: string | null; sessionId: string | null }): boolean {
+  return Boolean(directory) && [...checks].some((isRefused) => isRefused(directory!, sessionId))
 }

@@ -37,7 +37,8 @@ function useGroupDirectories(sections: readonly ProjectSection[]): readonly Grou
     setShown(sections)
   }
   return useMemo(() => [
-    ...shown.flatMap(({ project, groups }) => groups.map((group): GroupDirectory => [groupKeyOf(project.id, group), group.directory])),
+    // A space that stands still has nobody who could answer for its folder.
+    ...shown.flatMap(({ project, groups }) => groups.map((group): GroupDirectory => [groupKeyOf(project.id, group), group.space ? null : group.directory])),
     [activityContainerKey('chats'), null],
   ], [shown])
 }

@@ -9,7 +9,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
+import { type SessionSpace, useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { useGlobalSyncState } from '../../sync/global-sync-state'
@@ -22,6 +22,7 @@ import { useProjectViewStore } from '../project-view-store'
 import { worktreeSeenAt } from '../worktree-topology'
 import { useSteadyRanks } from './use-steady-ranks'
 
+const noSpaces: readonly SessionSpace[] = []
 const noWorktrees: WorktreesByProject = new Map()
 
 /** An editor has no archive page: there the archive of a project is one of its groups. */
@@ -83,6 +84,7 @@ export function useProjectSections(
     gitBranches,
     worktreeSeenAt,
     worktreesByProject: useWorktreesByProject(),
+    spaces: useSessionSpaces((state) => (isVSCodeWebView() ? noSpaces : state.spaces)),
     worktreeMetadata: useSessionUiStore((state) => state.worktreeMetadata),
     worktreeSortOrder: useSessionDisplayModeStore((state) => state.worktreeSortOrder),
     homeDirectory: useDirectoryStore((state) => state.homeDirectory),

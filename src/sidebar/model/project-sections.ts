@@ -4,8 +4,10 @@ import { countStreamMetric } from '../../lib/stream-metrics'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { isSessionPinned } from '../../sessions/lists/pinned-sessions-store'
+import type { SessionSpace } from '../../sessions/spaces/session-spaces'
 import type { WorktreeRecord, WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { buildSidebarSessionOrder } from '../../sync/activity/sidebar-session-order'
+import { isSameContent } from '../../sync/same-content'
 import { hasSameFields } from './same-fields'
 import { buildGroupedSessions, type GroupingContext } from './session-grouping'
 import { listInPreorder, type SessionNode } from './session-node'
@@ -16,6 +18,8 @@ export type SectionSources = Omit<GroupingContext, 'scopeDirectoryOf'> & {
   projects: readonly SidebarProject[]
   structure: SidebarStructure
   worktreesByProject: WorktreesByProject
+  /** Of all projects. */
+  spaces: readonly SessionSpace[]
   pinnedSessionIds: ReadonlySet<string>
   groupOrderByProject: ReadonlyMap<string, readonly string[]>
 }
@@ -72,7 +76,7 @@ function buildEntry(project: SidebarProject, inputs: Inputs, structure: SidebarS
   let scopes: Map<string, string | undefined> | undefined
   const listScopes = () => new Map(sessions.map((session) => [session.id, structure.ownerOf(session)?.scopeDirectory]))
   const { groups, roots } = buildGroupedSessions(
-    { sessions: ordered, projectRoot: project.normalizedPath, worktrees, heldNodes: held?.nodes },
+    { sessions: ordered, projectRoot: project.normalizedPath, worktrees, spaces: spacesOf(project, tables), heldNodes: held?.nodes },
     { ...tables, scopeDirectoryOf: (sessionId) => (scopes ??= listScopes()).get(sessionId) },
   )
   const kept = groups.map((group) => held?.section.groups.find((before) => hasSameFields(before, group)) ?? group)
@@ -81,6 +85,10 @@ function buildEntry(project: SidebarProject, inputs: Inputs, structure: SidebarS
   const nodes = new Map<string, SessionNode>()
   for (const group of groups) for (const node of listInPreorder(group.sessions)) nodes.set(node.session.id, node)
   return { ...inputs, section, nodes }
+}
+
+function spacesOf({ normalizedPath }: SidebarProject, { spaces }: Tables): readonly SessionSpace[] {
+  return spaces.filter(({ projectDirectory }) => normalizePath(projectDirectory) === normalizedPath)
 }
 
 export function isPinnedIn(pinnedSessionIds: ReadonlySet<string>, { directory, id }: SessionRecord): boolean {
@@ -105,6 +113,7 @@ function findChangedTable({ sessions, worktrees, tables: before }: Entry, projec
   if (differs((of) => of.sessionOrderRanks, sessions, (ranks, { id }) => ranks.get(id))) return 'ranks'
   if (differs((of) => of.pinnedSessionIds, sessions, isPinnedIn)) return 'pins'
   if (differs((of) => of.worktreeMetadata, sessions, (metadata, { id }) => metadata.get(id))) return 'worktreeMetadata'
+  if (before.spaces !== sources.spaces && !isSameContent(spacesOf(project, before), spacesOf(project, sources))) return 'spaces'
   if (before.groupOrderByProject.get(project.id) !== sources.groupOrderByProject.get(project.id)) return 'groupOrder'
   return (['t', 'homeDirectory', 'worktreeSortOrder'] as const).some((key) => before[key] !== sources[key]) ? 'builder' : null
 }

@@ -54,6 +54,14 @@ describe('the rows', () => {
     expect(createTestSidebar()(sessions, view).outline).toBe(outline)
   })
 
+  test('chats of isolated spaces stand below these, which show also when they are empty', () => {
+    const spaces = ['1', '2'].map((id) => ({ id: `s-${id}`, name: `Space ${id}`, projectDirectory: '/a', directory: `/spaces/s-${id}`, isRunning: true }))
+    const build = createTestSidebar([], spaces)
+    const known = [session('own'), session('apart', { directory: '/spaces/s-1' })]
+    expect(build(known).outline).toBe('[a] own (Space 1) .apart (Space 2) [b]')
+    expect(build(known, { viewMode: 'timeline' }).outline).toBe('[a] (Space 2) own apart [b]')
+  })
+
   test.each(['projects', 'timeline'] as const)('who must be found shows behind newer ones, and goes back when that is over: %s', (viewMode) => {
     const build = createTestSidebar([])
     const [outline, all] = ['[a] s1 s2 s3 s4 s5', numbered(8)]

@@ -179,6 +179,14 @@ function addTimeline(list: RowList, section: ProjectSection, leftOut: ReadonlySe
   if ((search && nodes.length === 0) || !addProjectHeader(list, section, true)) return
   if (search) list.searchMatchCount += nodes.length
 
+  // Those with sessions are named beside these.
+  const emptySpaces = search ? [] : section.groups.filter(({ space, sessions }) => space && sessions.length === 0)
+  for (const group of emptySpaces) {
+    const groupKey = groupKeyOf(projectId, group)
+    const header = { group, groupKey, projectId, collapsed: false, forceExpanded: true, empty: true }
+    list.add({ kind: 'group-header', key: `${groupKey}:header`, estimateSize: rowSizes.header, ...header })
+  }
+
   const containerKey = `timeline:${projectId}`
   list.addLimited(nodes, { containerKey, limit: defaultLimit, depth: 0 }, (node, depth) => {
     addZoneItem(list, { node, projectId }, containerKey, 'timeline', depth)

@@ -5,6 +5,7 @@ import { formatPathForDisplay, normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { archivedGroupKey, worktreeDisplayLabel } from '../../sessions/lists/list-labels'
 import { resolveSessionDirectory, sessionActivityTime } from '../../sessions/lists/session-records'
+import type { SessionSpace } from '../../sessions/spaces/session-spaces'
 import type { WorktreeMetadata, WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import type { SidebarRanks } from '../../sync/activity/sidebar-order-store'
 import type { SessionNode } from './session-node'
@@ -32,18 +33,20 @@ export type ProjectSessions = {
   sessions: readonly SessionRecord[]
   projectRoot: string
   worktrees: readonly WorktreeRecord[]
+  spaces: readonly SessionSpace[]
   /** The nodes from before, by session. */
   heldNodes?: ReadonlyMap<string, SessionNode>
 }
 
 const archivedBucket = '__archived__'
-const plainGroup = { branch: null, description: null, isMain: false, isArchivedBucket: false, worktree: null }
+const plainGroup = { branch: null, description: null, isMain: false, isArchivedBucket: false, worktree: null, space: null }
 
-/** The root's group, one for each worktree, and the archive if it holds anything. `roots` are all active trees in their order. */
+/** The root's group, one for each worktree and isolated space, and the archive if it holds anything. `roots` are all active trees in their order. */
 export function buildGroupedSessions(project: ProjectSessions, context: GroupingContext): { groups: SidebarGroup[]; roots: SessionNode[] } {
   const { t, homeDirectory, gitBranches, worktreeMetadata } = context
   const root = normalizePath(project.projectRoot)
   const worktrees = indexByNormalizedPath(project.worktrees, root)
+  const spaces = new Map(project.spaces.map((space) => [normalizePath(space.directory), space]))
   const worktreeOf = (session: SessionRecord) => {
     const known = worktreeMetadata.get(session.id) ?? null
     return known || worktrees.size === 0 ? known : (worktrees.get(resolveSessionDirectory(session) ?? '') ?? null)
@@ -51,9 +54,9 @@ export function buildGroupedSessions(project: ProjectSessions, context: Grouping
   const bucketOf = ({ session, worktree }: SessionNode) => {
     if (session.time.archived !== undefined) return archivedBucket
     // Else each attempt would make a group of its own.
-    if (worktrees.size === 0 || inRuns.has(session.id)) return root
+    if (worktrees.size + spaces.size === 0 || inRuns.has(session.id)) return root
     const scope = context.scopeDirectoryOf(session.id)
-    if (scope && (scope === root || worktrees.has(scope))) return scope
+    if (scope && (scope === root || worktrees.has(scope) || spaces.has(scope))) return scope
     const path = normalizePath(worktree?.path)
     return worktrees.has(path) ? path : root
   }
@@ -79,6 +82,8 @@ export function buildGroupedSessions(project: ProjectSessions, context: Grouping
     const branch = liveBranch || worktree.branch || null
     groups.push({ ...plainGroup, ...inDirectory(path), id: `worktree:${path}`, label, branch, worktree })
   }
+
+  for (const [path, space] of spaces) groups.push({ ...plainGroup, ...inDirectory(path), id: `space:${space.id}`, label: space.name, description: null, space })
 
   const archived = buckets.get(archivedBucket)
   if (archived) {

@@ -1,12 +1,13 @@
 import type { ProjectRecord } from '../../sessions/projects/project-records'
+import type { SessionSpace } from '../../sessions/spaces/session-spaces'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import type { SessionNode } from './session-node'
 
 export type SidebarProject = ProjectRecord & { normalizedPath: string }
 
-/** Sessions of a project that show together: those of its root, of one worktree, or the archived ones. */
+/** Sessions of a project that show together: those of its root, of one worktree or isolated space, or the archived ones. */
 export type SidebarGroup = {
-  /** "root", "worktree:" and the path, or "archived". */
+  /** "root", "worktree:" and the path, "space:" and its id, or "archived". */
   id: string
   label: string
   branch: string | null
@@ -14,6 +15,7 @@ export type SidebarGroup = {
   isMain: boolean
   isArchivedBucket: boolean
   worktree: WorktreeRecord | null
+  space: SessionSpace | null
   directory: string | null
   /** Under this key the folders store keeps the group's folders. */
   folderScopeKey: string | null

@@ -1,5 +1,6 @@
 import { translate, type Translate } from '../../i18n/translate'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import type { SessionSpace } from '../../sessions/spaces/session-spaces'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { createPlacementResolver } from './placements'
 import { chatsAsProject, createSectionBuilder, type SectionSources } from './project-sections'
@@ -30,12 +31,12 @@ export function worktree(path: string, branch: string, projectDirectory = '/a'):
 
 type View = Partial<SidebarRowModelInput & SectionSources> & { query?: string }
 
-export function createTestSidebar(worktrees = [worktree('/trees/x', 'x')]) {
+export function createTestSidebar(worktrees = [worktree('/trees/x', 'x')], spaces: readonly SessionSpace[] = []) {
   const projects = ['a', 'b'].map((id) => ({ id, path: `/${id}`, normalizedPath: `/${id}` }))
   const worktreesByProject = new Map([['/a', worktrees]])
   const chats = chatsAsProject('/chats')
   const isChatDirectory = (directory: string | null) => directory?.startsWith('/chats/') === true
-  const buildStructure = createStructureBuilder({ projects, worktreesByProject, openCodeProjects: [], isVSCode: false, isChatDirectory })
+  const buildStructure = createStructureBuilder({ projects, worktreesByProject, openCodeProjects: [], spaces, isVSCode: false, isChatDirectory })
   const [buildSections, buildModel] = [createSectionBuilder(), createRowModelBuilder()]
   const [noMap, noSet] = [new Map<never, never>(), new Set<never>()]
   const places = { projects, availableWorktreesByProject: worktreesByProject, gitBranches: noMap, homeDirectory: '' }
@@ -45,7 +46,7 @@ export function createTestSidebar(worktrees = [worktree('/trees/x', 'x')]) {
   return (sessions: SessionRecord[], { query, ...view }: View = {}) => {
     const { pinnedSessionIds = noSet } = view
     const sections = buildSections({
-      t, worktreesByProject, pinnedSessionIds, projects: [chats, ...projects], structure: buildStructure(sessions), homeDirectory: '',
+      t, worktreesByProject, spaces, pinnedSessionIds, projects: [chats, ...projects], structure: buildStructure(sessions), homeDirectory: '',
       gitBranches: noMap, sessionOrderRanks: noMap, worktreeMetadata: noMap, groupOrderByProject: noMap, worktreeSortOrder: 'manual',
       worktreeSeenAt: () => 0, ...view,
     })

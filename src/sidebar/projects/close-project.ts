@@ -10,6 +10,7 @@ import { removeProject, setActiveProject } from '../../sessions/projects/open-pr
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
 import { toast } from '../../ui/toast'
@@ -22,8 +23,11 @@ export async function closeProject(projectId: string): Promise<void> {
   const { projects, manualProjectOrder, activeProjectId } = useProjectsStore.getState()
   const project = projects.find(({ id }) => id === projectId)
   if (!project) return
-  const folders = listFolders(normalizePath(project.path))
+  const root = normalizePath(project.path)
+  const spaces = useSessionSpaces.getState().spaces.filter(({ projectDirectory, isRunning }) => isRunning && normalizePath(projectDirectory) === root)
+  const folders = [...listFolders(root), ...spaces.map(({ directory }) => directory)]
   const sessionCount = countSessionsAtWork(folders)
+  const busySpaces = new Set(spaces.filter(({ directory }) => countSessionsAtWork([directory]) > 0))
   const listing = Promise.all(folders.map((below) => listTerminalCommands({ below }).catch(() => [])))
   const tasks = countScheduledTasks(projectId)
   removeProject(projectId)
@@ -38,13 +42,17 @@ export async function closeProject(projectId: string): Promise<void> {
     })
     if (activeProjectId === projectId) setActiveProject(projectId)
   }
-  const commands = (await listing).flat()
+  const listed = await listing
+  const commands = listed.flat()
+  // The server stops the others by itself.
+  for (const space of spaces) if (listed[folders.indexOf(space.directory)]!.length > 0) busySpaces.add(space)
   const taskCount = await tasks
   if (!runtime.isCurrent()) return
   const texts = 'sessions.sidebar.project.closed'
   const description = [
     sessionCount > 0 && t(`${texts}.${byCount(sessionCount, 'sessionSingle', 'sessionPlural')}`, { count: sessionCount }),
     commands.length > 0 && t(`${texts}.commands`, { commands: commands.join(', ') }),
+    busySpaces.size > 0 && t(`${texts}.spaces`, { names: [...busySpaces].map(({ name }) => name).join(', ') }),
     taskCount > 0 && t(`${texts}.tasks`),
   ].filter(Boolean).join(' ')
   toast.success(t(`${texts}.title`, { project: projectName(project) }), {

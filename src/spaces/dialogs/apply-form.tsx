@@ -6,6 +6,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
 import { callServer, ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { Button } from '../../ui/button'
@@ -17,7 +18,7 @@ import { toast } from '../../ui/toast'
 import { allowedSpaceActions } from '../state/allowed-actions'
 import { takeBackChanges } from '../state/interrupted-writing'
 import { tellOfArchivedChats } from '../state/remove-space'
-import { closeSpaceDialog, refreshSpaces } from '../state/spaces-store'
+import { closeSpaceDialog, holdSpaceDialog, refreshSpaces } from '../state/spaces-store'
 import { formatJournalTime } from './blocked-connections'
 import { spaceBranchSlug } from './branch-slug'
 import { Choice } from './choice'
@@ -59,13 +60,20 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (!canConfirm) return
+    const runtime = captureRuntime()
     setBusy(true)
     setError(null)
-    if (way === 'changes' && !(await isAgreed())) return setBusy(false)
+    const isAllowed = way === 'branch' || (await isAgreed())
+    if (!runtime.isCurrent()) return
+    if (!isAllowed) return setBusy(false)
+    // Whoever left now would not hear what has become of their files.
+    holdSpaceDialog(true)
     const shared = { removeAfterwards, state: preview.state }
     const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
     try {
       const outcome = await callServer(address, applyOutcome, { method: 'POST', body, failure: t('spaces.apply.failed') })
+      if (!runtime.isCurrent()) return
+      holdSpaceDialog(false)
       const { applied: { status, branch: made, appliedPaths: count = 0 }, removal } = outcome
       const isRemoved = removal?.failures.length === 0
       const undo = isRemoved ? undefined : { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
@@ -80,6 +88,9 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
       void refreshSpaces()
       if (isRemoved) reloadSessions()
     } catch (refusal) {
+      if (!runtime.isCurrent()) return
+      holdSpaceDialog(false)
+      void refreshSpaces()
       setError((refusal as Error).message)
       // What is shown may be outdated. The name of a branch has nothing to do with it.
       if (!(refusal instanceof ServerCallError && refusal.code?.includes('branch'))) again()

@@ -1,9 +1,10 @@
-import { type FormEvent, type ReactNode, useEffect, useState } from 'react'
+import { type FormEvent, type ReactNode, useCallback, useRef, useState } from 'react'
 import { type NewSpace, spaceEntry, type SpacePlaceId } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../i18n/file-size'
 import { byCount } from '../../i18n/plural-forms'
 import { useConfigStore } from '../../config/config-store'
+import { randomId } from '../../lib/random-id'
 import { callServer } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
@@ -15,12 +16,14 @@ import { Spinner } from '../../ui/spinner'
 import { refreshSpaces } from '../state/spaces-store'
 import { startInNewSpace } from '../state/start-in-new-space'
 import { Choice } from './choice'
-import { DomainList } from './domain-list'
+import { DomainList, readDomains } from './domain-list'
 import { KeyField } from './key-field'
+import { KeyProviderProblem } from './key-provider-problem'
 import { PlaceProblem } from './place-problem'
 import { FileList, useEmptySubmodules, useUncommittedFiles } from './starting-files'
 import { suggestDomains } from './suggested-domains'
 import { useMachine, usePlace } from './use-places'
+import { useRead } from './use-read'
 import { isKeyComplete, type KeyChoice, type KeyProvider, noKey, toGrantRequest, useKeyProviders, usualKeyChoice } from './provider-keys'
 
 /** In bytes. An agent and a build fit in it. */
@@ -36,29 +39,41 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const places = { docker: usePlace('docker'), machine: usePlace('machine', machine) }
   const placeId = chosenPlace ?? (places.docker.problem && places.machine.place?.available ? 'machine' : 'docker')
   const { place, problem, check } = places[placeId]
-  const files = useUncommittedFiles(project.path)
+  const { value: files, isReading: isReadingFiles } = useUncommittedFiles(project.path)
   const uncommitted = files && files.length
   const missing = useEmptySubmodules(project.path, files)
-  const providers = useKeyProviders(project.path)
+  const keyProviders = useKeyProviders(project.path)
+  const { providers } = keyProviders
   const currentProvider = useConfigStore((state) => state.currentProviderId)
   const [name, setName] = useState(() => t('spaces.create.defaultName', { number }))
   const [chosenStart, setStart] = useState<NewSpace['start'] | null>(null)
   const [mode, setMode] = useState<NewSpace['network']['mode']>('allowlist')
-  const suggested = useSuggestedDomains(project.path)
+  const { value: suggested, isReading: isReadingNames } = useSuggestedDomains(project.path)
   const [chosenDomains, setDomains] = useState<readonly string[] | null>(null)
+  const [typedDomains, setTypedDomains] = useState('')
   const [keys, setKeys] = useState<Record<string, KeyChoice>>({})
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
   const memory = place?.setup.memoryBytes ?? null
   const isSmall = memory !== null && memory < usualMemory
-  const domains = chosenDomains ?? suggested
+  const domains = chosenDomains ?? suggested ?? []
   const start = chosenStart ?? (uncommitted ? 'uncommitted' : 'clean')
   const choiceOf = (provider: KeyProvider) => keys[provider.id] ?? (provider.id === currentProvider ? usualKeyChoice(provider) : noKey)
   const given = providers.filter((provider) => choiceOf(provider).source !== 'none')
   // A key is of no use to a space that can't ask its provider.
   const allowed = [...new Set([...given.flatMap(({ domain }) => domain ?? []), ...domains])]
-  const isComplete = name.trim() !== '' && place?.available === true && given.every((provider) => isKeyComplete(choiceOf(provider)))
+  // What is not known yet would be left out, though it would be chosen a moment later.
+  const isReading = (isReadingFiles && chosenStart === null) || (isReadingNames && chosenDomains === null) || keyProviders.isReading
+  const isComplete = !isReading && name.trim() !== '' && place?.available === true && given.every((provider) => isKeyComplete(choiceOf(provider)))
+
+  /** Pressed again after a lost answer, it is the same request. With another choice it is another one. */
+  const lastRequest = useRef({ text: '', id: '' })
+  const idOf = (body: NewSpace) => {
+    const text = JSON.stringify(body)
+    if (lastRequest.current.text !== text) lastRequest.current = { text, id: randomId() }
+    return lastRequest.current.id
+  }
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()
@@ -68,11 +83,11 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
     try {
       const body: NewSpace = {
         projectDirectory: project.path, placeId: place.id, name, start,
-        network: { mode, domains: mode === 'allowlist' ? allowed : [] },
+        network: { mode, domains: mode === 'allowlist' ? [...new Set([...allowed, ...readDomains(typedDomains).domains])] : [] },
         setupCommands: await projectSetupCommandsFor(project, 'space'),
         grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
       }
-      const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body, failure: t('common.failure.noAnswer') })
+      const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body: { ...body, requestId: idOf(body) }, failure: t('common.failure.noAnswer') })
       await refreshSpaces()
       onClose()
       void startInNewSpace(space, project)
@@ -121,6 +136,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 domains={allowed}
                 addLabel={t('spaces.create.network.add')}
                 onAdd={(added) => setDomains([...new Set([...domains, ...added])])}
+                onType={setTypedDomains}
                 onRemove={(domain) => setDomains(domains.filter((other) => other !== domain))}
               />
             </Choice>
@@ -133,8 +149,9 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
               onChoose={() => setMode('open')}
             />
           </Part>
-          {providers.length > 0 && (
-            <Part label={t('spaces.create.keys.label')} info={t('spaces.create.keys.info')}>
+          {!keyProviders.isReading && (
+            <Part label={t('spaces.create.keys.label')} info={providers.length > 0 ? t('spaces.create.keys.info') : undefined}>
+              <KeyProviderProblem reading={keyProviders} />
               {providers.map((provider) => (
                 <KeyField
                   key={provider.id}
@@ -145,6 +162,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
               ))}
             </Part>
           )}
+          {isReading && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.reading')}</p>}
           {!place && !problem && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.checking')}</p>}
           {problem && <PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} />}
           {isSmall && <p className="text-warning">{t('spaces.place.lowMemory', { size: formatFileSize(memory!) })}</p>}
@@ -170,13 +188,9 @@ function Part({ label, info, children }: { label: string; info?: string; childre
   )
 }
 
-function useSuggestedDomains(folder: string): readonly string[] {
-  const [domains, setDomains] = useState<readonly string[]>([])
-  useEffect(() => {
-    let isCurrent = true
-    const take = (entries: readonly { name: string }[]) => isCurrent && setDomains(suggestDomains(entries.map(({ name }) => name)))
-    void opencodeClient.listLocalDirectory(folder).then(take, () => {})
-    return () => void (isCurrent = false)
-  }, [folder])
-  return domains
+function useSuggestedDomains(folder: string) {
+  return useRead(useCallback(async () => {
+    const entries = await opencodeClient.listLocalDirectory(folder)
+    return suggestDomains(entries.map(({ name }) => name))
+  }, [folder]))
 }

@@ -5,20 +5,36 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 
-type DomainListProps = { domains: readonly string[]; addLabel: string; isDisabled?: boolean; onAdd(domains: string[]): void; onRemove?(domain: string): void }
+type DomainListProps = {
+  domains: readonly string[]
+  addLabel: string
+  isDisabled?: boolean
+  onAdd(domains: string[]): void
+  onRemove?(domain: string): void
+  /** What stands in the field. With it, that is added also when the field is left. */
+  onType?(text: string): void
+}
+
+/** The domains in a text, and what is none. */
+export function readDomains(text: string): { domains: string[]; rest: string } {
+  const pieces = text.toLowerCase().split(/[\s,]+/).filter(Boolean)
+  const isDomain = (piece: string) => allowlistDomain.safeParse(piece).success
+  return { domains: pieces.filter(isDomain), rest: pieces.filter((piece) => !isDomain(piece)).join(' ') }
+}
 
 /** The domains that a space may reach, and a field for more. */
-export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRemove }: DomainListProps) {
+export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRemove, onType }: DomainListProps) {
   const { t } = useI18n()
   const [text, setText] = useState('')
+  const type = (next: string) => {
+    setText(next)
+    onType?.(next)
+  }
   const [refused, setRefused] = useState('')
   const add = () => {
-    const pieces = text.toLowerCase().split(/[\s,]+/).filter(Boolean)
-    const isValid = (piece: string) => allowlistDomain.safeParse(piece).success
-    const valid = pieces.filter(isValid)
-    const rest = pieces.filter((piece) => !isValid(piece)).join(' ')
-    if (valid.length > 0) onAdd(valid)
-    setText(rest)
+    const { domains: added, rest } = readDomains(text)
+    if (added.length > 0) onAdd(added)
+    type(rest)
     setRefused(rest)
   }
   return (
@@ -47,9 +63,11 @@ export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRem
           disabled={isDisabled}
           value={text}
           onChange={(event) => {
-            setText(event.target.value)
+            type(event.target.value)
             setRefused('')
           }}
+          // A new row would move a button away from under the pointer that presses it.
+          onBlur={(event) => onType && !(event.relatedTarget instanceof HTMLButtonElement) && add()}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
             event.preventDefault()

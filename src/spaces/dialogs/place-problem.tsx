@@ -1,5 +1,6 @@
 import type { SpacePlace } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
+import { openExternalLink } from '../../ui/external-link'
 import { LinkButton } from '../../ui/link-button'
 import { useCopyText } from '../../ui/use-copied'
 
@@ -12,7 +13,10 @@ export function PlaceProblem({ message, remedy, onCheck }: PlaceProblemProps) {
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
       <p role="alert" className="text-error">{message} <LinkButton type="button" onClick={onCheck}>{t('spaces.place.recheck')}</LinkButton></p>
-      {remedy && (
+      {remedy?.kind === 'page' && (
+        <LinkButton type="button" className="self-start" onClick={() => void openExternalLink(remedy.url)}>{t('spaces.place.page')}</LinkButton>
+      )}
+      {remedy && remedy.kind !== 'page' && (
         <>
           <p>{t(`spaces.place.${remedy.kind}`)}</p>
           <p className="flex items-center gap-2 rounded-md border px-2 py-1">

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import { z } from 'zod'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
@@ -6,6 +6,7 @@ import { type IntegrationRecord, listIntegrations } from '../../config/models/ac
 import { loadProviders } from '../../config/models/load-providers'
 import type { ProviderRecord } from '../../config/models/provider-records'
 import { type CustomSpaceProvider, customSpaceProvider, type GrantRequest } from '../../contract/spaces'
+import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import { useRead } from './use-read'
 
@@ -34,18 +35,26 @@ export type KeyProvider = {
   custom?: CustomSpaceProvider
 }
 
-/** The providers that OpenCode knows for this folder of the server's machine, and takes a key for from a variable. */
-export function useKeyProviders(directory: string | null): KeyProvider[] {
+export type KeyProviderReading = { providers: KeyProvider[]; isReading: boolean; failure: string | null; again(): void }
+
+/** The providers that OpenCode knows for this folder of the server's machine, and takes a key for from a variable. The one in use comes first. */
+export function useKeyProviders(directory: string | null): KeyProviderReading {
+  const { t } = useI18n()
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
-  useEffect(() => {
-    if (directory !== null) void loadProviders({ directory, source: 'spaceKeys' })
-  }, [directory])
-  const { value } = useRead(useCallback(async (signal: AbortSignal) => {
+  const current = useConfigStore((state) => state.currentProviderId)
+  const { value, ...reading } = useRead(useCallback(async (signal: AbortSignal) => {
     const query = { projectDirectory: directory ?? '' }
-    const list = callServer('/api/spaces/custom-providers', z.array(customSpaceProvider), { query, signal, failure: '' })
-    return Promise.all([listIntegrations(directory), directory === null ? [] : list])
-  }, [directory]))
-  return useMemo(() => (value ? joinCustomProviders(findKeyProviders(providers, value[0]), value[1]) : []), [providers, value])
+    const list = callServer('/api/spaces/custom-providers', z.array(customSpaceProvider), { query, signal, failure: t('common.failure.noAnswer') })
+    const loading = directory === null ? undefined : loadProviders({ directory, source: 'spaceKeys' })
+    const [integrations, custom] = await Promise.all([listIntegrations(directory), directory === null ? [] : list, loading])
+    return { integrations, custom }
+  }, [directory, t]))
+  const joined = useMemo(() => {
+    if (!value) return []
+    const known = joinCustomProviders(findKeyProviders(providers, value.integrations), value.custom)
+    return known.toSorted((one, other) => Number(other.id === current) - Number(one.id === current))
+  }, [providers, value, current])
+  return { providers: joined, ...reading }
 }
 
 /** The project's files may give any provider another address. Then its key goes there, also where OpenCode knows a usual one. */

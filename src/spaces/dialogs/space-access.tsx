@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { z } from 'zod'
 import { allowlistDomain, networkJournal, type SpaceEntry, spaceGrant } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -13,6 +13,7 @@ import { closeSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces
 import { type BlockedConnection, formatJournalTime, groupBlockedConnections } from './blocked-connections'
 import { DomainList } from './domain-list'
 import { KeyField } from './key-field'
+import { KeyProviderProblem } from './key-provider-problem'
 import { isKeyComplete, type KeyChoice, type KeyProvider, listKeySources, toGrantRequest, useKeyProviders } from './provider-keys'
 import { SpaceAccounts } from './space-accounts'
 import { StartButton } from './start-button'
@@ -22,9 +23,9 @@ import { useRead } from './use-read'
 const mostRows = 200
 
 /** Which domains and keys a space has, what was refused to it, and more of both. */
-export function SpaceAccess({ space }: { space: SpaceEntry }) {
+export function SpaceAccess({ space, provider: wanted }: { space: SpaceEntry; /** Whose key is wanted. */ provider?: string }) {
   const { t } = useI18n()
-  const providers = useKeyProviders(space.projectFolder.path)
+  const keyProviders = useKeyProviders(space.projectFolder.path)
   const [error, setError] = useState<string | null>(null)
   const isRunning = space.state === 'running'
   const { network } = space
@@ -61,12 +62,14 @@ export function SpaceAccess({ space }: { space: SpaceEntry }) {
         {error && <p role="alert" className="text-error">{error}</p>}
       </section>
       {isRunning && <BlockedConnections space={space} onAllow={(domain) => void allow([domain])} onDecline={(domain) => void decline(domain)} />}
-      {providers.length > 0 && (
-        <section className="flex flex-col gap-3">
-          <h3 className="font-medium">{t('spaces.create.keys.label')}</h3>
-          {providers.map((provider) => <ProviderKey key={provider.id} space={space} provider={provider} onGiven={allow} />)}
-        </section>
-      )}
+      <section className="flex flex-col gap-3">
+        <h3 className="font-medium">{t('spaces.create.keys.label')}</h3>
+        {keyProviders.isReading && keyProviders.providers.length === 0 && <Spinner />}
+        <KeyProviderProblem reading={keyProviders} />
+        {keyProviders.providers.map((provider) => (
+          <ProviderKey key={provider.id} space={space} provider={provider} isWanted={isRunning && provider.id === wanted} onGiven={allow} />
+        ))}
+      </section>
       {isRunning && <SpaceAccounts space={space} />}
       <DialogFooter><Button type="button" variant="outline" size="sm" onClick={closeSpaceDialog}>{t('spaces.access.close')}</Button></DialogFooter>
     </>
@@ -143,11 +146,10 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
   )
 }
 
-type ProviderKeyProps = { space: SpaceEntry; provider: KeyProvider; onGiven(domains: string[]): Promise<void> }
+type ProviderKeyProps = { space: SpaceEntry; provider: KeyProvider; /** Its row is open from the start. */ isWanted: boolean; onGiven(domains: string[]): Promise<void> }
 
-function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
+function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
   const { t } = useI18n()
-  const [choice, setChoice] = useState<KeyChoice | null>(null)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const grant = space.grants.find((held) => held.provider === provider.id)
@@ -155,6 +157,14 @@ function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
   const giveLabel = provider.custom ? 'spaces.custom.add' : 'spaces.keys.give'
   const sources = listKeySources(provider)
   const firstSource = sources.find((source) => source === grant?.source.kind) ?? sources[0]
+  const firstChoice = firstSource ? { source: firstSource, value: grant?.source.name ?? '' } : null
+  const [choice, setChoice] = useState<KeyChoice | null>(isWanted ? firstChoice : null)
+  const formRef = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!isWanted) return
+    formRef.current?.scrollIntoView({ block: 'nearest' })
+    formRef.current?.querySelector<HTMLElement>('input:not([aria-hidden])')?.focus()
+  }, [isWanted])
   const give = async () => {
     if (!choice) return
     setBusy(true)
@@ -169,21 +179,27 @@ function ProviderKey({ space, provider, onGiven }: ProviderKeyProps) {
     }
     setBusy(false)
   }
+  const describeGrant = () => {
+    if (!grant) return t(provider.custom ? 'spaces.custom.none' : 'spaces.keys.none')
+    if (isNeeded) return t('spaces.keys.needed')
+    const { kind, name } = grant.source
+    return kind === 'env' && name ? t('spaces.keys.givenFrom', { name }) : t('spaces.keys.given')
+  }
   if (!choice) {
     return (
       <div className="flex items-center gap-3">
         <span className="min-w-0 grow truncate">{provider.name}</span>
         <span className={isNeeded ? 'text-meta text-warning' : 'text-meta text-muted-foreground'}>
-          {t(!grant ? (provider.custom ? 'spaces.custom.none' : 'spaces.keys.none') : isNeeded ? 'spaces.keys.needed' : 'spaces.keys.given')}
+          {describeGrant()}
         </span>
-        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running' || !firstSource} onClick={() => firstSource && setChoice({ source: firstSource, value: grant?.source.name ?? '' })}>
+        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running' || !firstChoice} onClick={() => setChoice(firstChoice)}>
           {t(grant && !isNeeded ? 'spaces.keys.change' : giveLabel)}
         </Button>
       </div>
     )
   }
   return (
-    <div className="flex flex-col gap-2">
+    <div ref={formRef} className="flex flex-col gap-2">
       <KeyField provider={provider} choice={choice} isRequired onChange={setChoice} />
       {error && <p role="alert" className="text-error">{error}</p>}
       <div className="flex justify-end gap-2">

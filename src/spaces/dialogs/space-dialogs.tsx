@@ -9,12 +9,13 @@ import { SpaceAccess } from './space-access'
 export function SpaceDialogs() {
   const dialog = useSpacesStore((state) => state.dialog)
   const space = useSpacesStore((state) => dialog && state.journey?.get(dialog.spaceId))
-  const kind = useLastShown(dialog?.kind ?? null)
+  const last = useLastShown(dialog)
+  const kind = last?.kind
   const shown = useLastShown(space ?? null)
   return (
     <Dialog open={Boolean(dialog && space)} onOpenChange={(isOpen) => !isOpen && closeSpaceDialog()}>
       <DialogContent className="max-w-xl">
-        {shown && kind === 'access' && <SpaceAccess key={shown.id} space={shown} />}
+        {shown && kind === 'access' && <SpaceAccess key={`${shown.id} ${last?.provider}`} space={shown} provider={last?.provider} />}
         {shown && kind === 'apply' && <ApplyForm key={shown.id} space={shown} />}
         {shown && kind === 'setup' && <SetupOutput key={shown.id} space={shown} />}
       </DialogContent>

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { getGitStatus } from '../../git/api/repository-api'
 import { getCheckoutParts } from '../../git/identities/identities-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import { LinkButton } from '../../ui/link-button'
+import { useRead } from './use-read'
 
 // What a new space begins with.
 
@@ -27,15 +28,9 @@ export function FileList({ files }: { files: readonly string[] }) {
   )
 }
 
-/** Null: not known. */
-export function useUncommittedFiles(folder: string): readonly string[] | null {
-  const [paths, setPaths] = useState<readonly string[] | null>(null)
-  useEffect(() => {
-    let isCurrent = true
-    void getGitStatus(folder).then(({ files }) => isCurrent && setPaths(files.map(({ path }) => path)), () => {})
-    return () => void (isCurrent = false)
-  }, [folder])
-  return paths
+/** `value` is null also where nobody can tell. */
+export function useUncommittedFiles(folder: string) {
+  return useRead(useCallback(async () => (await getGitStatus(folder)).files.map(({ path }) => path), [folder]))
 }
 
 /** Submodules that were never fetched. Others may only be behind: git lists those among the uncommitted files. */

@@ -44,27 +44,28 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
   )
 }
 
-function SpaceMenu({ space }: { space: SpaceEntry }) {
+type SpaceMenuProps = { space: SpaceEntry; className?: string; onOpenChange?(isOpen: boolean): void }
+
+export function SpaceMenu({ space, className = 'shrink-0 pointer-coarse:size-touch', onOpenChange }: SpaceMenuProps) {
   const { t } = useI18n()
   const isBusy = useSpacesStore((state) => state.actions.get(space.id)?.failure === null)
   const actions = allowedSpaceActions(space)
   if (actions.length === 0) return null
   const isRunning = space.state === 'running'
   return (
-    <DropdownMenu>
+    <DropdownMenu onOpenChange={onOpenChange}>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="icon" className="shrink-0 pointer-coarse:size-touch" aria-label={t('spaces.actions.menuAria', { label: space.name })}>
+        <Button variant="ghost" size="icon" className={className} aria-label={t('spaces.actions.menuAria', { label: space.name })}>
           <Icon name="more-2" />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        {isRunning && (
-          <>
-            <DropdownMenuItem onSelect={() => openSpaceDialog('apply', space.id)}><Icon name="git-merge" />{t('spaces.actions.apply')}</DropdownMenuItem>
-            <DropdownMenuItem onSelect={() => openSpaceDialog('access', space.id)}><Icon name="key" />{t('spaces.actions.access')}</DropdownMenuItem>
-            <DropdownMenuSeparator />
-          </>
+        {/* From a stopped space, too: the dialog starts it. */}
+        {(isRunning || space.state === 'exited') && (
+          <DropdownMenuItem onSelect={() => openSpaceDialog('apply', space.id)}><Icon name="git-merge" />{t('spaces.actions.apply')}</DropdownMenuItem>
         )}
+        {isRunning && <DropdownMenuItem onSelect={() => openSpaceDialog('access', space.id)}><Icon name="key" />{t('spaces.actions.access')}</DropdownMenuItem>}
+        {(isRunning || space.state === 'exited') && <DropdownMenuSeparator />}
         {actions.map((action) => (
           <DropdownMenuItem
             key={action}

@@ -7,6 +7,7 @@ import { explainUnreachable } from '../state/explain-unreachable'
 import { describeStep } from '../state/describe-step'
 import { takeBackChanges } from '../state/interrupted-writing'
 import { runSpaceAction } from '../state/space-actions'
+import { describeLacking, listLackingProviders } from '../state/space-models'
 import { openSpaceDialog, type SpaceAction, useSpacesStore } from '../state/spaces-store'
 
 const tones = { muted: 'text-muted-foreground', warning: 'text-warning', error: 'text-error' }
@@ -27,13 +28,13 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
 export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const note = useSpacesStore((state) => state.actions.get(space.id))
-  const { id, state, step, failure, damage, setup, grants, needsAccess, wantedDomains, interruption, accessFailures } = space
+  const { id, state, step, failure, damage, setup, wantedDomains, interruption } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
   if (state === 'preparing') return <StatusLine isBusy text={describeStep(step)} action={{ label: t('spaces.new.callOff'), run: () => void runSpaceAction(id, 'remove') }} />
   const offer = (action: SpaceAction) => ({ label: t(`spaces.actions.${action}`), run: () => void runSpaceAction(id, action) })
   const failed = (
     <>
-      {note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} />}
+      {note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} action={{ label: t('common.tryAgain'), run: () => void runSpaceAction(id, note.action) }} />}
       {interruption === 'partly' && (
         <StatusLine tone="error" text={t('spaces.interrupted.partlyShort')} action={{ label: t('spaces.apply.undo'), run: () => void takeBackChanges(id) }} />
       )}
@@ -44,14 +45,17 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
   if (state === 'unreachable') return <>{failed}<StatusLine tone="warning" text={explainUnreachable(space)} /></>
   if (state !== 'running') return <>{failed}<StatusLine text={t('spaces.state.exited')} action={offer('start')} /></>
   if (damage) return <>{failed}<StatusLine tone="error" text={t('spaces.state.gateLost')} action={offer('stop')} /></>
-  const needed = grants.find((grant) => needsAccess.includes(grant.id))
-  const giveKey = { label: t('spaces.keys.give'), run: () => openSpaceDialog('access', id) }
+  const lacking = listLackingProviders(space)
   return (
     <>
       {failed}
-      {needed && <StatusLine tone="warning" text={t('spaces.state.needsKey', { provider: needed.provider })} action={giveKey} />}
-      {accessFailures.map(({ provider, message }) => (
-        <StatusLine key={provider} tone="warning" text={t('spaces.state.accessMissing', { provider, reason: message })} action={giveKey} />
+      {lacking.map(({ provider, reason }) => (
+        <StatusLine
+          key={provider}
+          tone="warning"
+          text={describeLacking(space, provider, reason)}
+          action={{ label: t('spaces.keys.give'), run: () => openSpaceDialog('access', id, provider) }}
+        />
       ))}
       {wantedDomains.length > 0 && (
         <StatusLine
@@ -60,6 +64,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
           action={{ label: t('spaces.wanted.decide'), run: () => openSpaceDialog('access', id) }}
         />
       )}
+      {setup?.state === 'queued' && <StatusLine isBusy text={t('spaces.state.setupQueued')} />}
       {setup?.state === 'running' && (
         <StatusLine isBusy text={t('spaces.state.setupRunning', { current: setup.index + 1, total: setup.total, command: setup.command })} />
       )}
@@ -69,11 +74,11 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
       {setup?.state === 'failed' && (
         <StatusLine
           tone="warning"
-          text={t('spaces.state.setupFailed', { command: setup.command })}
+          text={t(setup.timedOut ? 'spaces.state.setupTimedOut' : 'spaces.state.setupFailed', { command: setup.command })}
           action={{ label: t('spaces.state.setupDetails'), run: () => openSpaceDialog('setup', id) }}
         />
       )}
-      {!note && !needed && accessFailures.length === 0 && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
+      {!note && lacking.length === 0 && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
     </>
   )
 }

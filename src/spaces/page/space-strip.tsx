@@ -14,7 +14,7 @@ import { getChildStoreRegistry } from '../../sync/directories/child-store-regist
 import { useSessionSync } from '../../sync/messages/use-session-sync'
 import { explainUnreachable } from '../state/explain-unreachable'
 import { runSpaceAction } from '../state/space-actions'
-import { hasNoModel } from '../state/space-models'
+import { describeLacking, hasNoModel, listLackingProviders } from '../state/space-models'
 import { openSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
 
 const stripTexts = { running: 'running', unreachable: 'unreachable', missing: 'missing', exited: 'stopped', failed: 'stopped', preparing: 'stopped' } as const
@@ -30,6 +30,7 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
   const hasModel = useConfigStore((state) => !directory || !hasNoModel(directory, state))
   if (!space) return null
   const { name, state } = space
+  const lacking = listLackingProviders(space)
   return (
     <>
       <StripRow icon={isBusy ? undefined : 'box-3'} className="@container text-meta">
@@ -42,7 +43,13 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
         {state === 'exited' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>}
         {state === 'missing' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'remove')}>{t('spaces.actions.remove')}</StripButton>}
       </StripRow>
-      {isRunning && !hasModel && (
+      {isRunning && lacking.map(({ provider, reason }) => (
+        <StripRow key={provider} role="status" icon="key" className="text-meta text-warning">
+          <span className="min-w-0 grow">{describeLacking(space, provider, reason)}</span>
+          <StripButton variant="outline" onClick={() => openSpaceDialog('access', space.id, provider)}>{t('spaces.keys.give')}</StripButton>
+        </StripRow>
+      ))}
+      {isRunning && !hasModel && lacking.length === 0 && (
         <StripRow role="status" icon="key" className="text-meta text-warning">
           <span className="min-w-0 grow">{t('spaces.models.none')}</span>
           <StripButton variant="outline" onClick={() => openSpaceDialog('access', space.id)}>{t('spaces.models.give')}</StripButton>

@@ -7,6 +7,7 @@ import { callServer } from '../../runtime/call-server'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
 import { useRead } from '../dialogs/use-read'
 
 /** In milliseconds. */
@@ -30,7 +31,11 @@ export function DiskRows({ placeId }: { placeId: string }) {
   const run = async (action: 'image' | 'clean-up') => {
     setBusy(true)
     setRefusal(null)
-    await callServer(`${address}/${action}`, placeDisk, { method: 'POST', failure: t('common.failure.noAnswer') }).catch((error: Error) => setRefusal(error.message))
+    const before = disk?.imageBytes ?? 0
+    await callServer(`${address}/${action}`, placeDisk, { method: 'POST', failure: t('common.failure.noAnswer') }).then(
+      ({ imageBytes }) => action === 'clean-up' && toast.success(t('settings.morvalen.spaces.image.freed', { size: formatFileSize(before - (imageBytes ?? 0)) })),
+      (error: Error) => setRefusal(error.message),
+    )
     again()
     setBusy(false)
   }

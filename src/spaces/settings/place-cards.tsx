@@ -15,6 +15,7 @@ import { type PlaceReading, useMachine, usePlace } from '../dialogs/use-places'
 import { SpaceRow } from '../page/space-row'
 import { refreshSpaces, useSpacesStore } from '../state/spaces-store'
 import { DiskRows } from './disk-rows'
+import { ForgottenRows } from './forgotten-rows'
 
 /** The container engine of the server's machine. */
 export function PlaceCard() {
@@ -47,6 +48,7 @@ function PlaceRows({ id, place, problem, check }: PlaceReading & { id: SpacePlac
         description={running + stopped > 0 ? t('settings.morvalen.spaces.places.spaceCount', { running, stopped }) : undefined}
       />
       <DiskRows placeId={place.id} />
+      <ForgottenRows placeId={place.id} />
       {left.length > 0 && <SpaceRows heading={t('settings.morvalen.spaces.places.leftBehind')} spaces={left} />}
     </>
   )

@@ -7,7 +7,7 @@ import { toast } from '../../ui/toast'
 import { explainUnreachable } from './explain-unreachable'
 import { runSpaceAction } from './space-actions'
 import { isDraftAwaiting } from './start-in-new-space'
-import { hasNoModel } from './space-models'
+import { findLackingProvider, hasNoModel, nameProvider } from './space-models'
 import { openSpaceDialog, useSpacesStore } from './spaces-store'
 
 /** Whoever opens an old chat may not know any more that it works in a space. */
@@ -23,8 +23,8 @@ export function refuseWhileOff(directory: string): boolean {
   return true
 }
 
-/** Whether a message could reach nobody in this folder, because its space doesn't run. Says so, with the way out. */
-export function refuseInStillSpace(directory: string): boolean {
+/** Whether a message could not reach whom it is meant for in this folder, as when its space doesn't run. Says so, with the way out. */
+export function refuseInStillSpace(directory: string, sessionId: string | null): boolean {
   const id = spaceIdOfDirectory(directory)
   if (id === null) return false
   const { journey } = useSpacesStore.getState()
@@ -48,6 +48,12 @@ export function refuseInStillSpace(directory: string): boolean {
   }
   if (space?.state === 'missing' || space?.state === 'unreachable') {
     toast.error(translateNow(`spaces.strip.${space.state}`, { name: space.name, reason: explainUnreachable(space) }))
+    return true
+  }
+  const lacking = space?.state === 'running' ? findLackingProvider(space, sessionId) : null
+  if (space && lacking !== null) {
+    const give = { label: translateNow('spaces.keys.give'), onClick: () => openSpaceDialog('access', id, lacking) }
+    toast.error(translateNow('spaces.state.needsKey', { provider: nameProvider(space, lacking) }), { description: translateNow('spaces.models.orChoose'), action: give })
     return true
   }
   if (space?.state === 'running' && hasNoModel(directory)) {

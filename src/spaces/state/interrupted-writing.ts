@@ -5,7 +5,7 @@ import { callServer } from '../../runtime/call-server'
 import { toast } from '../../ui/toast'
 import { refreshSpaces, useSpacesStore } from './spaces-store'
 
-// The server may end while it writes a space's changes into the project. The next one puts the files back, or leaves that to the user.
+// A space's changes may reach the project only in part, as when the server ends meanwhile. It puts the files back, or leaves that to the user.
 
 /** Spaces of which this window has told that already. */
 const told = new Set<string>()
@@ -13,18 +13,24 @@ const told = new Set<string>()
 /** Follows the list of spaces. Answers how to leave. */
 export function tellOfInterruptedWriting(): () => void {
   const look = () => {
-    for (const space of useSpacesStore.getState().journey?.values() ?? []) {
-      if (space.interruption === null) told.delete(space.id)
-      else if (!told.has(space.id)) tell(space)
-    }
+    const { journey } = useSpacesStore.getState()
+    for (const id of told) if (!journey?.get(id)?.interruption) takeNoticeBack(id)
+    for (const space of journey?.values() ?? []) if (space.interruption !== null && !told.has(space.id)) tell(space)
   }
   look()
   return useSpacesStore.subscribe(look)
 }
 
+const noticeOf = (spaceId: string) => `interrupted-writing-${spaceId}`
+
+function takeNoticeBack(spaceId: string): void {
+  told.delete(spaceId)
+  toast.dismiss(noticeOf(spaceId))
+}
+
 function tell({ id, name, interruption }: SpaceEntry): void {
   told.add(id)
-  const options = { id: `interrupted-writing-${id}`, duration: Infinity }
+  const options = { id: noticeOf(id), duration: Infinity }
   if (interruption === 'partly') {
     toast.error(translateNow('spaces.interrupted.partly', { name }), { ...options, action: { label: translateNow('spaces.apply.undo'), onClick: () => void takeBackChanges(id) } })
     return

@@ -1,46 +1,63 @@
 import { z } from 'zod'
-import { type SpaceEntry, type SpaceRemoval, spaceLoss, spaceRemoval } from '../../contract/spaces'
+import { type SpaceEntry, type SpaceLoss, type SpaceRemoval, type SpaceRemovalRequest, spaceLoss, spaceRemoval } from '../../contract/spaces'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
+import { pause } from '../../lib/pause'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { useUIStore } from '../../shell/ui-store'
+import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
+import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { openSpaceDialog } from './spaces-store'
+import { openSpaceDialog, useSpacesStore } from './spaces-store'
 
 /** In milliseconds. A space with very many files takes longer, and nobody waits for a question for that long. */
 const longestLook = 5_000
 
-/** Tells what would be lost. Answers whether the space may go. */
-export async function askToRemoveSpace({ id, name, state, interruption }: Pick<SpaceEntry, 'id' | 'name' | 'state' | 'interruption'>): Promise<boolean> {
-  const signal = AbortSignal.timeout(longestLook)
-  const loss = await callServer(`/api/spaces/${id}/changes`, spaceLoss, { signal, failure: '' }).catch(() => ({ hasChanges: null, isAtWork: false, queued: 0 }))
+const nobodyKnows = { hasChanges: null, isAtWork: false, queued: 0 }
+
+/** Tells what would be lost, and asks anew when that changes meanwhile. `act`: deletes the space, as far as it is what the user was asked about. */
+export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state']) => Promise<void>): Promise<void> {
+  let reading: Promise<SpaceLoss>
+  await askBeforeLoss({
+    describe: async (hasChanged) => {
+      reading = callServer(`/api/spaces/${id}/changes`, spaceLoss, { failure: translateNow('common.failure.noAnswer') })
+      const loss = await Promise.race([reading, pause(longestLook).then(() => nobodyKnows)]).catch(() => nobodyKnows)
+      const space = useSpacesStore.getState().journey?.get(id)
+      return space ? describeLoss(space, loss, hasChanged) : null
+    },
+    readState: async () => (await reading).state,
+    act,
+  })
+}
+
+function describeLoss({ id, name, state, interruption }: SpaceEntry, { hasChanges, isAtWork, queued }: Omit<SpaceLoss, 'state'>, hasChanged: boolean): ConfirmDialogOptions {
   const warnings = [
     interruption === 'partly' && translateNow('spaces.delete.partly'),
-    loss.isAtWork && translateNow('spaces.delete.atWork'),
-    loss.hasChanges === null && translateNow('spaces.delete.unknown'),
-    loss.hasChanges && translateNow('spaces.delete.unapplied'),
-    loss.queued > 0 && translateNow(byCount(loss.queued, 'spaces.delete.queuedSingle', 'spaces.delete.queuedPlural'), { count: loss.queued }),
+    isAtWork && translateNow(hasChanged ? 'spaces.delete.stopFirst' : 'spaces.delete.atWork'),
+    hasChanges === null && translateNow('spaces.delete.unknown'),
+    hasChanges && translateNow('spaces.delete.unapplied'),
+    queued > 0 && translateNow(byCount(queued, 'spaces.delete.queuedSingle', 'spaces.delete.queuedPlural'), { count: queued }),
   ]
-  return confirmQuestion.ask({
+  const canBringOver = hasChanges !== false && (state === 'running' || state === 'exited')
+  return {
     title: translateNow('spaces.delete.title', { name }),
     message: [translateNow('spaces.delete.body'), ...warnings].filter(Boolean).join('\n\n'),
     action: translateNow('spaces.delete.confirm'),
     decline: translateNow('spaces.delete.cancel'),
-    instead: loss.hasChanges && state === 'running' ? { label: translateNow('spaces.actions.apply'), run: () => openSpaceDialog('apply', id) } : undefined,
+    instead: canBringOver ? { label: translateNow('spaces.actions.apply'), run: () => openSpaceDialog('apply', id) } : undefined,
     destructive: true,
-  })
+  }
 }
 
 const unkeptChats = z.object({ details: z.object({ tooLarge: z.array(z.string()), failed: z.number() }) })
 
 /** Asks once more when there are chats that can't be kept. Rejects when the space could not be removed. */
-export async function removeSpace(space: Pick<SpaceEntry, 'id' | 'name'>, deleteUnsavedChats = false): Promise<void> {
+export async function removeSpace(space: Pick<SpaceEntry, 'id' | 'name'>, request: SpaceRemovalRequest): Promise<void> {
   const { id, name } = space
   try {
-    const query = { deleteUnsavedChats: String(deleteUnsavedChats) }
-    const { chats } = await callServer(`/api/spaces/${id}`, spaceRemoval, { method: 'DELETE', query, failure: translateNow('common.failure.noAnswer') })
+    const { chats } = await callServer(`/api/spaces/${id}`, spaceRemoval, { method: 'DELETE', body: request, failure: translateNow('common.failure.noAnswer') })
     tellOfArchivedChats(name, chats)
   } catch (error) {
     const unkept = error instanceof ServerCallError && error.code === 'chats_not_saved' ? unkeptChats.safeParse(error.answer).data?.details : undefined
@@ -55,7 +72,7 @@ export async function removeSpace(space: Pick<SpaceEntry, 'id' | 'name'>, delete
       decline: translateNow('spaces.delete.cancel'),
       destructive: true,
     })
-    if (isAgreed) await removeSpace(space, true)
+    if (isAgreed) await removeSpace(space, { ...request, deleteUnsavedChats: true })
   }
 }
 

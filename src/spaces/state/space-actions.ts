@@ -1,36 +1,50 @@
 import { z } from 'zod'
-import type { SpaceEntry } from '../../contract/spaces'
+import type { SpaceEntry, SpaceRemovalRequest } from '../../contract/spaces'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/lists/load-sessions'
 import { projectSetupCommandsFor, readProjectSetup, type SetupProject } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askToRemoveSpace, removeSpace } from './remove-space'
 import { noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from './spaces-store'
 
+const isBusy = (spaceId: string) => useSpacesStore.getState().actions.get(spaceId)?.failure === null
+
 /** Asks first where something would be lost. One action at a time; what fails stands at the space. Never rejects. */
 export async function runSpaceAction(spaceId: string, action: SpaceAction): Promise<void> {
-  const { journey, actions } = useSpacesStore.getState()
-  const entry = journey?.get(spaceId)
-  const isBusy = () => useSpacesStore.getState().actions.get(spaceId)?.failure === null
-  if (!entry || actions.get(spaceId)?.failure === null || !(await isAgreed(entry, action)) || isBusy()) return
+  const entry = useSpacesStore.getState().journey?.get(spaceId)
+  if (!entry || isBusy(spaceId)) return
+  if (action === 'remove' && entry.state !== 'preparing') {
+    const runtime = captureRuntime()
+    await askToRemoveSpace(spaceId, (state) => carryOut(entry, action, { state })).catch((error: Error) => {
+      if (runtime.isCurrent()) noteSpaceAction(spaceId, { action, failure: error.message })
+    })
+  } else if (await isAgreed(entry, action)) await carryOut(entry, action)
+}
+
+/** Rejects only when the user has to be asked anew. */
+async function carryOut(entry: SpaceEntry, action: SpaceAction, removal: SpaceRemovalRequest = {}): Promise<void> {
+  if (isBusy(entry.id)) return
   const runtime = captureRuntime()
-  noteSpaceAction(spaceId, { action, failure: null })
-  const failure = await perform(entry, action).then(() => null, (error: Error) => error.message)
+  noteSpaceAction(entry.id, { action, failure: null })
+  const error = await perform(entry, action, removal).then(() => null, (error: Error) => error)
   if (!runtime.isCurrent()) return
   await refreshSpaces()
-  noteSpaceAction(spaceId, failure === null ? null : { action, failure })
+  const isOutdated = isChangedMeanwhile(error)
+  noteSpaceAction(entry.id, error === null || isOutdated ? null : { action, failure: error.message })
+  if (isOutdated) throw error
   if (action === 'remove') reloadSessions()
   else if (action !== 'setup' && action !== 'stop') void refreshSessionsForDirectories([entry.directory])
 }
 
-async function perform(entry: SpaceEntry, action: SpaceAction): Promise<void> {
+async function perform(entry: SpaceEntry, action: SpaceAction, removal: SpaceRemovalRequest): Promise<void> {
   const address = `/api/spaces/${entry.id}`
   const failure = translateNow('common.failure.noAnswer')
-  if (action === 'remove') await removeSpace(entry)
+  if (action === 'remove') await removeSpace(entry, removal)
   else if (action === 'setup') {
     const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
     if (!project) throw new Error(translateNow('spaces.setup.noProject'))
@@ -48,12 +62,10 @@ async function wereSkipped(project: SetupProject): Promise<boolean> {
   return personal.setupWorktreeMode === 'append' && shared.setupWorktree.length > 0
 }
 
-async function isAgreed(entry: SpaceEntry, action: SpaceAction): Promise<boolean> {
-  if (entry.state === 'preparing') return true
-  if (action === 'remove') return askToRemoveSpace(entry)
-  if (action === 'start' || action === 'setup') return true
-  const label = action === 'stop' ? 'spaces.actions.stop' : 'spaces.actions.restart'
+/** Whether an agent may be interrupted. */
+async function isAgreed({ name, state }: SpaceEntry, action: SpaceAction): Promise<boolean> {
+  if (state === 'preparing' || action === 'remove' || action === 'start' || action === 'setup') return true
   return confirmQuestion.ask({
-    title: translateNow('spaces.stop.title', { name: entry.name }), message: translateNow('spaces.stop.body'), action: translateNow(label),
+    title: translateNow(`spaces.${action}.title`, { name }), message: translateNow(`spaces.${action}.body`), action: translateNow(`spaces.actions.${action}`),
   })
 }

@@ -12,6 +12,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { enterSendCheck } from '../../shell/chat/send-checks'
 import { sessionStrips } from '../../shell/chat/session-strips'
+import { spaceGroupParts } from '../../shell/space-group-parts'
 import { useUIStore } from '../../shell/ui-store'
 import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
@@ -33,6 +34,7 @@ export function SpaceFollower() {
       enterSendCheck(refuseInStillSpace),
       enterProviderConnection(showSpaceKeys),
       tellOfInterruptedWriting(),
+      spaceGroupParts.enter('spaces', () => import('../page/space-group').then((module) => module.spaceGroup)),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
       followStream((change) => change.type === 'connected' && void readSpaces()),
       followSpaces(({ type, properties }) => {

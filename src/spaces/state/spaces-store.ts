@@ -11,15 +11,20 @@ export type SpaceAction = 'start' | 'stop' | 'restart' | 'restart_opencode' | 's
 /** What is being done to a space, or has failed. */
 export type SpaceActionNote = { action: SpaceAction; failure: string | null }
 
+/** `provider`: whose key is wanted. */
+export type SpaceDialog = { kind: 'access' | 'apply' | 'setup'; spaceId: string; provider?: string }
+
 type SpacesState = {
   /** By id, the oldest first; null: not read yet. */
   journey: ReadonlyMap<string, SpaceEntry> | null
   error: Error | null
   actions: ReadonlyMap<string, SpaceActionNote>
-  dialog: { kind: 'access' | 'apply' | 'setup'; spaceId: string } | null
+  dialog: SpaceDialog | null
+  /** A dialog that has to stay until it is done. */
+  isDialogHeld: boolean
 }
 
-const initial: SpacesState = { journey: null, error: null, actions: new Map(), dialog: null }
+const initial: SpacesState = { journey: null, error: null, actions: new Map(), dialog: null, isDialogHeld: false }
 
 /** The isolated spaces of the server, as it listed them last. */
 export const useSpacesStore = create<SpacesState>()(() => initial)
@@ -63,7 +68,10 @@ export function noteSpaceAction(spaceId: string, note: SpaceActionNote | null): 
   })
 }
 
-export const openSpaceDialog = (kind: NonNullable<SpacesState['dialog']>['kind'], spaceId: string) => {
-  useSpacesStore.setState({ dialog: { kind, spaceId } })
+export function openSpaceDialog(kind: SpaceDialog['kind'], spaceId: string, provider?: string): void {
+  if (!useSpacesStore.getState().isDialogHeld) useSpacesStore.setState({ dialog: { kind, spaceId, provider } })
 }
-export const closeSpaceDialog = () => useSpacesStore.setState({ dialog: null })
+export function closeSpaceDialog(): void {
+  if (!useSpacesStore.getState().isDialogHeld) useSpacesStore.setState({ dialog: null })
+}
+export const holdSpaceDialog = (isHeld: boolean) => useSpacesStore.setState({ isDialogHeld: isHeld })

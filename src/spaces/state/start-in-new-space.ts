@@ -34,6 +34,11 @@ export async function startInNewSpace({ id, name, directory }: SpaceEntry, proje
     else pendingWorktreeRequests.reject(requestId, new Error(failure))
     resolvePendingDraftWorktreeTarget(requestId, directory, { worktreeFailedAt: failure === null ? undefined : Date.now() })
   }
+  /** Perhaps no message waits that would come back with the reason. */
+  const fail = (reason: string) => {
+    end(reason)
+    toast.error(translateNow('spaces.new.failed', { name }), { description: reason })
+  }
   let isListed = false
   const look = () => {
     const space = useSpacesStore.getState().journey?.get(id)
@@ -42,16 +47,13 @@ export async function startInNewSpace({ id, name, directory }: SpaceEntry, proje
     isListed = true
     if (space.state === 'preparing') return tellStep(space.step)
     const setup = waitsForSetup ? space.setup?.state : undefined
-    if (space.state !== 'running') end(describeEnd(space))
-    else if (setup === 'failed' || setup === 'interrupted') end(translateNow('spaces.new.setupFailed'))
+    if (space.failure?.code === 'called_off') end(translateNow('spaces.new.calledOff'))
+    else if (space.state !== 'running') fail(space.failure?.message ?? translateNow('spaces.new.gone'))
+    else if (setup === 'failed' || setup === 'interrupted') fail(translateNow('spaces.new.setupFailed'))
     else if (setup !== 'queued' && setup !== 'running') end(null)
   }
   const stop = useSpacesStore.subscribe(look)
   look()
-}
-
-function describeEnd({ failure }: SpaceEntry): string {
-  return failure?.code === 'called_off' ? translateNow('spaces.new.calledOff') : (failure?.message ?? translateNow('spaces.new.gone'))
 }
 
 /** Whether the draft on screen waits for a place that is being made. */

@@ -65,7 +65,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   if (command?.kind === 'side-question') return openSideConversation(target, command.argument)
   if (!isSignedIn()) return
   if (command?.kind === 'action') return runAction(composer, command)
-  if (isSendRefusedIn(target.directory)) return
+  if (isSendRefusedIn(target)) return
   if (!hasModel(composer, request, queuedOnly ? queued : [])) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId
@@ -101,7 +101,7 @@ export async function queueComposerMessage(composer: Composer): Promise<void> {
   if (!hasContent(content)) return
   const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true, target.directory) !== null
   if (!target.queueTarget || isCommand) return submitComposer(composer)
-  if (!isSignedIn() || isSendRefusedIn(target.directory) || !hasModel(composer, {})) return
+  if (!isSignedIn() || isSendRefusedIn(target) || !hasModel(composer, {})) return
   const choice = composer.readChoice()
   await post(composer, {}, { road: 'queue', choice, command: null, answersRequests: false, wantsQueued: null })
 }

@@ -3,8 +3,10 @@ import { previewUrlHost } from '../../../shell/context-panel/preview-urls'
 import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { LinkButton } from '../../../ui/link-button'
+import { spaceIdOfDirectory } from '../../../contract/space-folders'
 import { isApplicationAddress } from '../application-address'
 import { isOwnMachineReachable } from '../reachable-address'
+import { useAddressMark } from '../toolbar/use-address-mark'
 import { PreviewButton } from './preview-button'
 import { changeHiddenPorts, mergeServers, type ServerEntry, useAnnouncedAddresses, useDevServers, useHiddenPorts } from './dev-servers'
 
@@ -16,6 +18,7 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
   const announced = useAnnouncedAddresses(directory)
   const discovery = useDevServers(directory, visible)
   const hiddenPorts = useHiddenPorts()
+  const isInSpace = spaceIdOfDirectory(directory) !== null
   const isReachable = isOwnMachineReachable(directory)
   const discovered = discovery.state === 'ready' ? discovery.servers.filter(({ url }) => !isApplicationAddress(url)) : null
   const servers = mergeServers(announced, discovered)
@@ -34,9 +37,9 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
             <h3 className="px-2 pb-1 text-meta text-muted-foreground">
               {t(announced.length > 0 ? 'contextPanel.browser.devServers.justStarted' : 'contextPanel.browser.devServers.title')}
             </h3>
-            {!isReachable && <p className="px-2 pb-2 text-meta text-muted-foreground">{t('contextPanel.browser.devServers.remoteOnly')}</p>}
+            {!isReachable && <p className="px-2 pb-2 text-meta text-muted-foreground">{t(isInSpace ? 'contextPanel.browser.devServers.spaceOnly' : 'contextPanel.browser.devServers.remoteOnly')}</p>}
             <ul>
-              {shown.map((server) => <ServerRow key={server.port} server={server} isReachable={isReachable} onOpen={onOpen} />)}
+              {shown.map((server) => <ServerRow key={server.port} directory={directory} server={server} isReachable={isReachable} onOpen={onOpen} />)}
             </ul>
           </section>
         )}
@@ -46,17 +49,18 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
           </LinkButton>
         )}
         {servers.length === 0 && discovery.state === 'unavailable' && (
-          <p className="mt-4 text-meta text-muted-foreground">{t('contextPanel.browser.devServers.unavailable')}</p>
+          <p className="mt-4 text-meta text-muted-foreground">{t(isInSpace ? 'contextPanel.browser.devServers.spaceUnavailable' : 'contextPanel.browser.devServers.unavailable')}</p>
         )}
       </div>
     </div>
   )
 }
 
-type ServerRowProps = { server: ServerEntry; isReachable: boolean; onOpen(address: string): void }
+type ServerRowProps = { directory: string; server: ServerEntry; isReachable: boolean; onOpen(address: string): void }
 
-function ServerRow({ server: { url, port, isAnnounced }, isReachable, onOpen }: ServerRowProps) {
+function ServerRow({ directory, server: { url, port, isAnnounced }, isReachable, onOpen }: ServerRowProps) {
   const { t } = useI18n()
+  const mark = useAddressMark(directory, url)
   return (
     <li className="group/server flex items-center gap-1">
       <button
@@ -65,8 +69,9 @@ function ServerRow({ server: { url, port, isAnnounced }, isReachable, onOpen }: 
         className="flex h-8 min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-start hover:bg-hover active:bg-active aria-disabled:pointer-events-none aria-disabled:opacity-50 pointer-coarse:h-touch"
         onClick={isReachable ? () => onOpen(url) : undefined}
       >
-        <Icon name={isReachable ? 'global' : 'server'} className="size-4 shrink-0 text-muted-foreground" />
+        <Icon name={mark?.icon ?? (isReachable ? 'global' : 'server')} className="size-4 shrink-0 text-muted-foreground" />
         <span dir="ltr" className="truncate">{previewUrlHost(url)}</span>
+        {mark && <span className="min-w-0 truncate text-meta text-muted-foreground">{mark.label}</span>}
       </button>
       {!isAnnounced && (
         <IconButton

@@ -54,6 +54,7 @@ export const sessionList = {
   'sessions.sidebar.project.closed.sessionSingle': 'A session is still at work there.',
   'sessions.sidebar.project.closed.sessionPlural': '{count} sessions are still at work there.',
   'sessions.sidebar.project.closed.commands': 'Still running in terminals: {commands}.',
+  'sessions.sidebar.project.closed.spaces': 'Isolated spaces that are still at work, with their keys: {names}.',
   'sessions.sidebar.project.closed.tasks': 'Its scheduled tasks rest until it is open again.',
   'sessions.sidebar.project.closed.openAgain': 'Open again',
   'sessions.sidebar.project.archiveAll.nothing': 'Nothing to archive. Sessions that are pinned, open work or running stay.',

@@ -19,9 +19,15 @@ import { useSidebarOptions } from '../../sidebar-options'
 import { openDraft, toggleRow } from '../sidebar-actions'
 import { HiddenActivity } from './collapsed-activity-icon'
 import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
+import { SpaceGroupHeader } from './space-group-header'
 
-/** Heads the sessions of a worktree, or the archived ones. */
+/** Heads the sessions of a worktree or an isolated space, or the archived ones. */
 export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { row: GroupRow }) {
+  const { space } = row.group
+  return space ? <SpaceGroupHeader row={row} space={space} /> : <PlainGroupHeader row={row} />
+})
+
+function PlainGroupHeader({ row }: { row: GroupRow }) {
   const { t } = useI18n()
   const { group, projectId, collapsed } = row
   const { label, worktree, directory } = group
@@ -62,7 +68,7 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
       </HeaderButton>
     </HeaderRow>
   )
-})
+}
 
 function WorktreeState({ worktree, isRemoving }: { worktree: WorktreeRecord; isRemoving: boolean }) {
   const { t } = useI18n()
