@@ -104,8 +104,14 @@ export class Delivery {
     if (running || !this.#isDue(sessionId)) return
     const attempt = { isOutdated: false }
     this.#attempts.set(sessionId, attempt)
+    const firstOf = () => this.book.queueOf(sessionId).items[0]?.id
+    const wanted = firstOf()
     void this.#deliver(sessionId)
-      .catch((error) => this.#tryLater(sessionId, error))
+      .catch((error) => {
+        // What failed may have been deleted meanwhile: the next one doesn't wait for it.
+        if (firstOf() === wanted) this.#tryLater(sessionId, error)
+        else attempt.isOutdated = true
+      })
       .finally(() => {
         this.#attempts.delete(sessionId)
         if (attempt.isOutdated) this.consider(sessionId)

@@ -65,7 +65,7 @@ test('after kill -9 no secret and no program is left outside, and stashed change
   const command = `trap '' HUP; echo $$ > ${at('pid')}; while :; do sleep 0.1; done`
   await post('terminal', { id: 'terminal00000001', cwd: at('project'), cols: 80, rows: 24, action: { id: 'a', name: 'Serve', command } })
   const query = new URLSearchParams({ path: at('project', '.env'), overwrite: 'true' })
-  const saving = request(`${address}/api/fs/upload?${query}`, { method: 'POST' }).on('error', () => {})
+  const saving = request(`${address}/api/fs/upload?${query}`, { method: 'POST', headers: { 'x-morvalen-window': '1' } }).on('error', () => {})
   saving.write('PASSWORD=secret')
   void post('git/merge', { branch: 'topic', stash: 'Before' }).catch(() => {})
   await vi.waitFor(() => {
