@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -15,8 +15,11 @@ const running = new Set<ChildProcess>()
 export const benchProject = home
 
 /** The built server on a free port, with its own data folder and, unless told otherwise, its own demonstration agent. */
-export function startBuiltServer(variables: Record<string, string> = {}): Promise<Started> {
+export async function startBuiltServer(variables: Record<string, string> = {}): Promise<Started> {
   const data = join(home, `data-${running.size}-${Date.now()}`)
+  // An OpenCode that is on this machine would be used at the first start.
+  await mkdir(data)
+  await writeFile(join(data, 'settings.json'), JSON.stringify({ opencodeBinary: '' }))
   return startProgram(built('../dist/server/main.js'), { PORT: '0', MORVALEN_DATA_DIR: data, ...variables }, /http:\/\/localhost:\d+/)
 }
 

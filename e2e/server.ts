@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -33,6 +33,9 @@ export type ServerProgram = {
 export async function startServer(own: Record<string, string> = {}, program = createProgram()): Promise<RunningServer> {
   const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
   const variables = { PATH: process.env.PATH ?? '', HOME: home, USERPROFILE: home, MORVALEN_DATA_DIR: join(home, 'data'), ...own }
+  // An OpenCode that is on this machine would be used at the first start.
+  await mkdir(variables.MORVALEN_DATA_DIR, { recursive: true })
+  await writeFile(join(variables.MORVALEN_DATA_DIR, 'settings.json'), JSON.stringify({ opencodeBinary: '' }), { flag: 'wx' }).catch(() => {})
   const begin = async (port: string) => {
     const address = await program.begin({ PORT: port, ...variables })
     // Until the agent is there, pages rightly complain that it is not.

@@ -212,7 +212,7 @@ const agent = require('node:child_process').spawn(process.execPath, [${JSON.stri
 agent.stdout.on('data', (line) => {
   const port = /"port": ?(\\d+)/.exec(line)?.[1]
   mkdirSync(folder, { recursive: true })
-  const service = { url: 'http://127.0.0.1:' + port, pid: agent.pid, version: '2.0.0', password: 'secret' }
+  const service = { url: 'http://127.0.0.1:' + port, pid: agent.pid, password: 'secret' }
   if (port) writeFileSync(folder + '/service.json', JSON.stringify(service))
 })
 `
@@ -220,7 +220,7 @@ agent.stdout.on('data', (line) => {
 test('the first start tells how to install OpenCode, and goes on with it', async ({ page, home }) => {
   await useHost(page, 'desktop')
   await page.goto(`${home.address}/?boot=null-not-configured`)
-  await expect(page.getByRole('button', { name: 'How to install OpenCode' })).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Other ways to install it' })).toBeVisible()
   const folder = join(home.home, '.opencode/bin')
   await mkdir(folder, { recursive: true })
   await writeFile(join(folder, 'opencode'), installedProgram, { mode: 0o755 })

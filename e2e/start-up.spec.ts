@@ -303,13 +303,17 @@ test('a start that fails names a server that is too old', async ({ page }) => {
 
 test('an OpenCode that is too old can be exchanged at once', async ({ page }) => {
   await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
-  const report = { state: 'incompatible', installation: 'local', binary: '/opt/opencode/bin/opencode', version: '1.9.0', minimumVersion: '2.0.0', canInstall: false }
-  await page.route('**/api/opencode/compatibility', (route) => route.fulfill({ json: report }))
+  const report = { state: 'incompatible', installation: 'local', binary: '/opt/opencode/bin/opencode', minimumVersion: '2.0.12', canInstall: false }
+  let version = '1.9.0'
+  await page.route('**/api/opencode/compatibility', (route) => route.fulfill({ json: { ...report, version } }))
   await page.goto('/')
+  await expect(page.getByRole('dialog', { name: 'This is OpenCode 1' })).toContainText('1.9.0 → 2.0.12+')
+  // Somebody has put another one in its place, which is too old as well.
+  version = '2.0.3'
   const dialog = page.getByRole('dialog', { name: 'This OpenCode is too old' })
-  await expect(dialog).toContainText('1.9.0 → 2.0.0+')
+  await expect(dialog).toContainText('2.0.3 → 2.0.12+')
   await expect(dialog).toContainText('/opt/opencode/bin/opencode')
-  await expect(dialog.getByRole('button', { name: 'How to install OpenCode' }).first()).toBeVisible()
+  await expect(dialog.getByRole('button', { name: 'Other ways to install it' }).first()).toBeVisible()
   await expect(dialog.getByRole('textbox', { name: 'Your own OpenCode' })).toBeVisible()
   await page.unrouteAll()
   await expect(dialog).toBeHidden()

@@ -147,6 +147,8 @@ async function openClaimed(
     const queues = await QueueBook.open(dataDirectory, notices)
     const permissionModes = await ModeBook.open(dataDirectory, stream)
     const workspace = createWorkspace({ environment, settings, sessions })
+    // Before there is a project all questions are about this folder, and OpenCode answers none about one that is missing.
+    await mkdir(workspace.chatsRoot, { recursive: true })
     spaces = await SpaceKeeper.open({ environment, identity, settings, sessions, stream, queues, terminals, openCode, log })
     const services: Services = {
       environment,

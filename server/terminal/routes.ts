@@ -1,9 +1,7 @@
-import { mkdir } from 'node:fs/promises'
 import type { z } from 'zod'
 import {
   createTerminalSchema, type terminalCommandsSchema, type terminalFolderSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
 } from '../../src/contract/terminal'
-import { writePath } from '../files/paths'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
@@ -19,8 +17,6 @@ export const terminalRoom: Room = ({ http, socket }, services) => {
 
   http.post('/api/terminal', async ({ req }) => {
     const request = await readBody(req.raw, createTerminalSchema)
-    // The folder of chats without a project comes with the first of them, and a terminal may be wanted before.
-    if (request.cwd === writePath(services.workspace.chatsRoot)) await mkdir(request.cwd, { recursive: true })
     return answerJson((await terminals.create(request)).info satisfies TerminalInfo)
   })
   http.get('/api/terminal', ({ req }) => {

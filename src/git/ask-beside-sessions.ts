@@ -19,7 +19,8 @@ export async function askBesideSessions(directory: string, question?: ConfirmDia
   const session = await findConcernedSession(directory)
   if (!session) return question ? confirmQuestion.ask(question) : true
   const reason = isWorking(session) ? 'working' : 'reverted'
-  const message = translateNow(`gitView.sessions.${reason}.message`, { session: session.title })
+  const name = session.title.trim() || translateNow('sessions.sidebar.session.untitled')
+  const message = translateNow(`gitView.sessions.${reason}.message`, { session: name })
   return confirmQuestion.ask(question ? { ...question, message: `${question.message}\n\n${message}` } : {
     title: translateNow(`gitView.sessions.${reason}.title`), message, action: translateNow('gitView.sessions.goOn'),
   })

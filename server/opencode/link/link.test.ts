@@ -25,7 +25,9 @@ function connectTo(environment: Partial<Environment>): OpenCodeConnection {
 }
 
 describe('a running OpenCode', () => {
-  async function start(credentials = { user: 'opencode', password: new TestOpenCode().password }, about?: TestOpenCode['about']) {
+  async function start(
+    credentials: Environment['openCodeCredentials'] = { user: 'opencode', password: new TestOpenCode().password }, about?: TestOpenCode['about'],
+  ) {
     const openCode = await Object.assign(new TestOpenCode(), about && { about }).start()
     cleanUp.push(() => openCode.stop())
     const link = connectTo({ openCodeUrl: openCode.address, openCodeCredentials: credentials })
@@ -79,9 +81,12 @@ describe('a running OpenCode', () => {
     await eventually(() => gaps.mock.calls.length).toBe(1)
   })
 
-  it('is not used without the right credentials, and says why', async () => {
-    const { link } = await start({ user: 'opencode', password: 'wrong' })
-    await eventually(() => link.state().lastError).toMatch(/http:\/\/127\S+ does not accept the password: .*OPENCODE_URL/)
+  it.each([
+    ['the right', { user: 'opencode', password: 'wrong' }, /http:\/\/127\S+ does not accept the password: .*OPENCODE_URL/],
+    ['any', null, /http:\/\/127\S+ asks for a password: .*OPENCODE_URL/],
+  ])('is not used without %s credentials, and says why', async (_name, credentials, reason) => {
+    const { link } = await start(credentials)
+    await eventually(() => link.state().lastError).toMatch(reason)
     expect(link.state()).toMatchObject({ ready: false, history: { lastOpenCodeHealthFailure: { class: 'refused' } } })
     await expect(link.request('/api/model')).rejects.toMatchObject({ status: 503, fields: { _tag: 'ServiceUnavailableError' } })
   })

@@ -252,8 +252,9 @@ class Link implements OpenCodeConnection {
   /** An address may be mistyped: it is named, and where it comes from. */
   #explain(error: unknown): string {
     const message = error instanceof Error ? error.message : String(error)
-    if (this.#address === null || error instanceof UnusableOpenCode) return message
+    if (error instanceof UnusableOpenCode) return message
     const isSilent = error instanceof Error && ('code' in error || error.name === 'TimeoutError')
+    if (this.#address === null) return isSilent ? 'OpenCode has stopped answering and is started again.' : message
     if (isSilent) return `Nothing answers at ${this.#address}: start OpenCode there, or correct the address in OPENCODE_URL.`
     return `${message} OPENCODE_URL names ${this.#address}.`
   }

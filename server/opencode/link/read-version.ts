@@ -34,8 +34,10 @@ export async function readVersion(target: Target, { address = null, closing }: O
   const { status, body } = await ask('/api/info')
   const place = address === null ? 'This program' : `The program at ${address}`
   if (status === 401) {
-    const step = address === null ? 'start it again' : 'correct it in OPENCODE_URL'
-    throw new UnusableOpenCode('refused', `${place} does not accept the password: ${step}.`)
+    const trouble = address === null ? 'does not accept the password: start it again'
+      : target.authorization ? 'does not accept the password: correct it in OPENCODE_URL'
+      : 'asks for a password: add it to OPENCODE_URL, as in http://opencode:PASSWORD@localhost:4096'
+    throw new UnusableOpenCode('refused', `${place} ${trouble}.`)
   }
   if (typeof body?.version === 'string' && typeof body.pid === 'number') {
     if (isTooOld(body.version)) throw describeOld(body.version, place)

@@ -1,43 +1,13 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { readEnvironment } from '../../environment'
 import { startServer, type RunningServer } from '../../start'
 import { eventually } from '../test-opencode'
-
-/** The least that a program must do to be taken for an OpenCode that is started as a service. Its name is its version; a beta has other calls. */
-const service = `#!${process.execPath}
-const { mkdirSync, writeFileSync } = require('node:fs')
-const { basename, join } = require('node:path')
-const version = basename(process.argv[1])
-const command = process.argv.slice(2).join(' ')
-if (command === '--version' && version === '1.9.0') return console.log(version)
-if (version === 'broken opencode') throw new Error('The disk is full')
-if (/^(1|other)/.test(version) || command !== 'serve --service') throw new Error('No such command')
-const about = version.includes('beta') ? '/api/health' : '/api/info'
-const authorization = 'Basic ' + btoa('opencode:secret')
-const server = require('node:http').createServer((request, response) => {
-  if (request.headers.authorization !== authorization) return response.writeHead(401).end()
-  if (request.url === '/api/event') return response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
-  if (request.url !== about) return response.writeHead(404).end()
-  response.setHeader('content-type', 'application/json')
-  response.end(JSON.stringify({ healthy: true, version, pid: process.pid, token: process.env.TOKEN }))
-})
-server.listen(0, '127.0.0.1', () => {
-  const folder = join(process.env.XDG_STATE_HOME, 'opencode')
-  mkdirSync(folder, { recursive: true })
-  const url = 'http://127.0.0.1:' + server.address().port
-  writeFileSync(join(folder, 'service.json'), JSON.stringify({ url, pid: process.pid, version, password: 'secret' }))
-})
-`
-
-/** As package managers install it: a small program that starts the real one and doesn't pass on its own end. */
-const wrapper = (program: string) => `#!${process.execPath}
-require('node:child_process').spawn(${JSON.stringify(program)}, process.argv.slice(2), { stdio: 'inherit' }).on('exit', process.exit)
-`
+import { writeService, writeWrapper } from './test-programs'
 
 let folder: string
 let server: RunningServer
@@ -47,11 +17,8 @@ const start = () => startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'morvalen-installed-'))
   const names = ['2.1.0', '2.0.3', '2.0.12-beta', '1.9.0', 'other', 'broken opencode']
-  const programs = { ...Object.fromEntries(names.map((name) => [name, service])), wrapped: wrapper(join(folder, '2.1.0')) }
-  for (const [name, text] of Object.entries(programs)) {
-    await writeFile(join(folder, name), text)
-    await chmod(join(folder, name), 0o755)
-  }
+  for (const name of names) await writeService(folder, name)
+  await writeWrapper(join(folder, 'wrapped'), join(folder, '2.1.0'))
   server = await start()
   await server.services.openCode.waitUntilReady(20_000)
 }, 30_000)

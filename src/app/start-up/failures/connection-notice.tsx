@@ -15,7 +15,7 @@ const id = 'connection'
 const patience = 2500
 /** OpenCode takes its time to start. Before that is over, only a reason why it can't is worth a word. */
 const longestStart = 12_000
-const longestProbe = 1000
+const longestProbe = 3000
 
 /** Before the first answer nobody knows. */
 function isCutOff({ connectionPhase, lastDisconnectReason }: ConfigState): boolean {
@@ -34,10 +34,12 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
     if (!hasTrouble || hasFailed) return
     const begin = Date.now()
     let isOver = false
+    let said = ''
     let timer = setTimeout(tell, patience)
     async function tell(): Promise<void> {
       const diagnostics = await fetchStartupDiagnostics(AbortSignal.timeout(longestProbe)).catch(() => null)
       if (isOver) return
+      clearTimeout(timer)
       const isStarting = isFirstStart && diagnostics !== null && !diagnostics.error
       if (isStarting && Date.now() - begin < longestStart) {
         timer = setTimeout(tell, patience)
@@ -51,13 +53,14 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
         toast.error(t(`relayConnection.${reason}.title`), { id, description: t(`relayConnection.${reason}.description`), duration: Infinity, action, cancel })
         return
       }
-      const description = t('startup.connection.description')
-      toast.loading(t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable'), {
-        id,
-        description: diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${description}` : description,
-        action,
-        cancel,
-      })
+      // The reason may be another one soon, as when the address leads to one program after the other.
+      timer = setTimeout(tell, patience)
+      const title = t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable')
+      const end = t('startup.connection.description')
+      const description = diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${end}` : end
+      if (said === title + description) return
+      said = title + description
+      toast.loading(title, { id, description, action, cancel })
     }
     // Nothing goes on by itself from then on.
     const stopFollowing = subscribeRelayTunnelStatus((status) => {

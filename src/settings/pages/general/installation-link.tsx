@@ -9,7 +9,7 @@ const guide = 'https://github.com/anomalyco/opencode'
 export function InstallationLink() {
   const { t } = useI18n()
   return (
-    <LinkButton isAlone className="self-start" onClick={() => void openExternalLink(guide)}>
+    <LinkButton isAlone onClick={() => void openExternalLink(guide)}>
       {t('onboarding.localSetup.docs.default')}
       <Icon name="external-link" className="size-3.5" />
     </LinkButton>
