@@ -109,8 +109,9 @@ export class Delivery {
     void this.#deliver(sessionId)
       .catch((error) => {
         // What failed may have been deleted meanwhile: the next one doesn't wait for it.
-        if (firstOf() === wanted) this.#tryLater(sessionId, error)
-        else attempt.isOutdated = true
+        if (firstOf() === wanted) return this.#tryLater(sessionId, error)
+        this.#endPause(sessionId)
+        attempt.isOutdated = true
       })
       .finally(() => {
         this.#attempts.delete(sessionId)
