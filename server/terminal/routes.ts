@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import type { z } from 'zod'
 import {
-  createTerminalSchema, type terminalCommandsSchema, type terminalFolderSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
+  createTerminalSchema, type terminalCommandsSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
 } from '../../src/contract/terminal'
 import { writePath } from '../files/paths'
 import { answerJson } from '../http/answer-json'
@@ -44,10 +44,6 @@ export const terminalRoom: Room = ({ http, socket }, services) => {
     return answerJson({ commands } satisfies z.output<typeof terminalCommandsSchema>)
   })
 
-  http.get('/api/terminal/:id/folder', async ({ req }) => {
-    const folder = (await terminals.find(req.param('id'))?.findFolder()) ?? null
-    return answerJson({ folder } satisfies z.output<typeof terminalFolderSchema>)
-  })
   http.post('/api/terminal/:id/stop', async ({ req }) => {
     await terminals.find(req.param('id'))?.stop()
     return answerJson({})
