@@ -8,7 +8,6 @@ import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
 import { mergeClassNames } from '../ui/class-names'
 import { ensureIconSprite } from '../ui/icons/icon-sprite'
-import { allDiagramControls, type DiagramControls } from './decoration-context'
 import { useDiagramPreview } from './diagrams/diagram-preview'
 import { longestCachedText, type MarkdownDomCacheKey } from './dom-cache'
 import { useFileReferenceLinks } from './links/file-reference-links'
@@ -65,7 +64,7 @@ function RenderedPart({
   const apis = useContext(RuntimeApisContext)
   const directory = useChatDirectory() ?? ''
 
-  useDiagramPreview({ containerRef, onShowPopup, enableFullscreen: true, enablePanZoom: true, allowMermaidWheelEvents: false })
+  useDiagramPreview({ containerRef, onShowPopup, allowMermaidWheelEvents: false })
   useFileReferenceLinks({
     containerRef,
     effectiveDirectory: directory,
@@ -140,7 +139,6 @@ export type SimpleMarkdownRendererProps = {
   /** Takes the facts off the head of a file: `properties` lists them, anything else hides them. */
   frontmatter?: 'properties' | 'hidden'
   onShowPopup?: ShowPopup
-  mermaidControls?: DiagramControls
   allowMermaidWheelEvents?: boolean
   enableFileReferences?: boolean
   /** HTML in the text takes effect, as far as that is safe. */
@@ -158,7 +156,6 @@ export function SimpleMarkdownRenderer({
   disableLinkSafety = false,
   frontmatter,
   onShowPopup,
-  mermaidControls = allDiagramControls,
   allowMermaidWheelEvents = false,
   enableFileReferences = true,
   allowRawHtml = false,
@@ -174,8 +171,7 @@ export function SimpleMarkdownRenderer({
     [content, frontmatter],
   )
 
-  const { showPanZoomControls } = mermaidControls
-  useDiagramPreview({ containerRef, onShowPopup, enableFullscreen: true, enablePanZoom: showPanZoomControls, allowMermaidWheelEvents })
+  useDiagramPreview({ containerRef, onShowPopup, allowMermaidWheelEvents })
   useFileReferenceLinks({
     containerRef,
     effectiveDirectory: directory,
@@ -191,7 +187,7 @@ export function SimpleMarkdownRenderer({
     // Whoever shows a document of the project also loads its pictures.
     imageMode: allowRawHtml ? 'local' : 'label',
     rawHtml: allowRawHtml ? 'sanitize' : 'escape',
-    context: useMarkdownDecorationContext(theme, undefined, mermaidControls),
+    context: useMarkdownDecorationContext(theme),
     domCacheKey: null,
     tableLayoutSettled: !isGrowing,
   })
