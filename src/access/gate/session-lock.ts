@@ -37,7 +37,7 @@ function offerSignIn(): () => void {
   return () => toast.dismiss(id)
 }
 
-/** Who comes back to a window whose session is over isn't writing yet: it is locked at once. */
+/** A user who comes back to a window whose session is over isn't writing yet: it is locked at once. */
 function checkWhenShown(): (() => void) | undefined {
   // An editor's window is its host's to open and close.
   if (isVSCodeWebView()) return undefined
