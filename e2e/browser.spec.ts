@@ -81,6 +81,17 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
   away.stop()
 })
 
+test('in the desktop application a link of an answer opens beside the chat', async ({ page, context, workspace: { agent } }) => {
+  await context.route('https://example.com/**', (route) => route.fulfill({ contentType: 'text/html', body: bakery }))
+  const session = await agent.createSession()
+  await agent.show(session, 'markdown')
+  await useHost(page, 'desktop')
+  await openWindow(page, session)
+  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+  await page.getByRole('link', { name: 'the guide' }).click()
+  await expect(addressOf(page)).toHaveValue('https://example.com/bread')
+})
+
 test('a page has its address, its history and the size of a device', async ({ page, workspace }) => {
   const icon = `<link rel="icon" href="${workspace.address}/favicon-32.png">`
   const site = await servePages({ '/': icon + bakery, '/rolls': '<title>Rolls</title><p>Only rolls</p>' })

@@ -43,9 +43,6 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await panel.getByRole('tab', { name: /Pull requests/ }).click()
   expect(await findBarriers(page)).toEqual([])
 
-  await panel.getByRole('button', { name: /files?$/ }).click()
-  await expect(page.getByRole('dialog', { name: 'Changes of #12' })).toContainText('battery on')
-  await page.keyboard.press('Escape')
   await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
   await page.getByRole('button', { name: 'Add failed checks to your message' }).click()
   await expect(chat.card.getByRole('button', { name: /Failed checks/ })).toBeVisible()
@@ -102,6 +99,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
 
   // A comment on a line of it names the pull request: the file here may be another one.
   await panel.getByRole('button', { name: 'Review its changes' }).click()
+  await expect(panel.getByRole('region', { name: 'lamp.ts' })).toContainText('battery on')
   await panel.getByRole('region', { name: 'lamp.ts' }).locator('[data-line][tabindex="0"]').focus()
   await page.keyboard.type('Ask for the sun')
   await page.keyboard.press('Enter')

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
@@ -188,29 +188,6 @@ test('a shell that is gone is replaced only when somebody asks', async ({ page, 
   await page.keyboard.type('touch found\n')
   await expect.poll(() => existsSync(join(project, 'found'))).toBe(true)
   expect(existsSync(join(project, 'lost'))).toBe(false)
-})
-
-test('a place in a file that a command names leads there, where there is such a file', async ({ page, workspace }) => {
-  const { agent, project } = workspace
-  const file = join(project, 'lib/boat.ts')
-  await mkdir(join(project, 'lib'))
-  await writeFile(file, 'one\ntwo\nthree\n')
-  await openWindow(page, await agent.createSession())
-  await page.keyboard.press('ControlOrMeta+j')
-  await page.keyboard.type(String.raw`cd lib && clear && printf 'gone.ts:2\nboat.ts:3:4 failed\n'` + '\n')
-  await expect(panel(page).getByRole('log', { name: 'Terminal output' })).toContainText(/^gone.ts:2boat.ts:3:4 failed/)
-
-  const place = (row: number) => ({ position: { x: 30, y: 14 + row * 19 }, modifiers: ['ControlOrMeta' as const] })
-  await screen(page).click(place(0))
-  await page.keyboard.down('ControlOrMeta')
-  await screen(page).hover({ position: place(1).position })
-  await expect(screen(page)).toHaveCSS('cursor', 'pointer')
-  await page.keyboard.up('ControlOrMeta')
-  await screen(page).click(place(1))
-  await expect(page.getByRole('textbox', { name: 'boat.ts', exact: true })).toBeFocused()
-  await page.keyboard.type('-')
-  await page.keyboard.press('ControlOrMeta+s')
-  await expect.poll(() => contentOf(file)).toBe('one\ntwo\nthr-ee\n')
 })
 
 const server = `

@@ -21,7 +21,7 @@ export function policyPath(platform: NodeJS.Platform, variables: Record<string, 
 
 /** What the administrator has laid down for everybody on the machine; null: nothing. */
 export function readPolicy(path: string): EnterprisePolicy | null {
-  const free = { organization: null, unreadable: false, opencodeBinary: null, networkAccessBlocked: false, keshBlocked: false }
+  const free = { organization: null, unreadable: false, opencodeBinary: null, networkAccessBlocked: false }
   try {
     return { ...free, ...policyFile.parse(JSON.parse(readFileSync(path, 'utf8'))) }
   } catch (error) {

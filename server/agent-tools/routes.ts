@@ -18,7 +18,7 @@ export const agentToolsRoom: Room = ({ http }, services) => {
   http.all(mcpPath, async ({ req }) => {
     const shown = req.header('authorization') ?? ''
     if (!timingSafeEqual(digest(shown), digest(authorization))) throw new HttpFailure(401, 'This is for the agent alone.')
-    // There is no stream of the server's own messages, and no session to be ended.
+    // This server sends no messages of its own, and has no session to be ended.
     if (req.method !== 'POST') return new Response(null, { status: 405, headers: { allow: 'POST' } })
     const { answerMcpRequest } = await import('./mcp-request')
     return answerMcpRequest(req.raw, services, calls)

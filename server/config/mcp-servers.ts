@@ -15,7 +15,7 @@ import { answerChange, type Written } from './take-effect'
 
 const place = ['mcp', 'servers']
 
-/** Its answers hold whatever the user wrote, keys too: the form edits them. Nothing of it is ever logged. */
+/** The answers hold whatever the user wrote, keys too: the form edits them. Nothing of it is ever logged. */
 export const mcpServersRoom: Room = ({ http }, services) => {
   const { workspace } = services
   const path = '/api/config/mcp/:name'

@@ -129,7 +129,7 @@ export class InstalledExtensions {
       if (before && !options.replace) throw installRefusal('already-installed', undefined, { id: manifest.id })
       // The package of somebody else begins with nothing of what this one had.
       const kept = before && JSON.stringify(before.source) === JSON.stringify(from) ? before : null
-      // Who has made an archive, nobody can tell: the user decides again.
+      // Nobody can tell who has made an archive: the user decides again.
       const keepsRights = kept !== null && !options.isArchive
       const [folder, newDataFolder] = [randomName(), randomName()]
       const next = { id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder, sockets: kept?.sockets, newer: null }

@@ -104,7 +104,7 @@ export async function unpack(archive: Uint8Array): Promise<PackageFile[]> {
     .map((name) => ({ path: name.slice(root.length), content: unpacked.get(name)!, isExecutable: false }))
 }
 
-/** Its settings can name programs. */
+/** The settings in a git folder can name programs. */
 function isGitFolder(name: string): boolean {
   return /^(\.git|git~\d)[ .]*$/i.test(name)
 }

@@ -1,6 +1,6 @@
 import { getMimeType } from 'hono/utils/mime'
 
-/** So many first bytes tell a picture, a binary file or text. */
+/** The first bytes of a file, as many as tell a picture, a binary file or text. */
 export const signatureLength = 512
 
 const plainText = 'text/plain; charset=utf-8'

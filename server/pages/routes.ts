@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { pageHostPath } from '../../src/contract/agent-tools'
 import { extensionHostPath } from '../../src/contract/extensions'
+import { longestAppName } from '../../src/contract/settings'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { extensionHostHeaders, ownPageHeaders, pageHostHeaders } from './content-policy'
@@ -46,6 +47,14 @@ export const pagesRoom: Room = ({ http }, { environment }) => {
   http.get('/assets/:name{\\w[\\w.~-]*}', async (context) => {
     const path = join(folder, 'assets', context.req.param('name'))
     return (await answerWithFile(path, context.req.raw, { 'cache-control': oneYear })) ?? noSuchFile()
+  })
+  http.get('/manifest.webmanifest', async ({ req }, next) => {
+    const name = req.query('name')?.trim().slice(0, longestAppName)
+    const orientation = ['portrait', 'landscape'].find((known) => known === req.query('orientation'))
+    if (!name && !orientation) return next()
+    const manifest = JSON.parse(await readFile(join(folder, 'manifest.webmanifest'), 'utf8'))
+    const wanted = { ...manifest, ...(name && { name, short_name: name }), ...(orientation && { orientation }) }
+    return Response.json(wanted, { headers: { 'content-type': 'application/manifest+json', 'cache-control': askEachTime } })
   })
   http.get('/:name{\\w[\\w-]*\\.\\w+}', async (context) => {
     const path = join(folder, context.req.param('name'))

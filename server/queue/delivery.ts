@@ -5,7 +5,7 @@ import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
 import { createMessageIds, hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
 
-/** Who stops a run gets a moment to take back what waits, too. */
+/** In milliseconds: a user who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000
 /** When OpenCode does not tell that a delivered message began a run, the next one waits no longer than this. */
 const longestWaitForRun = 10_000

@@ -30,7 +30,7 @@ const storedBook = z.object({
   requests: z.array(z.object({ id: z.string(), itemIds: z.array(z.string()) })).default([]),
 })
 
-/** So many requests are recognised when they come again. */
+/** This many requests are recognised when they come again. */
 const rememberedRequests = 500
 
 type ChangeOptions = {

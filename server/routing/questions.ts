@@ -13,7 +13,7 @@ const doubtfulRisk = 0.3
 
 type Category = Pick<RoutingCategory, 'id' | 'name' | 'description'>
 
-/** Its answer is the id of a category, or null when none fits. */
+/** The model answers the id of a category, or null when none fits. */
 export function categoryQuestion(categories: readonly Category[], text: string): Question<string | null> {
   const list = categories.map(({ id, name, description }) => JSON.stringify({ id, name, description })).join('\n')
   const half = longestPrompt / 2

@@ -17,7 +17,7 @@ export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary
     morvalen: {
       ...own,
       ...(linkedWork && { linkedWork: Object.fromEntries(kept) }),
-      // Its messages are copies with ids of their own: those of the parent name nothing in it.
+      // The fork's messages are copies with ids of their own: those of the parent name nothing in it.
       ...(goal && { goal: { ...goal, lastAccountedMessageID: '', ...(isAtWork && { status: 'paused', statusReason: 'paused in fork' }) } }),
     },
   }

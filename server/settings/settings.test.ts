@@ -43,7 +43,6 @@ const computed = {
   desktopLanAccessBlockedReason: null,
   isolatedSpacesEnabled: false,
   routingFeatureAvailable: false,
-  agentMemoryAvailable: false,
   enterprisePolicy: null,
 }
 
@@ -51,13 +50,13 @@ test('replaces sent keys whole, keeps unknown ones, and answers the whole record
   const { settings, call } = await openServer()
   const changes: string[][] = []
   settings.onChange((keys) => changes.push([...keys]))
-  await call({ recentEfforts: { 'a/b': ['high'] }, defaultAgent: 'build', ofAnotherVersion: { a: 1 } })
-  const second = await call({ recentEfforts: { 'c/d': [] }, activeProjectId: null, defaultAgent: 'build', agentMemoryAvailable: true })
+  await call({ usageSelectedModels: { 'a/b': ['high'] }, defaultAgent: 'build', ofAnotherVersion: { a: 1 } })
+  const second = await call({ usageSelectedModels: { 'c/d': [] }, activeProjectId: null, defaultAgent: 'build', isolatedSpacesEnabled: true })
 
-  const expected = { ...computed, recentEfforts: { 'c/d': [] }, activeProjectId: null, defaultAgent: 'build', ofAnotherVersion: { a: 1 } }
+  const expected = { ...computed, usageSelectedModels: { 'c/d': [] }, activeProjectId: null, defaultAgent: 'build', ofAnotherVersion: { a: 1 } }
   expect(second).toEqual({ status: 200, answer: expected })
   expect((await (await openServer()).call()).answer).toEqual(expected)
-  expect(changes).toEqual([['recentEfforts', 'defaultAgent', 'ofAnotherVersion'], ['recentEfforts', 'activeProjectId']])
+  expect(changes).toEqual([['usageSelectedModels', 'defaultAgent', 'ofAnotherVersion'], ['usageSelectedModels', 'activeProjectId']])
 })
 
 test.each([

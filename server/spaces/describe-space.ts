@@ -6,7 +6,7 @@ import type { SpaceBook, SpaceRecord } from './space-book'
 
 type Present = { projects: readonly { path: string }[]; machine: string | null; isGateLost: boolean; missingKeys: readonly string[]; accessFailures: SpaceEntry['accessFailures'] }
 
-/** Its container is on a machine that the settings don't name any more. */
+/** The space's container is on a machine that the settings don't name any more. */
 export const isStranded = ({ machine }: Pick<SpaceRecord, 'machine'>, settings: Pick<SpaceBook['settings'], 'machine'>) => {
   return machine !== null && machine !== settings.machine
 }

@@ -66,7 +66,7 @@ export class RunningSpaces {
     if (entry) entry.heardAt = Date.now()
   }
 
-  /** Its container runs. `signal`: ends it before it is done. */
+  /** Opens a space whose container runs. `signal`: ends that before it is done. */
   async open(engine: Engine, id: string, signal?: AbortSignal): Promise<void> {
     const { environment, log, openCode } = this.needs
     const { book, domains } = this.parts

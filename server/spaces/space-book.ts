@@ -54,7 +54,7 @@ const spaceRecord = z.object({
   isApplicable: z.boolean(),
   /** Somebody has looked for changes after the last of them could be made. */
   isLookedThrough: z.boolean().default(false),
-  /** Its chats, as OpenCode lists them. */
+  /** The space's chats, as OpenCode lists them. */
   sessions: z.array(z.unknown()),
 })
 export type SpaceRecord = z.output<typeof spaceRecord>

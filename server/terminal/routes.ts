@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import {
-  createTerminalSchema, type terminalCommandsSchema, type terminalFolderSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
+  createTerminalSchema, type terminalCommandsSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
 } from '../../src/contract/terminal'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -40,10 +40,6 @@ export const terminalRoom: Room = ({ http, socket }, services) => {
     return answerJson({ commands } satisfies z.output<typeof terminalCommandsSchema>)
   })
 
-  http.get('/api/terminal/:id/folder', async ({ req }) => {
-    const folder = (await terminals.find(req.param('id'))?.findFolder()) ?? null
-    return answerJson({ folder } satisfies z.output<typeof terminalFolderSchema>)
-  })
   http.post('/api/terminal/:id/stop', async ({ req }) => {
     await terminals.find(req.param('id'))?.stop()
     return answerJson({})

@@ -1,7 +1,5 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
-import { readlink } from 'node:fs/promises'
-import { runProgram } from '../processes/run-program'
 
 type SessionProcess = { pid: number; name: string }
 
@@ -58,18 +56,6 @@ export function readStartOf(pid: number): string | null {
     if (process.platform !== 'linux') return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8' }).trim() || null
     const { state, start = null } = readProcessFile(pid)
     return state === 'Z' ? null : start
-  } catch {
-    return null
-  }
-}
-
-/** The folder that a program is in by now. Null where nobody tells. */
-export async function findFolderOf(pid: number): Promise<string | null> {
-  try {
-    if (process.platform === 'linux') return await readlink(`/proc/${pid}/cwd`)
-    // `lsof` may wait for a disk that is far away.
-    const { output } = await runProgram('lsof', ['-a', '-d', 'cwd', '-p', String(pid), '-Fn'], { longest: 2_000 })
-    return /^n(\/.*)$/m.exec(output)?.[1] ?? null
   } catch {
     return null
   }

@@ -1,4 +1,4 @@
-/** So many characters are kept: what a window gets that comes back. */
+/** In characters: how much a window gets when it comes back. */
 const longestHistory = 512 * 1024
 const pieceLength = 16 * 1024
 

@@ -5,7 +5,7 @@ import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { notEnded, type TerminalEnd, type TerminalInfo, type TerminalMessage } from '../../src/contract/terminal'
 import { OutputFlow, type Reader } from './output-flow'
 import { readToTheEnd } from './read-to-the-end'
-import { findFolderOf, isRunning, listSessionProcesses, signalProcess } from './session-processes'
+import { isRunning, listSessionProcesses, signalProcess } from './session-processes'
 import { TerminalHistory } from './terminal-history'
 import { isAnswer, withoutQuestions } from './terminal-questions'
 import { noteTerminal } from './terminal-traces'
@@ -188,11 +188,6 @@ export class TerminalSession {
     if (this.#exit) return []
     const { action } = this.start
     return action ? [action.command] : [...new Set(this.#listProcesses().map(({ name }) => name))]
-  }
-
-  /** Where its shell is by now. */
-  async findFolder(): Promise<string | null> {
-    return this.#exit ? null : findFolderOf(this.#pty.pid)
   }
 
   /** As when the window of a terminal program closes: whatever does not heed that is ended two seconds later. */

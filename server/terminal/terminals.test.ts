@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -111,12 +111,6 @@ it('leaves no process behind', async () => {
   await terminals.close(session.id)
   await vi.waitFor(() => expect(pids.some(isAlive)).toBe(false), patient)
   expect(terminals.list()).not.toContain(session)
-})
-
-it('knows the folder that its shell has gone to', async () => {
-  const session = await terminals.create(request())
-  look(session).type('mkdir deeper && cd deeper\r')
-  await vi.waitFor(async () => expect(await session.findFolder()).toBe(join(realpathSync(folder), 'deeper')), patient)
 })
 
 it('lets a flooding program be interrupted at once', async () => {

@@ -28,7 +28,7 @@ const ownProvider = 'local'
 const tunnelFile = z.object({
   /** Stays the same, since people enter it in configurations of their own. */
   localPort: z.number().nullable(),
-  /** By the preset's id. */
+  /** The providers' tokens, by the preset's id. */
   tokens: z.record(z.string(), z.string()),
   /** What runs, for a restart of this server. Tokens aren't among it. */
   running: tunnelStart.nullable(),
@@ -110,7 +110,7 @@ export class Tunnel implements PublicTunnel {
       try {
         await this.#begin(wish, plan)
       } catch (error) {
-        // Whoever came by the former one has no other way back.
+        // Whoever came by the former tunnel has no other way back.
         if (former && running) void this.#inTurn(() => this.#beginAgain(running))
         throw error
       }

@@ -8,7 +8,7 @@ const frame = bytesPerSecond / 50
 const pauseFrames = 10
 /** A piece has at least this much speech, so that the service knows what it is about. */
 const shortestPiece = 8 * bytesPerSecond
-/** Who speaks on without a pause is cut where it is quietest. */
+/** Speech without a pause is cut where it is quietest. */
 const longestBreath = 25 * bytesPerSecond
 /** What services take at once: 25 MB are some 13 minutes. */
 const longestPiece = 600 * bytesPerSecond

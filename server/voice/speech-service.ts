@@ -55,7 +55,7 @@ export async function callSpeechService(call: Call, request: Request, signal: Ab
   } catch (error) {
     signal.throwIfAborted()
     if (error instanceof SpeechFailure) throw error
-    // Who has waited so long doesn't want to wait as long again.
+    // Somebody who has waited so long doesn't want to wait as long again.
     if (end.aborted) throw new SpeechFailure('The speech service takes too long to answer.', true)
     throw new SpeechFailure('The speech service cannot be reached.')
   }

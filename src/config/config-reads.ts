@@ -2,18 +2,13 @@ import type { AgentRecord } from '../runtime/opencode/records'
 import { getDirectoryConfig, useConfigStore, type ConfigState } from './config-store'
 import { directoryKeyOf } from './directory-key'
 import { modelMetadataKey, type ModelMetadata } from './models/model-metadata'
-import { findProviderModel, modelThinkingVariants, type ModelRecord, type ProviderRecord } from './models/provider-records'
+import { findProviderModel, type ModelRecord, type ProviderRecord } from './models/provider-records'
 
 // Reads of the configuration store. Without a state they answer for now; as selectors, `useConfigStore(getCurrentModel)`,
 // those that answer something the store holds follow it.
 
 export function getCurrentModel(state: ConfigState = useConfigStore.getState()): ModelRecord | undefined {
   return findProviderModel(state.providers, state.currentProviderId, state.currentModelId)
-}
-
-/** The names of the current model's thinking variants. */
-export function getCurrentModelVariants(state?: ConfigState): string[] {
-  return modelThinkingVariants(getCurrentModel(state))
 }
 
 export function getModelMetadata(providerId: string, modelId: string): ModelMetadata | undefined {

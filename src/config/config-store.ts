@@ -55,7 +55,6 @@ export type SettingsFields = {
   settingsDefaultModel: string | undefined
   settingsDefaultVariant: string | undefined
   settingsDefaultAgent: string | undefined
-  settingsAutoCreateWorktree: boolean
   settingsGitmojiEnabled: boolean
   settingsDefaultFileViewerPreview: boolean
   /** A model id of the Zen provider. */
@@ -86,7 +85,6 @@ const initialSettings: SettingsFields = {
   settingsDefaultModel: undefined,
   settingsDefaultVariant: undefined,
   settingsDefaultAgent: undefined,
-  settingsAutoCreateWorktree: settings.autoCreateWorktree.initial,
   settingsGitmojiEnabled: settings.gitmojiEnabled.initial,
   settingsDefaultFileViewerPreview: settings.defaultFileViewerPreview.initial,
   settingsZenModel: undefined,

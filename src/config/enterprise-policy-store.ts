@@ -24,7 +24,3 @@ registerRuntimeReset('middle-caches', () => useEnterprisePolicyStore.setState(fr
 export function useEnterpriseMode(): boolean {
   return useEnterprisePolicyStore(({ policy }) => policy !== null)
 }
-
-export function useKeshBlockedByEnterprise(): boolean {
-  return useEnterprisePolicyStore(({ policy }) => policy?.keshBlocked ?? false)
-}

@@ -69,7 +69,6 @@ export const enterprisePolicy = z.object({
   unreadable: z.boolean(),
   opencodeBinary: z.string().nullable(),
   networkAccessBlocked: z.boolean(),
-  keshBlocked: z.boolean(),
 })
 export type EnterprisePolicy = z.output<typeof enterprisePolicy>
 
@@ -82,6 +81,9 @@ const modelRefs = z.array(z.object({ providerID: text, modelID: text }))
 const noticeText = z.object({ title: text, message: text })
 const builtInNotice = { title: '', message: '' }
 
+/** Of the page once it is installed: systems cut longer names. */
+export const longestAppName = 64
+
 // ---- the table
 
 export const settings = {
@@ -90,9 +92,7 @@ export const settings = {
   activeProjectId: shared(text.nullable(), null),
   lastDirectory: shared(text, ''),
   homeDirectory: shared(text, ''),
-  pinnedDirectories: shared(texts, []),
   openInAppId: shared(text, ''),
-  autoCreateWorktree: shared(flag, false),
 
   // Models and agents. A model in a text is "provider/model", split at the first "/"; "" is none.
   defaultModel: shared(text, ''),
@@ -106,9 +106,7 @@ export const settings = {
   recentModels: shared(modelRefs, []),
   hiddenModels: shared(modelRefs, []),
   collapsedModelProviders: shared(texts, []),
-  recentAgents: shared(texts, []),
   favoriteAgents: shared(texts, []),
-  recentEfforts: shared(textsByName, {}),
   customProviderIcons: shared(z.record(text, text), {}),
   permissionDefaultMode: shared(z.enum(['ask', 'safety', 'auto']), 'ask'),
   skillCatalogs: shared(z.array(skillCatalog), []),
@@ -122,14 +120,12 @@ export const settings = {
   agentMemoryToolEnabled: shared(flag, true),
   agentToolsCodeMode: shared(flag, false),
   browserProvider: shared(text, 'builtin'),
-  globalBehaviorPrompt: shared(text, ''),
   responseStyleEnabled: shared(flag, false),
   responseStylePreset: shared(z.enum(['concise', 'explanatory', 'step-by-step', 'custom']), 'concise'),
   responseStyleCustomInstructions: shared(text, ''),
 
   // OpenCode, stream, tunnel
   opencodeBinary: shared(text, ''),
-  openCodeUpdateToastDismissedVersion: shared(text, ''),
   messageStreamTransport: shared(z.enum(['auto', 'ws', 'sse']), 'auto'),
   reportUsage: shared(flag, false),
   tunnelProvider: shared(text, 'cloudflare'),
@@ -220,7 +216,6 @@ export const settings = {
   tableCellWrap: auto(flag, true),
   mermaidRenderingMode: auto(z.enum(['svg', 'ascii']), 'svg'),
   toolJsonViewMode: auto(z.enum(['summary', 'formatted', 'raw']), 'summary'),
-  messageLimit: auto(number, 200),
   promptNavigatorEnabled: auto(flag, true),
   readbackEnabled: auto(flag, false),
   readbackModel: auto(text, ''),
@@ -287,7 +282,6 @@ export const settings = {
   /** Missing: all providers. An empty list stays empty. */
   usageDropdownProviders: shared(texts, undefined),
   usageSelectedModels: shared(textsByName, {}),
-  usageExpandedFamilies: shared(textsByName, {}),
 
   // Desktop shell
   desktopLanAccessEnabled: shared(flag, false),
@@ -305,7 +299,6 @@ export const settings = {
   desktopLanAccessBlockedReason: computed(z.enum(['missing-password', 'enterprise-mode', 'bind-failed']).nullable(), null),
   isolatedSpacesEnabled: computed(flag, false),
   routingFeatureAvailable: computed(flag, false),
-  agentMemoryAvailable: computed(flag, false),
   enterprisePolicy: computed(enterprisePolicy.nullable(), null),
 }
 

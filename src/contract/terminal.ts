@@ -59,9 +59,6 @@ export type ShellInfo = z.output<typeof shellListSchema>['shells'][number]
 /** GET /api/terminal/commands, with the query `id`, or `below` for a folder, or for all: what would end with these terminals, by name. */
 export const terminalCommandsSchema = z.object({ commands: z.array(z.string()) })
 
-/** GET /api/terminal/{id}/folder: where its shell is by now. Null when it has ended, or nobody tells. */
-export const terminalFolderSchema = z.object({ folder: z.string().nullable() })
-
 /** POST /api/terminal/{id}/stop: interrupts what runs, ends it if that does not help, and answers when it has ended. */
 
 /** DELETE /api/terminal/{id}: closes it like the window of a terminal program. What runs in it is told, and ended soon after. */

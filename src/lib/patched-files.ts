@@ -1,7 +1,7 @@
 /** What a diff says of one file. */
 export type PatchedFile = {
   path: string
-  /** Its former path, where it has another one now. */
+  /** The file's former path, where it has another one now. */
   from?: string
   /** As git calls it: "A", "D", "R" or "M". */
   change: string

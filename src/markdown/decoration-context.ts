@@ -1,10 +1,5 @@
 // What decorating a rendered text takes beside its elements: the words on the buttons, what the person prefers, and the ways out.
 
-/** Which buttons a diagram has. */
-export type DiagramControls = { showPanZoomControls: boolean; copy: boolean; download: boolean }
-
-export const allDiagramControls: DiagramControls = { showPanZoomControls: true, copy: true, download: true }
-
 export type MarkdownLabels = {
   copy: string
   copied: string
@@ -33,7 +28,6 @@ export type CopyFormat = 'markdown' | 'plain'
 
 export type MarkdownDecorationContext = {
   labels: MarkdownLabels
-  mermaidControls: DiagramControls
   codeBlockLineWrap: boolean
   onToggleCodeBlockLineWrap(): void
   tableCellWrap: boolean

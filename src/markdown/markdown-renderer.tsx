@@ -8,7 +8,6 @@ import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
 import { mergeClassNames } from '../ui/class-names'
 import { ensureIconSprite } from '../ui/icons/icon-sprite'
-import { allDiagramControls, type DiagramControls } from './decoration-context'
 import { useDiagramPreview } from './diagrams/diagram-preview'
 import { longestCachedText, type MarkdownDomCacheKey } from './dom-cache'
 import { useFileReferenceLinks } from './links/file-reference-links'
@@ -65,7 +64,7 @@ function RenderedPart({
   const apis = useContext(RuntimeApisContext)
   const directory = useChatDirectory() ?? ''
 
-  useDiagramPreview({ containerRef, onShowPopup, enableFullscreen: true, enablePanZoom: true, allowMermaidWheelEvents: false })
+  useDiagramPreview({ containerRef, onShowPopup, allowMermaidWheelEvents: false })
   useFileReferenceLinks({
     containerRef,
     effectiveDirectory: directory,
@@ -138,7 +137,6 @@ export type SimpleMarkdownRendererProps = {
   /** Takes the facts off the head of a file: `properties` lists them, anything else hides them. */
   frontmatter?: 'properties' | 'hidden'
   onShowPopup?: ShowPopup
-  mermaidControls?: DiagramControls
   allowMermaidWheelEvents?: boolean
   enableFileReferences?: boolean
   /** HTML in the text takes effect, as far as that is safe. */
@@ -155,7 +153,6 @@ export function SimpleMarkdownRenderer({
   variant = 'assistant',
   frontmatter,
   onShowPopup,
-  mermaidControls = allDiagramControls,
   allowMermaidWheelEvents = false,
   enableFileReferences = true,
   allowRawHtml = false,
@@ -171,8 +168,7 @@ export function SimpleMarkdownRenderer({
     [content, frontmatter],
   )
 
-  const { showPanZoomControls } = mermaidControls
-  useDiagramPreview({ containerRef, onShowPopup, enableFullscreen: true, enablePanZoom: showPanZoomControls, allowMermaidWheelEvents })
+  useDiagramPreview({ containerRef, onShowPopup, allowMermaidWheelEvents })
   useFileReferenceLinks({
     containerRef,
     effectiveDirectory: directory,
@@ -188,7 +184,7 @@ export function SimpleMarkdownRenderer({
     // Whoever shows a document of the project also loads its pictures.
     imageMode: allowRawHtml ? 'local' : 'label',
     rawHtml: allowRawHtml ? 'sanitize' : 'escape',
-    context: useMarkdownDecorationContext(theme, undefined, mermaidControls),
+    context: useMarkdownDecorationContext(theme),
     domCacheKey: null,
     tableLayoutSettled: !isGrowing,
   })

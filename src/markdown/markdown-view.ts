@@ -27,7 +27,7 @@ export type MarkdownViewInput = {
   tableLayoutSettled: boolean
 }
 
-/** So long colours may take before a text that goes on shows without them. */
+/** In milliseconds: colours may take this long before a text that goes on shows without them. */
 const patience = 120
 
 /** Blocks that follow each other sooner than this just appear: each fade lays the page out twice, and so many would only flicker. */
@@ -301,8 +301,8 @@ const contextSigns = new WeakMap<MarkdownDecorationContext, string>()
 function signOfContext(context: MarkdownDecorationContext): string {
   const known = contextSigns.get(context)
   if (known !== undefined) return known
-  const { labels, mermaidControls, onPreviewLoopback } = context
-  const sign = digestKey(digestText(JSON.stringify([labels, mermaidControls, onPreviewLoopback !== undefined])))
+  const { labels, onPreviewLoopback } = context
+  const sign = digestKey(digestText(JSON.stringify([labels, onPreviewLoopback !== undefined])))
   contextSigns.set(context, sign)
   return sign
 }

@@ -3,7 +3,7 @@ import { useI18n } from '../i18n/i18n-provider'
 import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
 import { useThemeSystem } from '../theme/theme-system'
-import { allDiagramControls, type DiagramControls, type MarkdownDecorationContext, type MarkdownLabels } from './decoration-context'
+import type { MarkdownDecorationContext, MarkdownLabels } from './decoration-context'
 import { renderDiagram, useDiagramDrawerStore } from './diagrams/render-diagram'
 
 export function useMarkdownTheme(): ExpandedTheme {
@@ -14,7 +14,6 @@ export function useMarkdownTheme(): ExpandedTheme {
 export function useMarkdownDecorationContext(
   theme: ExpandedTheme,
   onPreviewLoopback?: (url: string) => void,
-  mermaidControls: DiagramControls = allDiagramControls,
 ): MarkdownDecorationContext {
   const labels = useMarkdownLabels()
   const codeBlockLineWrap = useUIStore((state) => state.codeBlockLineWrap)
@@ -24,7 +23,6 @@ export function useMarkdownDecorationContext(
   return useMemo(
     () => ({
       labels,
-      mermaidControls,
       codeBlockLineWrap,
       onToggleCodeBlockLineWrap: toggleCodeBlockLineWrap,
       tableCellWrap,
@@ -34,7 +32,7 @@ export function useMarkdownDecorationContext(
       onPreviewLoopback,
       getCopyFormat: () => (useUIStore.getState().copyMessagesAsPlainText ? 'plain' : 'markdown'),
     }),
-    [labels, mermaidControls, codeBlockLineWrap, tableCellWrap, diagramMode, canDraw, theme, onPreviewLoopback],
+    [labels, codeBlockLineWrap, tableCellWrap, diagramMode, canDraw, theme, onPreviewLoopback],
   )
 }
 

@@ -9,7 +9,6 @@ import { createRuntimeUrlBuilder, installRuntimeUrls, type RuntimeUrlBuilder } f
 export type RuntimeApis = {
   runtime: RuntimeDescription
   files?: FilesApi
-  settings?: SettingsApi
   notifications?: NotificationsApi
   push?: PushApi
   /** Only inside the editor's web view. */
@@ -18,12 +17,6 @@ export type RuntimeApis = {
 }
 
 export type RuntimeDescription = { platform: 'web'; isDesktop: boolean; isVSCode: boolean; label: string }
-
-export type SettingsApi = {
-  load(): Promise<{ settings: Record<string, unknown> }>
-  /** Answers the record as it stands after the change. */
-  save(changes: Record<string, unknown>): Promise<Record<string, unknown>>
-}
 
 /** Something to tell the user outside the page. */
 export type NotificationRequest = {
@@ -111,9 +104,6 @@ export function createWebRuntimeApis({ urls }: { urls?: RuntimeUrlBuilder } = {}
     runtime: { platform: 'web', isDesktop: false, isVSCode: isRecord(editorHost), label: 'web' },
     get files() {
       return (made.files ??= creators.files?.())
-    },
-    get settings() {
-      return (made.settings ??= creators.settings?.())
     },
     get notifications() {
       return (made.notifications ??= creators.notifications?.())

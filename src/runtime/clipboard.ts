@@ -32,7 +32,7 @@ function copyThroughTextArea(text: string): boolean {
     return false
   } finally {
     area.remove()
-    // Who copies while typing goes on typing.
+    // Somebody who copies while typing goes on typing.
     focused?.focus({ preventScroll: true })
   }
 }

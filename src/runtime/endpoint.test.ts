@@ -3,8 +3,6 @@ import {
   changeRuntimeRoute,
   getApiBaseUrl,
   getRelayTunnel,
-  getRuntimeCredentials,
-  getRuntimeGeneration,
   getRuntimeKey,
   isSameRuntimeEndpoint,
   isSshForwarded,
@@ -14,6 +12,7 @@ import {
   type RuntimeSwitchNotice,
   setRuntimeEndpoint,
 } from './endpoint'
+import { runtimeState } from './endpoint-state'
 import { createApiClient } from './opencode/api-client'
 import { runtimeFetch } from './request'
 import { captureRuntime } from './runtime-guard'
@@ -40,7 +39,6 @@ test('a switch is announced before anything changes and after everything has', (
     onRuntimeEndpointWillChange((notice) => seen.push(['before', getRuntimeUrls().api('/api'), notice])),
     onRuntimeEndpointChanged((notice) => seen.push(['after', getRuntimeUrls().api('/api'), notice])),
   ]
-  const generation = getRuntimeGeneration()
   setRuntimeEndpoint({ apiBaseUrl: ' https://two.test ' })
   const notice = {
     runtimeKey: 'url:https://two.test',
@@ -52,7 +50,6 @@ test('a switch is announced before anything changes and after everything has', (
     ['before', 'https://one.test/api', notice],
     ['after', 'https://two.test/api', notice],
   ])
-  expect(getRuntimeGeneration()).toBe(generation + 1)
 
   for (const stop of stops) stop()
   setRuntimeEndpoint({ apiBaseUrl: 'https://one.test' })
@@ -76,10 +73,10 @@ test('the SSH mark stays only while the same server is announced again', () => {
   expect(isSshForwarded()).toBe(false)
 })
 
-test('an address that is none is kept as it is, and an empty token is no token', async () => {
+test('an address that is none is kept as it is, and an empty token is no token', () => {
   setRuntimeEndpoint({ apiBaseUrl: 'not an address', clientToken: ' ' })
   expect(getApiBaseUrl()).toBe('not an address')
-  expect(await getRuntimeCredentials()).toBeNull()
+  expect(runtimeState().clientToken).toBeNull()
 })
 
 test("the old server's URL token never reaches the new one, not even when it arrives late", async () => {
@@ -154,7 +151,7 @@ test('another way to the same server: what runs ends on the old one, what hangs 
   expect(switched).not.toHaveBeenCalled()
 
   renewClientToken('renewed')
-  expect([getApiBaseUrl(), await getRuntimeCredentials()]).toEqual(['http://192.168.1.7:4780', { type: 'bearer', token: 'renewed' }])
+  expect([getApiBaseUrl(), runtimeState().clientToken]).toEqual(['http://192.168.1.7:4780', 'renewed'])
   expect(switched).not.toHaveBeenCalled()
 
   for (const stop of stops) stop()

@@ -49,19 +49,9 @@ export function isSshForwarded(): boolean {
   return runtimeState().sshForwarded
 }
 
-export async function getRuntimeCredentials(): Promise<{ type: 'bearer'; token: string } | null> {
-  const token = runtimeState().clientToken
-  return token ? { type: 'bearer', token } : null
-}
-
 /** Compare it before and after a wait where an answer of another tunnel would do harm. */
 export function getRelayTunnel(): RelayTunnel | null {
   return runtimeState().relayTunnel
-}
-
-/** Raised with every switch, also one to the same server. */
-export function getRuntimeGeneration(): number {
-  return runtimeState().generation
 }
 
 /** For such a key nothing is remembered or loaded: the window has no server. */

@@ -8,7 +8,7 @@ let check: Promise<unknown> | null = null
  */
 export function holdRequests(until: Promise<unknown>): void {
   const own: Promise<unknown> = until.catch(() => {}).then(() => {
-    // Who waited for a check that was given up waits for the next one.
+    // Callers that waited for a check that was given up wait for the next one.
     if (check !== own) return check
     check = null
   })

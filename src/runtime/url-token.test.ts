@@ -7,7 +7,6 @@ import {
   ensureRealtimeAuthToken,
   ensureRuntimeUrlToken,
   mintRuntimeUrlToken,
-  retainRealtimeAuthToken,
 } from './url-token'
 
 const hour = 3_600_000
@@ -55,22 +54,6 @@ test.each([
   answer = refusal
   await expect(ensureRuntimeUrlToken('https://server.test')).rejects.toThrow(message)
   expect(currentRuntimeUrlToken()).toBe('')
-})
-
-test('while something holds the token it is renewed in time, and tried again after a failure', async () => {
-  const release = retainRealtimeAuthToken()
-  await vi.advanceTimersByTimeAsync(0)
-  expect(minted).toBe(1)
-  const good = answer
-  answer = () => new Response('', { status: 502 })
-  await vi.advanceTimersByTimeAsync(hour - 60_000)
-  answer = good
-  await vi.advanceTimersByTimeAsync(30_000)
-  expect(currentRuntimeUrlToken()).toBe('token 2')
-  release()
-  release()
-  await vi.advanceTimersByTimeAsync(3 * hour)
-  expect(minted).toBe(2)
 })
 
 test("the local server's token belongs to one origin; the newest request wins", async () => {

@@ -14,7 +14,6 @@ export type UrlToken = { token: string; expiresAt: number }
 const none: UrlToken = { token: '', expiresAt: 0 }
 /** A token is renewed this long before it runs out, so that an address built now still opens. */
 const renewalMargin = 60_000
-const renewalRetry = 30_000
 
 // ---- the server the window talks to
 
@@ -80,7 +79,6 @@ async function mintAndStore(apiBaseUrl: string): Promise<string> {
   if (startedIn !== generation) throw new Error('Runtime URL auth token response is stale')
   current = minted
   if (!minted.token) throw new Error('Runtime URL auth token response was invalid')
-  scheduleRenewal()
   return minted.token
 }
 
@@ -120,35 +118,6 @@ function readUrlToken(answer: unknown): UrlToken {
 
 function isUsable({ token, expiresAt }: UrlToken): boolean {
   return token !== '' && expiresAt - renewalMargin > Date.now()
-}
-
-// ---- renewal while something on the screen loads its parts over a longer time
-
-let holds = 0
-let renewalTimer: ReturnType<typeof setTimeout> | undefined
-
-/** Keeps the token fresh until the answered function is called. */
-export function retainRealtimeAuthToken(): () => void {
-  holds += 1
-  if (isUsable(current)) scheduleRenewal()
-  else renew()
-  let released = false
-  return () => {
-    if (released) return
-    released = true
-    holds -= 1
-    if (holds === 0) clearTimeout(renewalTimer)
-  }
-}
-
-function scheduleRenewal(wait = current.expiresAt - renewalMargin - Date.now()): void {
-  clearTimeout(renewalTimer)
-  // Never sooner than the retry time: the clocks of server and browser may be hours apart.
-  if (holds > 0) renewalTimer = setTimeout(renew, Math.max(wait, renewalRetry))
-}
-
-function renew(): void {
-  ensureRuntimeUrlToken(runtimeState().apiBaseUrl).catch(() => scheduleRenewal(renewalRetry))
 }
 
 // ---- the desktop shell's own local server, which proxies streams for other servers

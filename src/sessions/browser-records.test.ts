@@ -96,8 +96,6 @@ test('session lists wait for a moment, then show in the next window of the same 
   expect(next.readDirectoryCache('/p/')).toEqual({ vcs: { branch: 'main' }, sessions: [session('a')] })
   next.writeDirectoryCache('/p', 'sessions', [])
   expect(next.readDirectoryCache('/p').sessions).toEqual([])
-  next.forgetDirectoryCache('/p')
-  expect(next.readDirectoryCache('/p')).toEqual({})
   expect((await openWindow('elsewhere')).readGlobalSessionsSnapshot()).toEqual([])
 })
 

@@ -51,8 +51,8 @@ test('every window shows the projects that the server knows', async () => {
 
   const [alphaId = '', betaId = ''] = one.useProjectsStore.getState().projects.map(({ id }) => id)
   await one.act(() => {
-    one.useProjectsStore.getState().renameProject(betaId, 'Second')
-    one.useProjectsStore.getState().reorderProjects(1, 0)
+    one.useProjectsStore.getState().updateProjectMeta(betaId, { label: 'Second' })
+    one.useProjectsStore.getState().editProjects((projects) => projects.toReversed())
     one.setActiveProject(betaId)
   })
   // Whoever comes back to the other window finds it up to date, with its own project active.
@@ -93,7 +93,7 @@ test('what two windows change at the same time both counts', async () => {
   })
   await other.act(async () => {
     await other.addProject(theirs!)
-    other.useProjectsStore.getState().renameProject(keptId, 'Renamed')
+    other.useProjectsStore.getState().updateProjectMeta(keptId, { label: 'Renamed' })
     other.useProjectsStore.getState().updateProjectMeta(closedId, { color: 'red' })
   })
   for (const page of [one, other]) {
@@ -141,7 +141,7 @@ test('windows join their session folders without losing any', async () => {
   await other.act(() => other.loadFoldersFromServer())
   const mine = one.useSessionFoldersStore.getState()
   const [work, inner, gone] = [mine.createFolder('/p', ' Work '), mine.createFolder('/p', '', null), mine.createFolder('/p', 'Gone')]
-  const deep = mine.createFolder('/p', 'Deep', gone.id)
+  mine.createFolder('/p', 'Deep', gone.id)
   await one.act(async () => {
     mine.addSessionsToFolder('/p', work.id, ['s1', 's2', 's1'])
     mine.addSessionToFolder('/p', inner.id, 's2')
@@ -165,7 +165,6 @@ test('windows join their session folders without losing any', async () => {
     await reopened.act(() => reopened.loadFoldersFromServer())
     const [[scope, ...list]] = folders(reopened) as [string[]]
     expect([scope, list.sort()]).toEqual(['/p', ['From the phone s3', 'New folder s2 -', 'Work s1']])
-    expect(reopened.useSessionFoldersStore.getState().getSessionFolderId('/p', deep.id)).toBeNull()
   }
 })
 

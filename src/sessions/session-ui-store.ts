@@ -82,8 +82,6 @@ export type SessionUiState = {
   availableWorktrees: readonly WorktreeRecord[]
   availableWorktreesByProject: WorktreesByProject
   worktreeDiscoveryByProject: ReadonlyMap<string, 'loading' | 'ready' | 'error'>
-  /** Sessions that this application made. */
-  webUICreatedSessions: ReadonlySet<string>
   sessionAbortFlags: ReadonlyMap<string, SessionAbortFlag>
   isLoading: boolean
   /** The folder whose sessions were read last. */
@@ -93,9 +91,6 @@ export type SessionUiState = {
 type SessionUiActions = {
   /** Keeps the joined list in step. */
   setAvailableWorktrees(worktrees: WorktreesByProject): void
-  markSessionAsMorvalenCreated(sessionId: string): void
-  isMorvalenCreatedSession(sessionId: string): boolean
-  clearMaterializedDraftSession(sessionId: string): void
   /** Stopping a run takes two presses. Answers when the prompt ends; null when there is no session to stop. */
   armAbortPrompt(duration?: number, sessionId?: string | null): number | null
   clearAbortPrompt(): void
@@ -120,22 +115,11 @@ export const useSessionUiStore = create<SessionUiState & SessionUiActions>()((se
   worktreeMetadata: new Map(),
   ...worktreesOf(readPersistedWorktrees()),
   worktreeDiscoveryByProject: new Map(),
-  webUICreatedSessions: new Set(),
   sessionAbortFlags: new Map(),
   isLoading: false,
   lastLoadedDirectory: null,
 
   setAvailableWorktrees: (worktrees) => set(worktreesOf(worktrees)),
-
-  markSessionAsMorvalenCreated: (sessionId) => {
-    set(({ webUICreatedSessions }) => ({ webUICreatedSessions: new Set(webUICreatedSessions).add(sessionId) }))
-  },
-
-  isMorvalenCreatedSession: (sessionId) => get().webUICreatedSessions.has(sessionId),
-
-  clearMaterializedDraftSession: (sessionId) => {
-    if (get().materializedDraftSessionId === sessionId) set({ materializedDraftSessionId: null })
-  },
 
   armAbortPrompt: (duration = abortPromptTime, sessionId = get().currentSessionId) => {
     if (!sessionId) return null

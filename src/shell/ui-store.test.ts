@@ -27,18 +27,18 @@ describe('several windows', () => {
   test('each writes only what it changed itself', async () => {
     const one = await openWindow()
     one.getState().openContextFile('/shared', '/shared/a')
-    one.getState().setShortcutOverride('open_settings', 'mod+1')
+    one.getState().setShortcutOverrides({ open_settings: 'mod+1' })
     vi.runAllTimers()
     const two = await openWindow()
 
     one.getState().setFontSize(120)
-    one.getState().setShortcutOverride('open_help', 'mod+2')
+    one.getState().setShortcutOverrides({ open_settings: 'mod+1', open_help: 'mod+2' })
     one.getState().openContextFile('/one', '/one/a')
-    two.getState().setShortcutOverride('open_settings', 'mod+3')
+    two.getState().setShortcutOverrides({ open_settings: 'mod+3' })
     two.getState().openContextFile('/two', '/two/a')
     vi.runAllTimers()
     two.getState().setPadding(110)
-    one.getState().clearShortcutOverride('open_settings')
+    one.getState().setShortcutOverrides({ open_help: 'mod+2' })
     vi.runAllTimers()
 
     expect(storedState()).toMatchObject({ fontSize: 120, padding: 110, shortcutOverrides: { open_help: 'mod+2' } })
@@ -128,8 +128,6 @@ describe('what was stored', () => {
   const cases: [number, Record<string, unknown>, Record<string, unknown>][] = [
     [0, { notificationTemplates: formerTemplates }, { notificationTemplates: { error: { title: '', message: '' } } }],
     [0, { notificationTemplates: { ...formerTemplates, error: former('Oh') } }, { notificationTemplates: { error: former('Oh') } }],
-    [2, { memoryLimitHistorical: 120, memoryLimitActiveSession: 500 }, { messageLimit: 500 }],
-    [2, { memoryLimitHistorical: 90 }, { messageLimit: 200 }],
     [10, { terminalFontSize: 13 }, { terminalFontSize: 14 }],
     [11, { terminalFontSize: 13, desktopWindowControlsPosition: 'auto' }, { terminalFontSize: 13, desktopWindowControlsPosition: 'right' }],
     [12, { autoSaveEnabled: true }, { autoSaveEnabled: true }],
@@ -276,13 +274,6 @@ test('of the pages in place of the chat one is open at most', async () => {
   const closed = getState()
   getState().closeMainSurfaces()
   expect([closed.openGuestPageId, getState() === closed]).toEqual([null, true])
-})
-
-test('recent efforts keep their places, the oldest of six goes', async () => {
-  const { getState } = await openWindow()
-  for (const effort of ['low', ' ', 'high', 'low', 'max', 'min', 'x']) getState().addRecentEffort('a', 'm', effort)
-  getState().addRecentEffort(' ', 'm', 'low')
-  expect(getState().recentEfforts).toEqual({ 'a/m': ['x', 'min', 'max', 'high', 'default'] })
 })
 
 test('sizes reach the page, within what can still be read', async () => {

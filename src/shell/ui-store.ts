@@ -36,7 +36,6 @@ const storage = createWindowStorage<StoredUIState>({
   workStatusExpandedSections: joinEntries,
   agentMemoryViewedAt: joinEntries,
   diffFileLayouts: joinEntries,
-  recentEfforts: joinEntries,
   customProviderIcons: joinEntries,
   shortcutOverrides: joinEntries,
 })

@@ -7,7 +7,7 @@ export type RowFrameProps = { row: SidebarRow; children: ReactNode }
 export type SidebarOptions = {
   /** The sidebar lies in a sheet that closes when something is chosen. */
   mobileVariant: boolean
-  /** There is no pointer that could hover. */
+  /** The device has no pointer that could hover. */
   alwaysShowActions: boolean
   /** `onSessionSelected` is also told of the session that is open already. */
   allowReselect: boolean

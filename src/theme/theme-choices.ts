@@ -1,6 +1,6 @@
 import type { ThemeVariant } from '../contract/themes'
 import { updateDesktopSettings } from '../runtime/settings/settings-record'
-import { hasStoredThemePreference, isSamePreference, preferTheme, type ThemeMode, type ThemePreference } from './theme-preference'
+import { isSamePreference, preferTheme, type ThemeMode, type ThemePreference } from './theme-preference'
 import { selectAvailableThemes, selectCurrentTheme, useThemeStore } from './theme-store'
 
 // What a person can choose. Each real change is saved in the server's settings, so that other devices can follow.
@@ -50,12 +50,4 @@ export function setLightThemePreference(id: string): void {
 
 export function setDarkThemePreference(id: string): void {
   setPreferredTheme(id, 'dark')
-}
-
-/** The theme a window begins with when nobody has chosen one in this browser yet. */
-export function beginWithTheme(id: string): void {
-  const theme = findTheme(id)
-  if (!theme || hasStoredThemePreference()) return
-  const { preference } = useThemeStore.getState()
-  useThemeStore.setState({ preference: { ...preferTheme(preference, theme), themeMode: theme.metadata.variant } })
 }

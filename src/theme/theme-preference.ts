@@ -64,11 +64,6 @@ function readStoredMode(read: (key: string) => string | null): ThemePreference {
   return isVariant(variant) ? { ...initial, themeMode: variant } : initial
 }
 
-export function hasStoredThemePreference(): boolean {
-  const storage = getLocalStorage()
-  return ['themeMode', 'useSystemTheme', 'selectedThemeVariant'].some((key) => storage.getItem(key) !== null)
-}
-
 export function storeThemePreference(
   preference: ThemePreference,
   themes: { current: ExpandedTheme; light: ExpandedTheme; dark: ExpandedTheme },

@@ -1,9 +1,9 @@
-import { createContext, type ReactNode, useContext, useEffect, useInsertionEffect, useMemo, useState } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useInsertionEffect, useMemo } from 'react'
 import { applyTheme } from './apply-theme'
 import { deleteImportedTheme, importTheme, reloadCustomThemes } from './custom-themes'
 import { publishTheme } from './publish-theme'
 import {
-  beginWithTheme, setDarkThemePreference, setLightThemePreference, setSystemPreference, setTheme, setThemeMode,
+  setDarkThemePreference, setLightThemePreference, setSystemPreference, setTheme, setThemeMode,
 } from './theme-choices'
 import { followThemeSources } from './theme-sources'
 import { selectAvailableThemes, selectCurrentTheme, type ThemeState, useThemeStore } from './theme-store'
@@ -43,8 +43,7 @@ export function useThemeSystem(): ThemeSystem {
  * Decides which theme the window shows, and draws it. A change writes one style element; below the provider only
  * those render again that read the theme themselves.
  */
-export function ThemeSystemProvider({ children, defaultThemeId }: { children: ReactNode; defaultThemeId?: string }) {
-  useState(() => defaultThemeId && beginWithTheme(defaultThemeId))
+export function ThemeSystemProvider({ children }: { children: ReactNode }) {
   const state = useThemeStore()
   const system = useMemo(() => describeThemeSystem(state), [state])
   const { currentTheme } = system

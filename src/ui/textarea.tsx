@@ -1,4 +1,4 @@
-import { useRef, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react'
+import { useRef, useState, type ComponentProps, type PointerEvent } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { mergeClassNames } from './class-names'
 import { growWithText } from './grow-with-text'
@@ -6,21 +6,11 @@ import { ScrollableOverlay } from './scrolling/scroll-area'
 import { useSharedRef } from './shared-ref'
 
 type TextareaProps = ComponentProps<'textarea'> & {
-  /** A bare text area that grows with its text, without frame and footer. The options from `fillContainer` on belong to it. */
+  /** A bare text area that grows with its text, without frame and footer. */
   simple?: boolean
   /** Classes of the frame. */
   outerClassName?: string
   hasError?: boolean
-  /** Stands in the footer, before the handle. */
-  endSlot?: ReactNode
-  /** Height of the whole field in pixels, where its owner keeps it. */
-  resizedHeight?: number
-  onResizeHeightChange?: (height: number) => void
-  /** As high as its container, however short the text. */
-  fillContainer?: boolean
-  useScrollShadow?: boolean
-  scrollShadowSize?: number
-  scrollbarClassName?: string
 }
 
 /** Prompts, paths and code are typed here, so the browser neither corrects nor completes unless it is asked to. */
@@ -33,18 +23,15 @@ export function Textarea({ simple = false, ...props }: TextareaProps) {
 
 Textarea.displayName = 'Textarea'
 
-function SimpleTextarea({ ref, ...props }: TextareaProps) {
-  const { className, fillContainer = false, hasError: _error, endSlot: _slot, resizedHeight: _height, ...more } = props
-  const { onResizeHeightChange: _onResize, ...textareaProps } = more
+function SimpleTextarea({ ref, className, hasError: _error, ...textareaProps }: TextareaProps) {
   return (
     <ScrollableOverlay
       as="textarea"
       ref={useSharedRef(growWithText, ref)}
       disableHorizontal
-      fillContainer={fillContainer}
+      fillContainer={false}
       className={mergeClassNames(
-        'w-full resize-none bg-transparent text-ui outline-none disabled:cursor-not-allowed disabled:opacity-50',
-        fillContainer ? 'field-sizing-fixed' : 'field-sizing-content',
+        'field-sizing-content w-full resize-none bg-transparent text-ui outline-none disabled:cursor-not-allowed disabled:opacity-50',
         className,
       )}
       {...plainTyping}
@@ -61,22 +48,19 @@ function readLeastTextHeight(textarea: HTMLTextAreaElement): number {
   return Number.isFinite(ownMinimum) ? Math.max(leastTextHeight, ownMinimum) : leastTextHeight
 }
 
-function FramedTextarea(props: TextareaProps) {
-  const { className, outerClassName, disabled, hasError = false, endSlot, resizedHeight, onResizeHeightChange, ref, ...more } = props
-  const { fillContainer: _fill, useScrollShadow: _shadow, scrollShadowSize: _size, scrollbarClassName: _scrollbar, ...textareaProps } = more
+function FramedTextarea({ className, outerClassName, disabled, hasError = false, ref, ...textareaProps }: TextareaProps) {
   const { t } = useI18n()
   const fieldRef = useRef<HTMLDivElement>(null)
   const textareaRef = useRef<HTMLTextAreaElement>(null)
   const ownRef = useSharedRef(textareaRef, growWithText)
-  const [draggedHeight, setDraggedHeight] = useState<number>()
-  const height = resizedHeight ?? draggedHeight
+  const [height, setHeight] = useState<number>()
 
   const resize = (press: PointerEvent<HTMLElement>) => {
     const [field, textarea] = [fieldRef.current, textareaRef.current]
     if (!field || !textarea) return
     const startHeight = field.offsetHeight
     const least = readLeastTextHeight(textarea) + Math.max(0, startHeight - textarea.offsetHeight)
-    followDrag(press, (moved) => (onResizeHeightChange ?? setDraggedHeight)(Math.max(least, startHeight + moved)))
+    followDrag(press, (moved) => setHeight(Math.max(least, startHeight + moved)))
   }
 
   return (
@@ -109,8 +93,7 @@ function FramedTextarea(props: TextareaProps) {
         {...plainTyping}
         {...textareaProps}
       />
-      <div data-textarea-footer className={mergeClassNames('flex shrink-0 items-end justify-end gap-1 ps-2.5', endSlot && 'pt-1')}>
-        {endSlot && <div className="mb-2 flex min-w-0 items-center gap-2">{endSlot}</div>}
+      <div data-textarea-footer className="flex shrink-0 items-end justify-end">
         <TextareaResizeHandle onResizeStart={resize} ariaLabel={t('textarea.resizeHandleAria')} />
       </div>
     </div>

@@ -68,7 +68,7 @@ function RecordingPanel({ state, composer }: PanelProps) {
         tabIndex={0}
         className={mergeClassNames(
           'flex min-h-0 flex-1 flex-col-reverse overflow-y-auto -outline-offset-2 ps-3.5 pe-11 pt-3 pb-1',
-          // There the request lies over the composer, down to its last row.
+          // In a low window the request lies over the composer, down to its last row.
           '[@media(max-height:26rem)]:below-panel:hidden',
         )}
       >

@@ -21,7 +21,7 @@ import { SpeechUpload } from './speech-upload'
 // Dictations live here and not in a view: who opens another chat meanwhile loses nothing of them. The panel's script comes along with
 // this one, as nobody is to be recorded without seeing it.
 
-/** There is one microphone: a recording for another place ends, and its words go there. */
+/** The machine has one microphone: a recording for another place ends, and its words go there. */
 export function startDictation(place: DictationPlace): void {
   // Whoever has turned to something else while the script was loaded, or writes there, must not be recorded.
   if (isTaken(place.home.composer) || !place.home.isShown() || !place.isUntouched()) return
@@ -57,7 +57,7 @@ const quietest = 0.002
 const longestSilence = 5
 /** Milliseconds. A microphone that hears nothing still says so five times a second, unless the system has put it to sleep. */
 const longestGap = 2_000
-/** Who has waited so long for the whole text may be content with what there is. */
+/** In milliseconds: somebody who has waited this long for the whole text may be content with what there is. */
 const patience = 5_000
 
 export class Dictation {

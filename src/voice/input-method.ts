@@ -1,6 +1,6 @@
 /** On phones an input method isn't done with the last word before something follows it. */
 const longestPause = 4_000
-/** So long afterwards the editor has read its last letters. */
+/** In milliseconds: this long after the last key the editor has read all letters. */
 const settlingTime = 50
 
 let doneAt = 0

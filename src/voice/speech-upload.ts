@@ -32,7 +32,7 @@ type Stream = {
 }
 
 const patienceToConnect = 10_000
-/** Who walks out of reach has a connection that never closes, and never says anything again. */
+/** In milliseconds: a device that was carried out of reach has a connection that never closes, and never says anything again. */
 const patience = 6_000
 const longestPause = 3_000
 /** After so many segments other work of the page gets its turn. */

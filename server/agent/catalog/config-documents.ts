@@ -158,7 +158,7 @@ const providerSchema = z.object({
 const mcpServerSchema = z.object({ type: z.enum(['local', 'remote']), disabled: optional(z.boolean()), oauth: optional(z.unknown()) })
 
 const providerPolicySchema = z.object({ action: z.literal('provider.use'), resource: z.string(), effect: z.enum(['allow', 'deny']) })
-/** There are rules for other things than providers, too. */
+/** The list has rules for other things than providers, too. */
 const policiesSchema = optional(z.array(z.unknown()).transform((policies) =>
   policies.flatMap((policy) => providerPolicySchema.safeParse(policy).data ?? [])))
 

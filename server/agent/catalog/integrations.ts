@@ -34,7 +34,7 @@ type Attempt = {
   time: { created: number; expires: number }
   lasts?: number
   needsCode: boolean
-  /** So many questions about it get no answer, as over a bad connection. */
+  /** How many questions about it get no answer, as over a bad connection. */
   lostAnswers?: number
   cancel(): void
 }

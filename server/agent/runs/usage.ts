@@ -5,7 +5,7 @@ import { isSameModel } from '../catalog/models'
 /** What instructions and tool descriptions take before a word is said. */
 const basicContext = 3000
 
-/** There is no tokeniser; four characters are what a token has on average. */
+/** The agent has no tokeniser; four characters are what a token has on average. */
 export function tokensIn(text: string): number {
   return Math.ceil(text.length / 4)
 }

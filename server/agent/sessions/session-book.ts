@@ -18,7 +18,7 @@ type IndexLine = { info: SessionInfo; size: number; open: boolean }
 
 const indexDelayMilliseconds = 1_000
 const keptMilliseconds = 5 * 60_000
-/** So many sessions that somebody only reads stay in memory. A search reads all of them, one after the other. */
+/** This many sessions that somebody only reads stay in memory. A search reads all of them, one after the other. */
 const keptForReading = 8
 const validId = /^ses[A-Za-z0-9_-]{1,120}$/
 

@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { watch } from 'node:fs'
-import { basename } from 'node:path'
 import type { z } from 'zod'
 import {
   completeTodo, type newNoteSchema, type newPlanSchema, type noteChangeSchema, orderTodos, type PlanText, type planTextChangeSchema,
@@ -10,6 +8,7 @@ import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
 import { requireProject } from '../../projects/project-of-folder'
+import { FolderWatch } from '../../storage/folder-watch'
 import type { KnowledgePins, Services } from '../../services'
 import { putBack, Removals } from '../removals'
 import { refuseStaleText, versionOf } from '../text-version'
@@ -28,7 +27,7 @@ export class ContextBook {
   readonly #shelves = new Map<string, ReturnType<typeof openShelf>>()
   readonly #inTurn = oneAtATimeByKey()
   /** Folders of shared plans that somebody looks at. */
-  readonly #watched = new Set<string>()
+  readonly #sharedFolders = new FolderWatch()
 
   constructor(
     private readonly services: Needs,
@@ -79,24 +78,11 @@ export class ContextBook {
 
   /** Whoever pulls, or an agent at work, changes the files of shared plans. */
   #watch(folder: string, projectId: string): void {
-    if (this.#watched.has(folder)) return
     let timer: NodeJS.Timeout | undefined
-    try {
-      const watcher = watch(folder, { persistent: false }, (_kind, name) => {
-        // The folder's own name says that it is gone. Another branch may bring it back, of which this watcher would hear nothing.
-        if (name === basename(folder)) stop()
-        clearTimeout(timer)
-        timer = setTimeout(() => this.#announce(projectId), calmTime).unref()
-      })
-      const stop = () => {
-        watcher.close()
-        this.#watched.delete(folder)
-      }
-      this.#watched.add(folder)
-      watcher.on('error', stop)
-    } catch {
-      // The folder is not there yet. Whoever looks next tries again.
-    }
+    this.#sharedFolders.start(folder, () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => this.#announce(projectId), calmTime).unref()
+    })
   }
 
   // ---- notes

@@ -15,7 +15,7 @@ import { writeOutObjective } from './write-out-objective'
 
 /** Whoever has something to say to a session that has just ended its turn comes first. */
 const quietTime = 1_500
-/** So many turns without progress, and the agent is left alone. */
+/** After this many turns without progress the agent is left alone. */
 const mostIdleTurns = 3
 const judgementRetries = [15_000, 60_000]
 

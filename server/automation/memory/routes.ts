@@ -5,7 +5,6 @@ import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import type { Room } from '../../services'
-import { registerComputedSetting } from '../../settings/settings-answer'
 import type { KnowledgeDesk } from '../knowledge'
 import { placeOf } from './memory-book'
 
@@ -13,7 +12,6 @@ import { placeOf } from './memory-book'
 export const agentMemoryRoom: Room = ({ http }, { knowledge, settings }) => {
   const { memory } = knowledge as KnowledgeDesk
   const base = '/api/agent-memory'
-  registerComputedSetting('agentMemoryAvailable', () => true)
 
   http.use(`${base}/*`, async (_context, next) => {
     if (!readSetting(settings.read(), 'agentMemoryToolEnabled')) {

@@ -10,7 +10,7 @@ import { type StoredTask, type TaskStore, type TaskWork, withNextRun, withoutDue
 
 /** A timer doesn't notice that the computer has slept or that its clock was set. */
 const longestNap = 30_000
-/** Who is later than that says so. */
+/** In milliseconds: a run that begins later than this says so. */
 const punctuality = 5 * 60_000
 /** So late a run is made up for, as when the computer has slept. Later it would find another day's work. */
 const longestDelay = 24 * 60 * 60_000

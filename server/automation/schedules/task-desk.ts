@@ -163,7 +163,7 @@ function findFault({ execution: { useDefaults, providerID, modelID, goalEnabled,
 function replaceDraft(held: StoredTask, change: Required<Pick<StoredTask, 'draft' | 'enabled'>>, next: number | undefined, version?: string): StoredTask {
   const task = describe(held, held.draft!)
   const changed = { ...held, ...change }
-  // Who saves the same again has lost the answer only.
+  // A window that saves the same again has only lost the answer.
   if (version && version !== task.version && describe(changed, change.draft).version !== task.version) {
     throw new HttpFailure(409, 'This task was changed elsewhere meanwhile.', { code: 'TASK_CHANGED', task })
   }

@@ -53,7 +53,7 @@ export function withNextRun(task: StoredTask, nextRunAt: number | undefined): St
   return planned === nextRunAt ? task : { ...task, state: nextRunAt === undefined ? state : { ...state, nextRunAt } }
 }
 
-/** Its run has begun, or never will. */
+/** The task without the run that was due: it has begun, or never will. */
 export function withoutDue(task: StoredTask): StoredTask {
   return task.dueAt === undefined ? task : { ...task, dueAt: undefined }
 }

@@ -17,7 +17,7 @@ export async function readHistoryPage(checkout: Checkout, request: PageRequest):
   const { isAll, skip, count, version: known } = request
   const { hashes, version } = await listCommits(checkout, isAll)
   const total = hashes.length
-  // There are other commits by now, as after every push: the caller sees it by the version.
+  // The branch has other commits by now, as after every push: the caller sees it by the version.
   if (known && known !== version) return { commits: [], total, version }
   const input = hashes.slice(skip, skip + count).join('\n')
   if (!input) return { commits: [], total, version }

@@ -9,7 +9,7 @@ import type { Checkout } from '../checkout'
 import { startQuestion } from './start-git'
 
 // Git compares files after it has sent them through the filters that the configuration names, and those are programs.
-// There is no switch for all of them: each has to be taken back by its name.
+// Git has no switch for all such programs: each has to be taken back by its name.
 //
 // A branch can also ask for a submodule to be left out of all comparisons, and then move it to another commit. Only what has
 // changed in its folder may stay hidden.

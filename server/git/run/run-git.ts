@@ -75,7 +75,7 @@ function limitReading(folder: string): Limit {
 const tooLarge = 'Git has looked through this folder for five minutes and is not done. Run "git config core.untrackedCache true" and then "git status" '
   + 'here in a terminal: git then remembers what it has seen, and is much quicker from then on.'
 
-/** Who waits for a disk that is gone can't even be killed. */
+/** A git that waits for a disk that is gone can't even be killed. */
 function refuseAtEnd(answer: Promise<RunResult>, { signal, lift }: Limit): Promise<RunResult> {
   void answer.then(lift, lift)
   return untilAborted(answer, signal)

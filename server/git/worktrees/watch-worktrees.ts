@@ -1,5 +1,5 @@
-import { watch, type FSWatcher } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
+import { FolderWatch } from '../../storage/folder-watch'
 
 /** Git makes and removes a worktree in several steps. */
 const calmTime = 300
@@ -9,27 +9,8 @@ const calmTime = 300
  * for the repository's main checkout when something has changed.
  */
 export function createWorktreeWatch(onChange: (main: string) => void): (sharedData: string, findMain: () => string) => void {
-  const watchers = new Map<string, FSWatcher>()
+  const folders = new FolderWatch()
   const timers = new Map<string, NodeJS.Timeout>()
-
-  function stop(folder: string): void {
-    watchers.get(folder)?.close()
-    watchers.delete(folder)
-  }
-
-  function start(folder: string, listener: (name: string | null) => void): void {
-    if (watchers.has(folder)) return
-    const hear = (_kind: string, name: string | null) => {
-      // The folder's own name says that it is gone. Another one may come in its place, of which this watcher would hear nothing.
-      if (name === basename(folder)) stop(folder)
-      listener(name)
-    }
-    try {
-      watchers.set(folder, watch(folder, { persistent: false }, hear).on('error', () => stop(folder)))
-    } catch {
-      // The folder of worktrees is there only while there are any.
-    }
-  }
 
   return (sharedData, findMain) => {
     const list = join(sharedData, 'worktrees')
@@ -37,11 +18,12 @@ export function createWorktreeWatch(onChange: (main: string) => void): (sharedDa
       clearTimeout(timers.get(list))
       timers.set(list, setTimeout(() => onChange(findMain()), calmTime).unref())
     }
-    start(list, tell)
-    start(sharedData, (name) => {
+    // The folder of worktrees is there only while there are any.
+    folders.start(list, tell)
+    folders.start(sharedData, (name) => {
       if (name !== 'worktrees') return
-      stop(list)
-      start(list, tell)
+      folders.stop(list)
+      folders.start(list, tell)
       tell()
     })
   }

@@ -10,7 +10,7 @@ import type { Environment } from '../../services'
 // tests what has come. Each installation has a folder to itself, so none is ever written over another one.
 
 const packageName = '@opencode/cli'
-/** Its newest release that this program can work with. */
+/** OpenCode's newest release that this program can work with. */
 const wanted = `${packageName}@2`
 const longestInstallation = 15 * 60_000
 const command = `npm install ${wanted} --no-audit --no-fund --no-progress --fetch-retries=1`

@@ -208,7 +208,7 @@ export class JoinedLink implements OpenCodeLink {
     const isRecord = method === 'GET' ? /^\/api\/session\/[^/]+$/ : /^\/api\/session(\/import|\/[^/]+\/fork)?$/
     if (!answer.ok || method === 'DELETE' || !isRecord.test(pathname) || pathname.endsWith('/active')) return answer
     const { data } = (await answer.clone().json()) as { data: SessionInfo }
-    // Who made a session may use it before the event has come.
+    // A window that made a session may use it before the event has come.
     if (spaceIdOfDirectory(data.location.directory) === id && this.#claim(id, data.id)) return answer
     throw new HttpFailure(502, 'The isolated space answered with a chat that is not its own.')
   }

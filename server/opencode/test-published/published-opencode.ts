@@ -35,7 +35,7 @@ export type Manner = {
   version: string
   /** It leaves out whatever it may. */
   isTerse: boolean
-  /** So many ms pass before each answer. */
+  /** In milliseconds, before each answer. */
   delay: number
 }
 

@@ -12,7 +12,7 @@ export type Entrance =
   | { kind: 'closed' }
   /** Reached through a tunnel, which takes no password. */
   | { kind: 'tunnel' }
-  /** There is no password, and the server doesn't know this device any more. */
+  /** The server has no password, and doesn't know this device any more. */
   | { kind: 'removed' }
   | { kind: 'limited'; retryAfter: number }
   | { kind: 'unknown' }

@@ -44,7 +44,7 @@ function offerSignIn(): () => void {
   return () => toast.dismiss(id)
 }
 
-/** Who comes back to a window whose session is over isn't writing yet: it is locked at once. */
+/** A user who comes back to a window whose session is over isn't writing yet: it is locked at once. */
 function checkWhenShown(): (() => void) | undefined {
   if (isVSCodeWebView()) return undefined
   const check = async () => {

@@ -37,7 +37,7 @@ export function ServerForm({ host, isLost = false, address: initialAddress = hos
   const [result, setResult] = useState<HostProbeResult | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
   const attempt = useRef(0)
-  // Who leaves the form while a server is looked for doesn't want it any more.
+  // Somebody who leaves the form while a server is looked for doesn't want it any more.
   useEffect(() => () => void (attempt.current += 1), [])
   const isLink = isConnectLink(address)
   const parsed = parseServerAddress(address)

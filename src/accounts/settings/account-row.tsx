@@ -9,7 +9,7 @@ import { AccountEntry } from './account-entry'
 
 type AccountRowProps = {
   listed: ListedAccount
-  /** Its host has no other account to choose from. */
+  /** The account's host has no other one to choose from. */
   isAlone: boolean
   onSignIn: () => void
   confirm: ReturnType<typeof useConfirmDialog>['confirm']

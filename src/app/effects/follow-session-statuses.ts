@@ -26,7 +26,7 @@ export function followSessionStatuses(): () => void {
   let hasSucceeded = false
   let runs = 0
   let listedAt = Date.now()
-  /** There is reason for another run right after the one under way, or once the page is looked at again. */
+  /** Something calls for another run right after the one under way, or once the page is looked at again. */
   let isOverdue = false
 
   async function run(): Promise<void> {

@@ -10,7 +10,7 @@ import { useAppFontEffects } from '../../theme/fonts/app-fonts'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { useDeepLinkRouting } from '../routing/use-deep-link-routing'
 import { useIdlePrefetch } from '../start-up/idle-prefetch'
-import { usePwaInstallPrompt } from '../start-up/install-prompt'
+import { useManifest, usePwaInstallPrompt } from '../start-up/install-prompt'
 import { useIsStartOver } from '../start-up/late-code'
 import { useServerSettings } from '../start-up/use-server-settings'
 import { useHostSessionStatusReconcile } from './follow-session-statuses'
@@ -31,6 +31,7 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useHostSessionStatusReconcile(runtimeGeneration)
   const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)
   useIdlePrefetch(useIsStartOver() && isConnected, runtimeGeneration)
+  useManifest()
   usePwaInstallPrompt()
   useWindowTitle()
   useDeepLinkRouting()

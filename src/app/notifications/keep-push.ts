@@ -19,7 +19,7 @@ export async function keepPush(isActive: boolean): Promise<void> {
   }
 }
 
-/** Who wants no notifications wants none from the server either. */
+/** A user who wants no notifications wants none from the server either. */
 export async function endPush(): Promise<void> {
   renewal = null
   if (isPhoneShell()) return

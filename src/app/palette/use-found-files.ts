@@ -3,8 +3,8 @@ import { isPathWithin, relativePath } from '../../lib/paths'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { findFiles } from '../../sessions/directories/find-files'
-import { type FilePlace, findFilePlaces } from '../../terminal/canvas/file-places'
 import { fuzzyFilter, fuzzyRankPaths } from '../../ui/fuzzy'
+import { type FilePlace, findFilePlaces } from './file-places'
 
 /** A pause in typing that is worth a question to the server, in milliseconds. */
 const pause = 90

@@ -9,7 +9,7 @@ const waitWithoutIdleCallbacks = 3000
 
 /** Fetches the views that the user may open next, one after the other, so that the browser has them. */
 async function prefetchViews(signal: AbortSignal): Promise<void> {
-  // Who needs these may be without a network.
+  // Somebody who needs these may be without a network.
   await Promise.allSettled([
     import('../../runtime/lost-database'), import('../../runtime/repeatable-changes'), import('../../sync/events/server-sent-events'),
   ])

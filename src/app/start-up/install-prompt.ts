@@ -3,6 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { isWebRuntime } from '../../runtime/platform'
 import { getLocalStorage } from '../../runtime/storage'
 import { useInstalledAppMode } from '../../runtime/window-mode'
+import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 
 /** The browser's offer to install the page, which it makes by an event and then leaves to the page. */
@@ -15,6 +16,18 @@ const shownKey = 'morvalen.installPrompt.shown'
 /** Once in a browser session, and never again to somebody who said no. */
 function mayOffer(): boolean {
   return getLocalStorage().getItem(dismissedKey) !== 'true' && sessionStorage.getItem(shownKey) !== 'true'
+}
+
+/** The installed page has the name and position that the user has chosen. */
+export function useManifest(): void {
+  const name = useUIStore((state) => state.pwaAppName.trim())
+  const orientation = useUIStore((state) => state.pwaOrientation)
+  useEffect(() => {
+    const wishes = String(new URLSearchParams({ ...(name && { name }), ...(orientation !== 'system' && { orientation }) }))
+    const address = `/manifest.webmanifest${wishes && '?'}${wishes}`
+    const link = document.querySelector('link[rel="manifest"]')
+    if (isWebRuntime() && link?.getAttribute('href') !== address) link?.setAttribute('href', address)
+  }, [name, orientation])
 }
 
 /** Offers to install the page as an application, where the browser can do that. */

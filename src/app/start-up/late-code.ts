@@ -9,7 +9,7 @@ import { fetchLateModules } from '../../ui/late-module'
 const longestWait = 1000
 /** One that has answered gets time to say the rest. */
 const longestWaitForAnswers = 3000
-/** So many are the questions and answers, one after the other, until the newest sessions show. */
+/** Until the newest sessions show, this many questions go to the server one after the other. */
 const roundTripsToLists = 8
 
 /** True from the moment at which fetching more no longer delays the start. */

@@ -25,7 +25,7 @@ function readDesktopBoot(): DesktopBoot {
   const isDesktop = isDesktopShell()
   const outcome = getDesktopBootOutcome()
   const screen = resolveDesktopBootScreen({ isDesktopShell: isDesktop, bootOutcome: outcome })
-  // There is nothing to decide for a window that was opened for one server.
+  // A window that was opened for one server has nothing to decide.
   const isDecided = readHostGlobal('__MORVALEN_EXPLICIT_RUNTIME__') === true
   return { isDesktopShell: isDesktop, status: isDecided ? 'valid' : readDesktopBootOutcomeStatus(), outcome, screen }
 }

@@ -16,7 +16,7 @@ export function GoalButton({ composer: { target } }: { composer: Composer }) {
   const goal = useSessionGoal(sessionId)
   const isArmed = useComposerText(identity, (text) => text.goal !== undefined)
   const isUnavailable = useSmallModelAvailability(directory, true) === 'unavailable'
-  // Who has reached one can set the next.
+  // After a goal that was reached the next one can be set.
   if (goal && goal.status !== 'complete' && !isArmed) {
     return (
       <FooterButton label={t('chat.goal.button.manageAria')} hint={t(goalLooks[goal.status].label)} onClick={() => openGoalDialog({ sessionId: sessionId!, directory })}>

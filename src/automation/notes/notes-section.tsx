@@ -29,7 +29,7 @@ const noteKey = (projectId: string, id: string) => `note:${projectId}:${id}`
 
 function splitNote(body: string): { title: string; rest: string } {
   const [first = '', ...others] = body.split('\n')
-  // Who writes lines means lines, though markdown would join them.
+  // Somebody who writes lines means lines, though markdown would join them.
   return { title: summarizeMarkdown(first), rest: others.join('  \n').trim() }
 }
 

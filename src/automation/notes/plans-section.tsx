@@ -38,7 +38,7 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
     const { projectId } = context
     try {
       const id = await context.createPlan(title, '')
-      // Who has gone to another project meanwhile is not to be brought back.
+      // Somebody who has gone to another project meanwhile is not to be brought back.
       if (projectContextOf(projectId) === context && fileRef.current) open(id, title)
     } catch (error) {
       toast.failure(t('rightSidebar.contextNotesTodo.toast.createPlanFailed'), error)

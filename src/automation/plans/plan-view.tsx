@@ -107,7 +107,7 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
     else kept.noteBack()
   }, [kept, isDeleted])
   const { body } = splitPlanText(raw)
-  // Who has just named a plan wants to write it.
+  // Somebody who has just named a plan wants to write it.
   const [isEditing, setEditing] = useState(body === '')
   const [reading, setReading] = useState<HTMLElement | null>(null)
   const [request, setRequest] = useState<StartRequest | null>(null)

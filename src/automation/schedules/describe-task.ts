@@ -1,4 +1,5 @@
 import type { ScheduledTask, TaskSchedule } from '../../contract/scheduled-tasks'
+import type { SettingValue } from '../../contract/settings'
 import { formatDate } from '../../i18n/format-date'
 import { getCurrentLocale } from '../../i18n/i18n-store'
 import { hourCycles, type TimeFormatPreference } from '../../i18n/message-time'
@@ -8,10 +9,12 @@ import { currentZoneName, ownZone } from './time-zones'
 /** 0 is Sunday, and 1970 began with a Thursday. */
 export const weekdayName = (day: number) => formatDate(new Date(Date.UTC(1970, 0, 4 + day)), { weekday: 'short', timeZone: 'UTC' })
 
-/** In the order in which the user's language has them. */
-export function listWeekdays(): number[] {
+const firstDays = { sunday: 0, monday: 1, saturday: 6 }
+
+/** In the order that the user has chosen, else in that of their language. */
+export function listWeekdays(weekStart: SettingValue<'weekStart'>): number[] {
   const locale = new Intl.Locale(getCurrentLocale()) as Intl.Locale & { getWeekInfo?(): { firstDay: number }; weekInfo?: { firstDay: number } }
-  const first = (locale.getWeekInfo?.() ?? locale.weekInfo)?.firstDay ?? 1
+  const first = weekStart === 'auto' ? ((locale.getWeekInfo?.() ?? locale.weekInfo)?.firstDay ?? 1) : firstDays[weekStart]
   return Array.from({ length: 7 }, (_, index) => (first + index) % 7)
 }
 

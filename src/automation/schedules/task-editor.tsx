@@ -81,7 +81,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
     id: task?.id ?? newId, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
     execution: {
       prompt, providerID: choice.providerID, modelID: choice.modelID, agent: choice.agent || undefined,
-      // Who saves before the models are there has chosen nothing else.
+      // Somebody who saves before the models are there has chosen nothing else.
       variant: choice.variant || (variants.length === 0 && choice.modelID === execution.modelID ? execution.variant : '') || undefined,
       useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget: goalEnabled && goalTokenBudget,
     },

@@ -2,6 +2,7 @@ import { findScheduleFault, nextRuns } from '../../contract/schedule-times'
 import type { TaskSchedule } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
@@ -61,12 +62,13 @@ const cronExamples = [
 export function WhenFields({ when, onChange }: { when: When; onChange(change: Partial<When>): void }) {
   const { t } = useI18n()
   const { kind, times, weekdays, date, time, cron, timezone } = when
+  const weekStart = useUIStore((state) => state.weekStart)
   const timeLabel = t('sessions.scheduledTasks.editor.time')
   return (
     <>
       {kind === 'weekly' && (
         <div role="group" aria-label={t('sessions.scheduledTasks.editor.weekdays')} className="flex flex-wrap gap-1">
-          {listWeekdays().map((day) => (
+          {listWeekdays(weekStart).map((day) => (
             <Button
               key={day} variant="chip" size="xs" className="pointer-coarse:h-9" aria-pressed={weekdays.includes(day)}
               onClick={() => onChange({ weekdays: weekdays.includes(day) ? weekdays.filter((other) => other !== day) : [...weekdays, day] })}

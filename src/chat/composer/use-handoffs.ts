@@ -4,7 +4,6 @@ import { isTyping, untilTypingPauses } from '../../ui/typing'
 import { fitInsertion } from '../../kit/editor/paste-text'
 import type { Composer } from './composer-types'
 import { changeComposerText, getComposerText, joinTexts, restoreComposerText } from './content/composer-texts'
-import { openSideConversation } from '../side/side-question'
 import { submitComposer } from './submit/submit-composer'
 
 /** Takes what other views leave for this composer: texts, a prompt that was taken back, starters to send. */
@@ -35,7 +34,7 @@ export function useHandoffs(composer: Composer, isActive: boolean): void {
 
 function takeHandoffs(composer: Composer): void {
   const { target, editor } = composer
-  const { identity, inputKey, sessionId, draftId } = target
+  const { identity, inputKey } = target
   const input = useComposerInputStore.getState()
 
   const pending = input.consumePendingInputText(inputKey)
@@ -50,12 +49,10 @@ function takeHandoffs(composer: Composer): void {
     const isNew = ({ url }: { url: string }) => !input.attachedFiles.some(({ dataUrl }) => dataUrl === url)
     input.restoreAttachedFiles(restore.files.filter(isNew).map(toRestoredAttachment), identity)
   }
-  const isSideWanted = sessionId !== null && input.consumePendingBtwComposerRequest(sessionId) !== null
-  if (isSideWanted) openSideConversation(target)
-  if (pending?.text || restore || isSideWanted) requestAnimationFrame(() => editor.current?.focus())
+  if (pending?.text || restore) requestAnimationFrame(() => editor.current?.focus())
 
   if (inputKey !== null) return
-  const presetText = input.consumePendingPresetSubmit()?.text ?? (draftId === null ? null : input.consumePendingDraftSubmit(draftId))
+  const presetText = input.consumePendingPresetSubmit()?.text
   if (presetText) void submitComposer(composer, { presetText })
 }
 

@@ -340,7 +340,7 @@ function findSameDraft({ target, directoryOverride, isUnseen }: NewSessionDraft)
   return !isUnseen && shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
 }
 
-/** Who comes back later than this doesn't expect the agent to begin by itself. */
+/** In milliseconds: a user who comes back later than this doesn't expect the agent to begin by itself. */
 const longestAbsence = 10 * 60_000
 
 /** `canGoOn`: it is all there, was sent just now, and no other window can do the same. */

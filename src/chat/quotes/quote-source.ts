@@ -3,7 +3,7 @@ import type { QuoteAnchor } from '../../sync/comment-draft-storage'
 import { readContextPayload } from '../context/context-payload'
 import type { TranscriptModel } from '../transcript/turns/transcript-model'
 
-/** So many letters on one side of a quote tell its place, where those on the other side were not the message's own. */
+/** This many letters on one side of a quote tell its place, where those on the other side were not the message's own. */
 const tellingLength = 12
 
 /**

@@ -5,7 +5,7 @@ import type { ComposerTarget } from '../composer/composer-types'
 import { getComposerText, subscribeComposerTexts } from '../composer/content/composer-texts'
 import { useSpokenTexts } from '../composer/content/spoken-texts'
 
-/** There a request lies over the composer: see `ComposerFloatingPanel`. */
+/** In a window this low a request lies over the composer: see `ComposerFloatingPanel`. */
 const lowWindow = '(max-height: 26rem)'
 
 const subscribe = (onChange: () => void) => followMediaQueries([lowWindow], onChange, [])

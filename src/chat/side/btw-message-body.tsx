@@ -20,7 +20,7 @@ import type { BtwSessionRef } from './side-conversation'
 
 const wantedHeight = 568
 const headerHeight = 48
-/** Who scrolls up by this much is no longer taken along. */
+/** In pixels: a reader who scrolls up by this much is no longer taken along. */
 const stickDistance = 80
 
 /** What was said in the side session itself. */

@@ -17,7 +17,7 @@ export function addNullable(one: number | null, other: number | null): number | 
 const highestRate = 5000
 
 export function tokensPerSecond(tokens: number, milliseconds: number): number | null {
-  // Who wrote nothing had no speed.
+  // A model that wrote nothing had no speed.
   if (milliseconds <= 0 || tokens <= 0) return null
   const rate = nonNegativeOrNull(tokens / (milliseconds / 1000))
   return rate !== null && rate <= highestRate ? rate : null

@@ -72,6 +72,6 @@ test('a new agent shows before OpenCode knows it, and its keys stay out of the l
   expect(await store().createAgent(draft, '/shop')).toEqual({ ok: true, requiresManualRestart: true })
   expect(server.sent[0]?.body).toEqual({ mode: 'subagent', model: 'acme/large#deep', request })
   const model = { providerID: 'acme', id: 'large', variant: 'deep' }
-  expect(store().getAgentByName('new', '/shop')).toMatchObject({ mode: 'subagent', model })
+  expect(store().agentsByDirectory['/shop']?.find(({ name }) => name === 'new')).toMatchObject({ mode: 'subagent', model })
   expect(JSON.stringify(vi.mocked(console.info).mock.calls)).not.toContain('secret')
 })

@@ -41,7 +41,6 @@ export type AgentsState = {
   /** Answers whether the list is current. */
   loadAgents(directory?: Directory): Promise<boolean>
   loadDisabledAgents(directory?: Directory): Promise<boolean>
-  getAgentByName(name: string, directory?: Directory): AgentRecord | undefined
   getVisibleAgents(directory?: Directory): AgentRecord[]
   /** Null: it can't be read. */
   fetchAgentEntity(name: string, directory?: Directory): Promise<AgentConfigAnswer | null>
@@ -67,7 +66,6 @@ export const useAgentsStore = create<AgentsState>()(
       setAgentDraft: (agentDraft) => set({ agentDraft }),
 
       loadAgents: (directory) => catalogue.load(directory),
-      getAgentByName: (name, directory) => catalogue.find(name, directory),
       getVisibleAgents: (directory) => selectAgentsForDirectory(get(), directory).filter((agent) => !isHiddenAgent(agent)),
 
       async loadDisabledAgents(given) {
@@ -232,7 +230,7 @@ const catalogue: Catalogue<AgentRecord, 'agentsByDirectory'> = createCatalogue<A
 })
 
 export const {
-  select: selectAgentsForDirectory, invalidate: invalidateAgentsCache, refresh: refreshAgents,
+  select: selectAgentsForDirectory, refresh: refreshAgents,
 } = catalogue
 
 async function readAgent(agent: AgentRecord, directory: string | null, signal: AbortSignal): Promise<AgentRecord> {

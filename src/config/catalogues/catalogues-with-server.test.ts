@@ -48,6 +48,7 @@ afterAll(async () => {
 })
 
 const inProject = (path: string) => join(server.project, path)
+const findAgent = (name: string) => useAgentsStore.getState().agents.find((agent) => agent.name === name)
 const read = (path: string) => readFile(inProject(path), 'utf8')
 
 test('a command is made, changed and deleted, and comments in its file stay', async () => {
@@ -82,10 +83,10 @@ test('an agent is made in a group, disabled and brought back', async () => {
   const { name, ...writer } = store().agents.find((agent) => agent.name.endsWith('writer'))!
   expect(writer).toMatchObject({ system: 'Write.', scope: 'project', group: 'texts', native: false })
   await store().updateAgent(name, { disabled: true })
-  expect(store().getAgentByName(name)).toBeUndefined()
+  expect(findAgent(name)).toBeUndefined()
   expect(store().disabledAgentsByDirectory[server.project]).toMatchObject([{ name }])
   await store().updateAgent(name, { disabled: false, steps: 5 })
-  expect(store().getAgentByName(name)).toMatchObject({ steps: 5, system: 'Write.' })
+  expect(findAgent(name)).toMatchObject({ steps: 5, system: 'Write.' })
   await expect(store().deleteAgent('build', 'user')).rejects.toThrow(/built-in|not deletable|not found/)
 })
 
@@ -117,7 +118,7 @@ test('renamed and copied, definitions keep what no page shows, and nothing names
   await renameAgent('cook', 'kitchen/chef')
   expect(await read('.opencode/agents/kitchen/chef.md')).toBe(text)
   expect(await read('opencode.jsonc')).toContain('// Ours\n    "kitchen/chef": { "steps": 3 }')
-  expect(useAgentsStore.getState().getAgentByName('kitchen/chef')).toMatchObject({ system: 'Cook.', steps: 3 })
+  expect(findAgent('kitchen/chef')).toMatchObject({ system: 'Cook.', steps: 3 })
   expect(await readConfig()).toBe('kitchen/chef')
   await expect.poll(() => useCommandsStore.getState().getCommandByName('dinner')?.agent, { timeout: 10_000 }).toBe('kitchen/chef')
 
@@ -149,7 +150,7 @@ test('servers, plugins and snippets are kept as they were written', async () => 
   const draft = { name: 'docs', scope: 'project', type: 'remote', url: 'http://127.0.0.1:9/mcp', codemode: 'off', disabled: true } as const
   const headers = [{ key: 'X-Key', value: ' a ' }]
   expect(await useMcpConfigStore.getState().createMcp({ ...draft, headers })).toMatchObject({ ok: true, reloadFailed: false })
-  expect(useMcpConfigStore.getState().getMcpByName('docs')).toMatchObject({
+  expect(useMcpConfigStore.getState().mcpServers.find(({ name }) => name === 'docs')).toMatchObject({
     url: draft.url, headers: { 'X-Key': ' a ' }, codemode: false, disabled: true,
   })
 

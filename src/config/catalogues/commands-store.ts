@@ -171,7 +171,7 @@ export const {
 
 const longestRequest = 30_000
 
-/** There may be a hundred commands: they are asked for in turn, so that the window's other requests get through. */
+/** A hundred commands are asked for in turn, so that the window's other requests get through. */
 function discover<Answer>(signal: AbortSignal, request: (limited: AbortSignal) => Promise<Answer>): Promise<Answer> {
   return queueConfigRequest(() => request(AbortSignal.any([signal, AbortSignal.timeout(longestRequest)])))
 }

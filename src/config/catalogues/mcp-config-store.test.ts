@@ -9,6 +9,7 @@ type Server = Record<string, unknown>
 let stored: Server[]
 let server: ReturnType<typeof createFakeServer>
 const store = () => useMcpConfigStore.getState()
+const findServer = (name: string, directory: string | null) => store().getMcpServersForDirectory(directory).find((known) => known.name === name)
 const sent = () => server.sent.filter(({ call }) => call.startsWith('PATCH'))
 
 beforeEach(async () => {
@@ -29,7 +30,7 @@ test("somebody else's change is not replaced unseen", async () => {
   const save = () => store().updateMcp('docs', { type: 'remote', url: 'https://new.test' }, '/shop')
   await expect(save()).rejects.toThrow('has changed "docs" meanwhile')
   expect(sent()).toHaveLength(0)
-  expect(store().getMcpByName('docs', '/shop')?.headers).toEqual({ Authorization: 'theirs' })
+  expect(findServer('docs', '/shop')?.headers).toEqual({ Authorization: 'theirs' })
   expect(await save()).toMatchObject({ ok: true })
 })
 
@@ -47,5 +48,5 @@ test("a server that another window adds shows in the project's list and in the u
   await store().loadMcpConfigs({ directory: null })
   stored = [...stored, { name: 'lamps', scope: 'user', type: 'remote', url: 'https://lamps.test' }]
   tellFollowers({ type: 'mcp.status.changed', properties: { server: 'lamps' } }, '')
-  for (const directory of ['/shop', null]) await expect.poll(() => store().getMcpByName('lamps', directory)).toBeDefined()
+  for (const directory of ['/shop', null]) await expect.poll(() => findServer('lamps', directory)).toBeDefined()
 })

@@ -26,7 +26,6 @@ export type McpConfigState = {
 
   /** Never fails. Answers whether the list is current. */
   loadMcpConfigs(options?: { directory?: Directory; force?: boolean }): Promise<boolean>
-  getMcpByName(name: string, directory?: Directory): McpServerConfig | undefined
   getMcpServersForDirectory(directory?: Directory): readonly McpServerConfig[]
 
   /** The two calls below fail with a text for the user. */
@@ -48,7 +47,6 @@ export const useMcpConfigStore = create<McpConfigState>()(
       setMcpDraft: (mcpDraft) => set({ mcpDraft }),
 
       loadMcpConfigs: ({ directory, force } = {}) => catalogue.load(directory, { force }),
-      getMcpByName: (name, directory) => catalogue.find(name, directory),
       getMcpServersForDirectory: (directory) => catalogue.select(get(), directory),
 
       async createMcp(draft, directory) {

@@ -44,10 +44,10 @@ test('a test leaves each server as it was', async () => {
 test('why a server could not be reached is known until its own state says so', async () => {
   await expect(store().connect('lost', '/shop')).rejects.toThrow('No such program')
   await store().refresh({ directory: '/shop' })
-  expect(store().getDiagnosticForDirectory('/shop')).toEqual({ lost: { status: 'failed', error: 'No such program' } })
+  expect(store().diagnosticsByDirectory['/shop']).toEqual({ lost: { status: 'failed', error: 'No such program' } })
   states.lost = 'failed'
   await store().refresh({ directory: '/shop' })
-  expect(store().getDiagnosticForDirectory('/shop')).toEqual({})
+  expect(store().diagnosticsByDirectory['/shop']).toEqual({})
 })
 
 test('an older answer does not replace a newer one', async () => {

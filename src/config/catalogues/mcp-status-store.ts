@@ -36,7 +36,6 @@ type Fields = {
 /** How the MCP servers of each folder do. What configuration says of them is in `McpConfigStore`. */
 export type McpStatusState = Fields & {
   getStatusForDirectory(directory?: Directory): ByName<McpServerStatus>
-  getDiagnosticForDirectory(directory?: Directory): ByName<McpConnectDiagnostic>
   getErrorForDirectory(directory?: Directory): string | null
   /** Never fails: the error is in the state. */
   refresh(options?: RefreshOptions): Promise<void>
@@ -69,7 +68,6 @@ function placeOf(given: Directory | undefined): { directory: string | null; key:
 export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
   ...nothingKnown,
   getStatusForDirectory: (directory) => get().byDirectory[placeOf(directory).key] ?? none,
-  getDiagnosticForDirectory: (directory) => get().diagnosticsByDirectory[placeOf(directory).key] ?? none,
   getErrorForDirectory: (directory) => get().lastErrorKeys[placeOf(directory).key] ?? null,
 
   async refresh({ directory: given, silent = false } = {}) {

@@ -57,7 +57,6 @@ export type PluginsState = Fields & {
   draft: PluginDraft | null
   setSelected(id: string | null): void
   setDraft(draft: PluginDraft | null): void
-  getById(id: string): PluginEntry | PluginFile | undefined
 
   // None of these fails: the answer tells whether it worked.
   loadPlugins(options?: { force?: boolean }): Promise<boolean>
@@ -116,7 +115,6 @@ export const usePluginsStore = create<PluginsState>()(
       draft: null,
       setSelected: (selectedId) => set({ selectedId }),
       setDraft: (draft) => set({ draft }),
-      getById: (id) => [...get().entries, ...get().files].find((item) => item.id === id),
 
       async loadPlugins({ force = false } = {}) {
         const { directory, isCurrent } = capturePlace()

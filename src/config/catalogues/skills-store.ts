@@ -206,7 +206,7 @@ const catalogue: Catalogue<SkillRecord, 'skillsByDirectory'> = createCatalogue<S
 })
 
 export const {
-  select: selectSkillsForDirectory, invalidate: invalidateSkillsCache, refreshWhenRestarted: refreshSkillsAfterRestart,
+  select: selectSkillsForDirectory, refreshWhenRestarted: refreshSkillsAfterRestart,
   refresh: refreshSkills,
 } = catalogue
 

@@ -36,7 +36,6 @@ test('only texts that may refer to a snippet go to the server', async () => {
   await store().updateSnippet('greeting', {})
   const texts = ['No reference', '# Title', 'See #12', '#hi', 'x #greeting-card']
   expect(await Promise.all(texts.map((text) => store().expandText(text)))).toEqual([...texts.slice(0, 3), 'Hello!', 'Hello!'])
-  expect(store().getSnippetByName('hi')?.name).toBe('greeting')
   server.answers['POST /api/config/snippets/expand'] = () => Response.json({ error: 'Too deep' }, { status: 400 })
   await expect(store().expandText('#hi')).rejects.toThrow('Too deep')
 })

@@ -27,8 +27,6 @@ export type SnippetsState = {
   snippetDraft: SnippetDraft | null
   setSelectedSnippet(name: string | null, scope?: Snippet['scope']): void
   setSnippetDraft(draft: SnippetDraft | null): void
-  /** Also by an alias. */
-  getSnippetByName(name: string): Snippet | undefined
 
   /** Answers whether the list is current. */
   loadSnippets(directory?: Directory): Promise<boolean>
@@ -52,10 +50,6 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
   snippetDraft: null,
   setSelectedSnippet: (selectedSnippetName, scope) => set({ selectedSnippetName, selectedSnippetScope: scope ?? null }),
   setSnippetDraft: (snippetDraft) => set({ snippetDraft }),
-  getSnippetByName: (name) => {
-    const { snippets } = get()
-    return snippets.find((snippet) => snippet.name === name) ?? snippets.find(({ aliases }) => aliases.includes(name))
-  },
 
   loadSnippets: (directory) => catalogue.load(directory),
 

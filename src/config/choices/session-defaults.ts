@@ -68,7 +68,6 @@ function toSessionDefaults(record: SettingsRecord, before: ConfigState, now: Con
     settingsDefaultModel: keepEdit('settingsDefaultModel', record.defaultModel),
     settingsDefaultVariant: keepEdit('settingsDefaultVariant', record.defaultVariant),
     settingsDefaultAgent: keepEdit('settingsDefaultAgent', record.defaultAgent),
-    settingsAutoCreateWorktree: record.autoCreateWorktree ?? false,
     settingsGitmojiEnabled: record.gitmojiEnabled ?? false,
     settingsDefaultFileViewerPreview: record.defaultFileViewerPreview ?? true,
     settingsZenModel: record.zenModel || undefined,

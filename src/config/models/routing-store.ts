@@ -36,7 +36,6 @@ export type RoutingState = ServerFields & {
   saveConfig(config: RoutingConfig): Promise<void>
   setClassifierSource(source: ClassifierSource | 'off'): Promise<void>
   setToken(token: string): Promise<void>
-  clearToken(): Promise<void>
   setCustomEndpoint(endpoint: ClassifierEndpointDraft): Promise<void>
   clearCustomEndpoint(): Promise<void>
   /** A classifier that refuses is a result, not a failure. */
@@ -84,7 +83,6 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
   saveConfig: (config) => updateFromServer('PUT', '/config', config),
   setClassifierSource: (source) => updateFromServer('PUT', '/classifier', { source }),
   setToken: (token) => updateFromServer('PUT', '/token', { token }),
-  clearToken: () => updateFromServer('DELETE', '/token'),
   setCustomEndpoint: (endpoint) => updateFromServer('PUT', '/custom-endpoint', endpoint),
   clearCustomEndpoint: () => updateFromServer('DELETE', '/custom-endpoint'),
   async testClassifier(endpoint) {

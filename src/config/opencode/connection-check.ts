@@ -7,7 +7,7 @@ import { useConfigStore, type ConfigState } from '../config-store'
 
 const mostProbes = 5
 const probePause = 400
-/** So long the server may hold its answer while OpenCode starts: a start is then seen at once. */
+/** In milliseconds: the server may hold its answer this long while OpenCode starts, so that a start is seen at once. */
 const serverWait = 2_000
 
 /** All tabs share the six connections that a browser opens to a server, so only the one that is looked at holds one. */

@@ -7,7 +7,7 @@ export type KnownTab = {
   ownerSessionId: string | null
   url: string
   title: string
-  /** Its page is loaded. */
+  /** The tab's page is loaded. */
   isLive: boolean
   /** The user is looking at it. */
   isSeen: boolean

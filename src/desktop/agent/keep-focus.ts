@@ -5,7 +5,7 @@ import { askView, type PageView } from '../browser/page-view/page-view'
 
 /** A page may take the focus a moment after it was clicked. */
 const graceTime = 400
-/** So long the browser may take to follow the page, whatever has the focus here by then. */
+/** In milliseconds: the browser may take this long to follow the page, whatever has the focus here by then. */
 const handover = 30
 
 /**

@@ -29,7 +29,7 @@ const longestAddress = 2_000
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const withoutHash = (address: string) => address.split('#')[0]
 
-/** There the agent could answer its own questions. */
+/** In the application itself the agent could answer its own questions. */
 export function refuseApplication(address: string): void {
   if (isApplicationAddress(address)) throw new Error(applicationRefusal)
 }
@@ -115,7 +115,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     },
     async 'browser.capture'(_parameters, signal) {
       await waitUntilSettled(tab, signal)
-      // Its first frame comes after it has got its size.
+      // The page draws its first frame after it has got its size.
       await pause(50)
       checkArrival()
       const capture = await capturePage(view)

@@ -1,5 +1,3 @@
-import { useState } from 'react'
-import { Button } from '../../ui/button'
 import { Textarea } from '../../ui/textarea'
 import type { GalleryPage } from './gallery-page'
 
@@ -7,7 +5,6 @@ export const page: GalleryPage = {
   title: 'Text areas',
   sections: [
     { title: 'States', render: States },
-    { title: 'With a button, and a height its owner keeps', render: KeptHeight },
     { title: 'Simple', render: Simple },
   ],
 }
@@ -25,25 +22,6 @@ function States() {
   )
 }
 
-function KeptHeight() {
-  const [height, setHeight] = useState(180)
-  const [isSent, setSent] = useState(false)
-  return (
-    <Textarea
-      aria-label="Reply"
-      outerClassName="max-w-md"
-      placeholder="Reply"
-      resizedHeight={height}
-      onResizeHeightChange={setHeight}
-      endSlot={
-        <Button size="xs" onClick={() => setSent(true)}>
-          {isSent ? 'Sent' : 'Send'}
-        </Button>
-      }
-    />
-  )
-}
-
 function Simple() {
   return (
     <div className="grid max-w-2xl gap-3 sm:grid-cols-2">
@@ -53,8 +31,6 @@ function Simple() {
         defaultValue={prompt}
         outerClassName="max-h-28 rounded-md border border-border"
         className="p-2"
-        useScrollShadow
-        scrollShadowSize={24}
       />
       <Textarea
         simple

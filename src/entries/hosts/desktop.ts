@@ -28,7 +28,7 @@ export async function installHost(): Promise<void> {
   writeHostGlobal('__MORVALEN_DESKTOP__', bridge)
   writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', { arch: 'x64', appVersion: 'stand-in' })
   writeHostGlobal('__MORVALEN_PLATFORM__', 'linux')
-  // Its default server may have been removed meanwhile.
+  // The default server may have been removed meanwhile.
   await endClientModeAtHome()
   if (!isClientMode()) writeHostGlobal('__MORVALEN_LOCAL_ORIGIN__', location.origin)
   Object.assign(window, { __morvalenHost: { ...hostControls, switchServer: setRuntimeEndpoint } satisfies DesktopControls })

@@ -40,7 +40,7 @@ export type CatalogEntry = {
   publisher: string
   /** The publisher also makes what it works with. */
   isOfficial?: true
-  /** There is no version 1 of it yet. */
+  /** The extension has no version 1 yet. */
   isBeta?: true
   categories: readonly CatalogCategory[]
   homepage: string

@@ -98,7 +98,7 @@ type RunningFrameProps = ExtensionFrameProps & {
   guest: Guest
   entry: string
   onFault(fault: FrameFault): void
-  /** Its new version shall take its place. */
+  /** The extension's new version shall take its place. */
   onRenew(): void
 }
 
@@ -185,7 +185,7 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
     const own = linkFrame(element.current!, {
       title: guest.name, source,
       onStart: () => noteStart(guestId),
-      // Its scripts may have subscribed long before the last picture came.
+      // The page's scripts may have subscribed long before its last picture came.
       onLoad() {
         greet()
         if (takesFocus) own.focus()

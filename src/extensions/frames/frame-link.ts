@@ -39,7 +39,7 @@ export type FrameLink = {
 }
 
 const lookEvery = 2_000
-/** So many looks without an answer. A machine that slept has not looked meanwhile. */
+/** This many questions to the frame may stay without an answer. A machine that slept has asked nothing meanwhile. */
 const mostMissed = 5
 /** Messages past the host page that a page could send us. None is ever read. */
 const mostStray = 200

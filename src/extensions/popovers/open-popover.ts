@@ -15,7 +15,7 @@ type Owner = {
 
 export type OpenPopover = { owner: Owner; request: PopoverRequest; place: PopoverPlace }
 
-/** There is one at a time in the window. */
+/** A window has one popover at a time. */
 export const usePopover = create<{ open: OpenPopover | null }>()(() => ({ open: null }))
 
 registerRuntimeReset('guests', () => closePopover('owner'))

@@ -126,7 +126,7 @@ function RepositoryWarning({ folder }: { folder: string }) {
   useEffect(() => {
     let isCurrent = true
     const warn = () => isCurrent && setNeeded(true)
-    // Who can't be asked has nothing to say.
+    // A repository that can't be read gives no warning.
     readRepository(folder).then(({ repository }) => repository?.worktreeRoot === folder && warn(), () => {})
     findNestedRepositories(folder).then((found) => found.length > 0 && warn(), () => {})
     return () => {
@@ -136,7 +136,7 @@ function RepositoryWarning({ folder }: { folder: string }) {
   return isNeeded && <p role="status" className="text-warning">{t('sidebarFilesTree.dialog.delete.repository')}</p>
 }
 
-/** Who renames a file seldom means its ending. */
+/** Somebody who renames a file seldom means its ending. */
 function selectStem(input: HTMLInputElement, { name, type }: TreeNode): void {
   const dot = name.lastIndexOf('.')
   input.setSelectionRange(0, type === 'file' && dot > 0 && input.value === name ? dot : input.value.length)

@@ -26,7 +26,7 @@ type FileTreeUpload = {
 type Conflict = { folder: string; files: readonly File[] }
 type Outcome = 'uploaded' | 'conflict' | { reason: string }
 
-/** So many travel at once. */
+/** This many files are sent at once. */
 const batchSize = 3
 
 /** The server would take the rest of such a name for a way to another folder. */

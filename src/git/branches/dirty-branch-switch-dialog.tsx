@@ -62,7 +62,7 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
     }
     setRunning(null)
   }
-  /** Who went on typing meanwhile keeps their text. */
+  /** Somebody who went on typing meanwhile keeps their text. */
   const generate = async () => {
     const before = typed.current
     const { subject } = await generateCommitMessage(directory, files, false)

@@ -46,7 +46,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
   })
   const focusedKey = useRef<string | null>(null)
   const formerRows = useRef(rows)
-  // Who stages one file after the other by keyboard goes on from where they are.
+  // Somebody who stages one file after the other by keyboard goes on from where they are.
   useLayoutEffect(() => {
     const next = findNeighbour(formerRows.current, rows, focusedKey.current)
     formerRows.current = rows

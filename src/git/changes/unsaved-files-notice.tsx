@@ -27,7 +27,7 @@ export function UnsavedFilesNotice({ directory }: { directory: string }) {
   const save = async () => {
     for (const path of shown) {
       const { status } = await saveFileDraft(directory, path)
-      // There the user decides what becomes of it.
+      // In the editor the user decides what becomes of the text.
       if (status !== 'saved' && status !== 'unchanged') return useUIStore.getState().openContextFile(panelDirectory, path)
     }
   }

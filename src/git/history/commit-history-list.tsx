@@ -16,7 +16,7 @@ import type { History } from './use-history'
 /** Rows beyond what is seen, in steps: nobody scrolls into rows that aren't there yet. */
 const readAhead = 1_000
 
-/** So many rows are drawn above and below those on screen. */
+/** This many rows are drawn above and below those on screen. */
 const leastAhead = 12
 const mostAhead = 100
 

@@ -43,7 +43,7 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
   useEffect(() => {
     let isCurrent = true
     const { rows, total: formerTotal } = known.current ?? { rows: [], total: 0 }
-    // Who has them all gets the new ones, too, without asking again.
+    // A list that had all commits gets the new ones, too, without being asked again.
     const room = rows.length === formerTotal ? firstPage : 0
     const count = Math.min(Math.max(rows.length + room, firstPage), mostAtOnce)
     getHistoryPage(directory, { isAll, skip: 0, count }).then(

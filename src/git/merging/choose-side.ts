@@ -16,7 +16,7 @@ export function nameSide(status: GitStatus, side: ConflictSide): string {
   if (side === 'current') return current
   if (attentionReason === 'cherry-pick' || attentionReason === 'revert') return translateNow(`gitView.side.${attentionReason}`)
   if (!mergeInProgress) return translateNow('gitView.side.stash')
-  // Who pulls in a terminal merges a branch of the same name.
+  // Somebody who pulls in a terminal merges a branch of the same name.
   return mergeInProgress.head === current ? translateNow('gitView.side.remote') : mergeInProgress.head
 }
 

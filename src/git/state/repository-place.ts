@@ -17,7 +17,7 @@ const lookingAgain = 30_000
 type ProjectRepository = {
   /** The folder itself, until it is known to hold others. */
   repository: string
-  /** There is none in the folder either. */
+  /** The folder holds no repository either. */
   hasNone: boolean
 }
 

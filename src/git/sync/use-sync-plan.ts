@@ -14,7 +14,7 @@ export const loadTargetsDialog = () => import('./sync-targets-dialog').then((mod
 
 const keyOf = (directory: string, branch: string) => `${normalizePath(directory)}\n${branch}`
 
-/** Who only says where a branch is pushed still gets its news from the one that it follows. */
+/** A branch for which only the place to push was chosen still gets its news from the one that it follows. */
 export function rememberTargets(directory: string, { current, tracking }: GitStatus, { from, to }: SyncTargets): void {
   const tracked = findTracked(tracking, useTransfersStore.getState().remotes.get(normalizePath(directory)) ?? [])
   const targets = { from: from ?? tracked ?? undefined, to }

@@ -22,7 +22,7 @@ export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedW
   runtime.assertCurrent()
   const setupCommands = await projectSetupCommandsFor(project)
   runtime.assertCurrent()
-  // Who wished for nothing gets two plain words.
+  // A worktree without a wish for its name gets two plain words.
   const names = Object.keys(wish).length > 0 ? wish : { preferredName: generateWorktreeName() }
   return (await createProjectWorktree(project, { ...names, setupCommands, requestId })).path
 }

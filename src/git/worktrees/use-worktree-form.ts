@@ -51,7 +51,7 @@ export function useWorktreeForm(directory: string) {
     form,
     change: (fields: Partial<WorktreeForm>) => setForm((held) => ({ ...held, ...fields })),
     branch,
-    /** There is nothing more to say about the branch. */
+    /** Nothing more can be chosen about the branch. */
     hasOwnBranch: pullWish !== null,
     /** The folder's name unless the user gives it one. */
     folderAfterBranch: branch.replace(/^remotes\/[^/]+\//, '').replaceAll('/', '-'),

@@ -16,7 +16,6 @@ export const terminalViewport = {
   'terminalView.quickKeys.ArrowUp': 'Up',
   'terminalView.quickKeys.ArrowRight': 'Right',
   'terminalView.actions.openLink': 'Open link',
-  'terminalView.actions.openFile': 'Open file',
   'terminalView.actions.copy': 'Copy',
   'terminalView.actions.paste': 'Paste',
   'terminalView.actions.find': 'Find…',

@@ -15,7 +15,7 @@ import { writeText } from './text-form'
 export type SaveOutcome =
   /** The file holds the text that was unsaved, with what others had written there. */
   | ({ status: 'saved' } & DiskText)
-  /** There was no unsaved text. */
+  /** The draft had no unsaved text. */
   | { status: 'unchanged' }
   /** Somebody else has changed the same lines since the text was loaded. Nothing was written. */
   | { status: 'changed' }

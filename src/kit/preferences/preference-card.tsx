@@ -98,7 +98,7 @@ function NumberControl({ preference, disabled, labels }: ControlProps<{ control:
   )
 }
 
-/** So many short choices stand side by side. */
+/** Up to this many short choices stand side by side. */
 const mostSegments = 3
 
 function ChoiceControl({ preference, disabled, labels }: ControlProps<{ control: 'choice' }>) {

@@ -23,7 +23,7 @@ export type FrameLink = {
   /** Takes the messages of the socket in the order in which they came. Rejects when one can't have been sent by the other side. */
   receive(message: Bytes): Promise<void>
   dropFragments(streamId: number): void
-  /** So many bytes wait to be encrypted. */
+  /** How many bytes wait to be encrypted. */
   readonly waitingBytes: number
   end(): void
 }

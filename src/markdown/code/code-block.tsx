@@ -1,5 +1,4 @@
-import { type CSSProperties, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import { kebabCase } from '../../theme/css-variables'
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useThemeSystem } from '../../theme/theme-system'
 import { mergeClassNames } from '../../ui/class-names'
 import { peekHighlight, requestHighlight } from './highlight-client'
@@ -10,29 +9,24 @@ export type CodeBlockProps = {
   /** In any letter case. Code without a language is plain text. */
   language?: string
   className?: string
-  style?: CSSProperties
-  /** More declarations for the code itself, such as its typography. */
-  codeStyle?: Partial<Record<string, string>>
   /** Long lines go on in the next row. */
   wrap?: boolean
 }
 
 /** Highlighted code: plain at first, and in colours as soon as they are there. */
-export function CodeBlock({ code, language = 'text', className, style, codeStyle = {}, wrap = false }: CodeBlockProps) {
+export function CodeBlock({ code, language = 'text', className, wrap = false }: CodeBlockProps) {
   const container = useRef<HTMLDivElement>(null)
   const { currentTheme } = useThemeSystem()
   const colors = useMemo(() => markdownSyntaxVariables(currentTheme), [currentTheme])
   const name = language.toLowerCase()
-  // A text, because callers write the same declarations as a new object each time.
-  const declarations = Object.entries(codeStyle).map(([property, value]) => `;${kebabCase(property)}:${value}`).join('')
 
   useLayoutEffect(() => {
     if (!container.current) return
     const highlighted = peekHighlight(code, name)
     if (highlighted) container.current.innerHTML = highlighted
     else showPlainCode(container.current, code)
-    styleBlock(container.current, wrap, declarations)
-  }, [code, name, wrap, declarations])
+    styleBlock(container.current, wrap)
+  }, [code, name, wrap])
 
   useEffect(() => {
     if (peekHighlight(code, name)) return
@@ -40,12 +34,12 @@ export function CodeBlock({ code, language = 'text', className, style, codeStyle
     void requestHighlight(code, name).then((highlighted) => {
       if (!isWanted || !container.current || highlighted === null) return
       container.current.innerHTML = highlighted
-      styleBlock(container.current, wrap, declarations)
+      styleBlock(container.current, wrap)
     })
     return () => {
       isWanted = false
     }
-  }, [code, name, wrap, declarations])
+  }, [code, name, wrap])
 
   return (
     <div
@@ -54,7 +48,7 @@ export function CodeBlock({ code, language = 'text', className, style, codeStyle
       // Without a mouse, long lines are read with the arrow keys.
       tabIndex={wrap ? undefined : 0}
       className={mergeClassNames('mv-surface-code overflow-x-auto bg-code-background font-mono text-code text-code-foreground', className)}
-      style={{ ...colors, ...style }}
+      style={colors}
     />
   )
 }
@@ -67,11 +61,9 @@ function showPlainCode(container: HTMLElement, text: string): void {
   container.replaceChildren(pre)
 }
 
-function styleBlock(container: HTMLElement, wrap: boolean, declarations: string): void {
+function styleBlock(container: HTMLElement, wrap: boolean): void {
   const pre = container.querySelector('pre')
-  const code = container.querySelector('code')
-  if (!pre || !code) return
+  if (!pre) return
   const breaking = wrap ? { whiteSpace: 'pre-wrap', wordBreak: 'break-word', overflowWrap: 'break-word' } : { whiteSpace: 'pre' }
   Object.assign(pre.style, { margin: '0', background: 'transparent', ...breaking })
-  code.style.cssText += declarations
 }

@@ -23,7 +23,7 @@ type GrowingCode = {
   lines: string[]
   open: string
   close: string
-  /** There will be no more colours: it is too long, or the highlighter failed on it. */
+  /** The code gets no more colours: it is too long, or the highlighter failed on it. */
   isHopeless: boolean
   /** What stood in the page under an id: how many lines, and how many of them were complete. */
   paints: Map<string, { complete: number; lines: number }>

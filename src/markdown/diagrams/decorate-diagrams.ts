@@ -26,7 +26,7 @@ function createDiagramBlock(source: string, diagram: RenderedDiagram, context: M
     pre.dir = 'ltr'
     pre.textContent = text
     scroll.append(pre)
-    toolbar.append(...createCopyButton(text, context))
+    toolbar.append(createCopyButton(text, context))
   }
   block.append(scroll, toolbar)
   return block
@@ -42,29 +42,22 @@ function createDrawing(svg: string): HTMLElement {
 }
 
 function createDrawingButtons(source: string, context: MarkdownDecorationContext): HTMLElement[] {
-  const { labels, mermaidControls } = context
-  const buttons: HTMLElement[] = []
-  if (mermaidControls.showPanZoomControls) {
-    buttons.push(
-      createActionButton('mermaid-zoom-in', labels.zoomInDiagram, 'zoomIn'),
-      createActionButton('mermaid-zoom-out', labels.zoomOutDiagram, 'zoomOut'),
-      createActionButton('mermaid-fit', labels.resetDiagramView, 'fit'),
-    )
-  }
-  buttons.push(...createCopyButton(source, context))
-  if (mermaidControls.download) {
-    const download = createActionButton('mermaid-download', labels.downloadDiagram, 'download')
-    download.setAttribute('data-md-svg', '1')
-    buttons.push(download)
-  }
-  return buttons
+  const { labels } = context
+  const download = createActionButton('mermaid-download', labels.downloadDiagram, 'download')
+  download.setAttribute('data-md-svg', '1')
+  return [
+    createActionButton('mermaid-zoom-in', labels.zoomInDiagram, 'zoomIn'),
+    createActionButton('mermaid-zoom-out', labels.zoomOutDiagram, 'zoomOut'),
+    createActionButton('mermaid-fit', labels.resetDiagramView, 'fit'),
+    createCopyButton(source, context),
+    download,
+  ]
 }
 
-function createCopyButton(text: string, { labels, mermaidControls }: MarkdownDecorationContext): HTMLElement[] {
-  if (!mermaidControls.copy) return []
+function createCopyButton(text: string, { labels }: MarkdownDecorationContext): HTMLElement {
   const copy = createActionButton('mermaid-copy', labels.copyDiagram, 'copy')
   copy.setAttribute('data-md-source', text)
-  return [copy]
+  return copy
 }
 
 function createPart(name: string, tag: 'div' | 'pre' = 'div'): HTMLElement {

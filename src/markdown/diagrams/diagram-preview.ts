@@ -4,15 +4,13 @@ import type { ShowPopup } from '../popup-request'
 type DiagramPreviewOptions = {
   containerRef: RefObject<HTMLElement | null>
   onShowPopup?: ShowPopup
-  /** A click shows the diagram large. */
-  enableFullscreen: boolean
-  enablePanZoom: boolean
   /** Where a diagram has the screen to itself, its wheel is not the page's. */
   allowMermaidWheelEvents: boolean
 }
 
+/** A click shows the diagram large. */
 export function useDiagramPreview(options: DiagramPreviewOptions): void {
-  const { containerRef, onShowPopup, enableFullscreen, enablePanZoom, allowMermaidWheelEvents } = options
+  const { containerRef, onShowPopup, allowMermaidWheelEvents } = options
   const showPopup = useRef(onShowPopup)
   useEffect(() => {
     showPopup.current = onShowPopup
@@ -25,7 +23,7 @@ export function useDiagramPreview(options: DiagramPreviewOptions): void {
     const { signal } = listening
 
     function handleClick({ target }: MouseEvent): void {
-      if (!enableFullscreen || !showPopup.current || !(target instanceof Element)) return
+      if (!showPopup.current || !(target instanceof Element)) return
       if (target.closest('button, a, [role="button"]')) return
       const block = target.closest(diagramBlock)
       if (!block || !container?.contains(block)) return
@@ -41,14 +39,14 @@ export function useDiagramPreview(options: DiagramPreviewOptions): void {
 
     /** The page scrolls on over a diagram; only with the zoom key held the wheel is the diagram's. */
     function handleWheel(event: WheelEvent): void {
-      if (allowMermaidWheelEvents || (enablePanZoom && (event.ctrlKey || event.metaKey))) return
+      if (allowMermaidWheelEvents || event.ctrlKey || event.metaKey) return
       if (event.target instanceof Element && event.target.closest(diagramBlock)) event.stopPropagation()
     }
 
     container.addEventListener('click', handleClick, { signal })
     container.addEventListener('wheel', handleWheel, { capture: true, passive: true, signal })
     return () => listening.abort()
-  }, [containerRef, enableFullscreen, enablePanZoom, allowMermaidWheelEvents])
+  }, [containerRef, allowMermaidWheelEvents])
 }
 
 const diagramBlock = '[data-markdown="mermaid-block"]'

@@ -82,6 +82,12 @@ export function registerSessionLinkOpener(opener: SessionLinkOpener): void {
 // ---- links to the web
 
 let webLinkOpener: ((url: string) => boolean) | undefined
+let webPageOpener: ((url: string) => boolean) | undefined
+
+/** For whoever can show any page. It is asked last. */
+export function registerWebPageOpener(opener: (url: string) => boolean): void {
+  webPageOpener = opener
+}
 
 /** For a room that shows what lies behind some addresses itself. It answers whether it did. */
 export function registerWebLinkOpener(opener: (url: string) => boolean): void {
@@ -93,7 +99,7 @@ export function useMarkdownLinkPolicy(containerRef: RefObject<HTMLElement | null
     if (!containerRef.current) return undefined
     return attachMarkdownLinkPolicy(containerRef.current, {
       openAppLink: (url) => void openExternalLink(url),
-      openExternalHttp: (url) => void (webLinkOpener?.(url) || openExternalLink(url)),
+      openExternalHttp: (url) => void (webLinkOpener?.(url) || webPageOpener?.(url) || openExternalLink(url)),
       openSessionLink: (url, ownOrigins) => !isVSCodeWebView() && (sessionLinkOpener?.(url, ownOrigins) ?? false),
       ownOrigins: [location.origin, URL.canParse(getApiBaseUrl()) ? new URL(getApiBaseUrl()).origin : ''].filter(Boolean),
     })

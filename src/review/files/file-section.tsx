@@ -35,7 +35,7 @@ export type SectionPlace = {
   canChange: boolean
   /** Where the file has no choice of its own. */
   isSplit: boolean
-  /** There is room for two columns. */
+  /** The panel has room for two columns. */
   canSplit: boolean
   isVisible: boolean
 }
@@ -113,7 +113,7 @@ type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirect
 const FileTools = memo(function FileTools(props: FileToolsProps) {
   const { t } = useI18n()
   const { scope, file: { status, lines, isDeleted, change } } = props
-  // Its files may be others here, or missing.
+  // The files of a pull request may be others here, or missing.
   const isOfPull = useShownPull() !== null
   return (
     <>

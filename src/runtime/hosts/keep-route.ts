@@ -65,9 +65,9 @@ running.abort()
 const isChecking = () => !running.signal.aborted
 
 type Reason = {
-  /** Who doesn't answer now is merely away, since nothing says that this is another network. */
+  /** A server that doesn't answer now is merely away, since nothing says that this is another network. */
   isSure?: boolean
-  /** There is none but the time. */
+  /** The only reason for the check is the time. */
   isRegular?: boolean
 }
 
@@ -95,7 +95,7 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
     if (host.relay) connectThroughRelay(host)
     else cutOff()
   } else if (isPhoneShell() && !isProven() && Date.now() - askedAt < slowAnswer) {
-    // Its program has ended, or the phone has no network. Another one may begin there, and must say first who it is.
+    // The server's program has ended, or the phone has no network. Another program may begin at that address, and must say first who it is.
     cutOff()
   }
 }

@@ -33,7 +33,7 @@ async function learnNow(): Promise<void> {
   const { serverId, candidates } = connectionCandidates.parse(await answer.json())
   if (serverId !== hostServerId(host) || !runtime.isCurrent()) return
   const told = candidates.flatMap((way) => (way.type === 'relay' ? [] : (normalizeHostUrl(way.url) ?? [])))
-  // Some of them nobody but the user knows, such as that in a private network.
+  // Some addresses nobody but the user knows, such as that in a private network.
   const otherUrls = [...new Set([...told, ...listHostAddresses(host)])].filter((address) => address !== normalizeHostUrl(hostApiUrl(host))).slice(0, mostAddresses)
   if (String(otherUrls) !== String(host.otherUrls ?? [])) await updateDesktopHost(host.id, { otherUrls })
 }

@@ -1,6 +1,5 @@
 import type { OpenCodeClient } from '@opencode/client'
 import { withCode } from '../../lib/error-code'
-import { oneAtATime } from '../../lib/in-turn'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getApiBaseUrl, getRuntimeKey } from '../endpoint'
 import { joinServerPath } from '../server-address'
@@ -19,7 +18,6 @@ export type ClientCore = ReturnType<typeof createClientCore>
 export function createClientCore() {
   let client = createApiClient()
   let currentDirectory: string | null = null
-  const inTurn = oneAtATime()
   const scopedClients = new Map<string, OpenCodeClient>()
   const reconnectListeners: (() => void)[] = []
 
@@ -67,22 +65,6 @@ export function createClientCore() {
       if (next === currentDirectory) return
       recordStartupTrace('opencodeClient:setDirectory', { previous: currentDirectory, next })
       currentDirectory = next
-    },
-
-    /** Runs a task with another current folder. Such tasks run one after another. */
-    withDirectory<Result>(directory: Directory, task: () => Promise<Result>): Promise<Result> {
-      return inTurn(async () => {
-        if (directory == null) return task()
-        const previous = currentDirectory
-        const own = normalizeOrKeep(directory)
-        currentDirectory = own
-        try {
-          return await task()
-        } finally {
-          // A folder that was set meanwhile stays.
-          if (currentDirectory === own) currentDirectory = previous
-        }
-      })
     },
 
     /** Points to the window's present server and forgets everything that was asked of the one before. */

@@ -44,28 +44,6 @@ test('a read is given up after its time, what writes or works is not', async () 
   expect(await cancelled).toMatchObject({ message: 'Not wanted any more' })
 })
 
-test('tasks with another folder run one after another and leave the current one as it was', async () => {
-  const { client } = createFakeServer()
-  client.setDirectory('/home')
-  const seen: unknown[] = []
-  const look = (name: string) => async () => {
-    seen.push([name, client.getDirectory()])
-    await new Promise((resolve) => setTimeout(resolve, 5))
-    seen.push([name, client.getDirectory()])
-    if (name === 'first') throw new Error('Failed')
-  }
-  await Promise.allSettled([client.withDirectory('/a/', look('first')), client.withDirectory('/b', look('second'))])
-  expect(seen).toEqual([
-    ['first', '/a'],
-    ['first', '/a'],
-    ['second', '/b'],
-    ['second', '/b'],
-  ])
-  expect(client.getDirectory()).toBe('/home')
-  await client.withDirectory('/c', async () => client.setDirectory('/chosen meanwhile'))
-  expect(client.getDirectory()).toBe('/chosen meanwhile')
-})
-
 // ---- sharing and keeping
 
 test('what many ask at once is asked once for each folder', async () => {

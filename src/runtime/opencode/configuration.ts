@@ -3,7 +3,7 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { recordStartupTrace } from '../startup-trace'
 import type { ClientCore } from './client-core'
 import {
-  type ConfigRecord, convertAgent, deniesAnyProvider, type IntegrationPolicy, integrationPolicies, mergeConfig,
+  type ConfigRecord, convertAgent, deniesAnyProvider, integrationPolicies, mergeConfig,
 } from './conversion/convert-records'
 import { runOpenCodeOperation } from './errors'
 import type { AgentRecord } from './records'
@@ -107,14 +107,6 @@ export function createConfigurationOperations(core: ClientCore) {
 
     async configDeniesAnyProvider(directory?: Directory): Promise<boolean> {
       return deniesAnyProvider(integrationPolicies(await readConfig(directory)))
-    },
-
-    async getIntegrationPolicies(directory?: Directory): Promise<IntegrationPolicy[]> {
-      return integrationPolicies(await readConfig(directory))
-    },
-
-    getProviders(): Promise<ProviderCatalog> {
-      return getProvidersForConfig(core.getDirectory())
     },
 
     listAgents(directory?: Directory): Promise<AgentRecord[]> {

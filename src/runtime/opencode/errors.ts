@@ -79,7 +79,7 @@ export function isUnconfirmed(failure: unknown): boolean {
   if (failure instanceof NotSentError) return false
   if (isTransientNetworkError(failure) || !isRecord(failure)) return isTransientNetworkError(failure)
   if (failure.tag === 'CommandExecutionError') return false
-  // Its id is in use: only by itself, from an earlier try.
+  // The message's id is in use: only by itself, from an earlier try.
   return failure.tag === 'ConflictError' || (typeof failure.status === 'number' && failure.status >= 500)
 }
 

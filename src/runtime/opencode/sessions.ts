@@ -1,6 +1,6 @@
 import type { FileDiffInfo, LocationGetOutput, ModelRef, SessionRevert } from '@opencode/client'
 import { z } from 'zod'
-import { type SessionActivities, sessionActivities, type SessionStatuses, sessionStatuses } from '../../contract/sessions'
+import { type SessionStatuses, sessionStatuses } from '../../contract/sessions'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { runtimeFetch } from '../request'
@@ -215,10 +215,6 @@ export function createSessionOperations(core: ClientCore) {
     /** What the server itself knows of all sessions; null when it does not answer. */
     getHostSessionStatusSnapshot(): Promise<SessionStatuses | null> {
       return readServerState('/api/sessions/status', sessionStatuses)
-    },
-
-    getWebServerSessionActivity(): Promise<SessionActivities | null> {
-      return readServerState('/api/session-activity', sessionActivities)
     },
   }
 }

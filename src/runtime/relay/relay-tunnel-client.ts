@@ -6,7 +6,7 @@ import { networkFailure, type TunnelChannel } from './tunnel-channel'
 import { fetchThroughTunnel } from './tunnel-fetch'
 import { TunnelSocket } from './tunnel-socket'
 
-/** So long nobody asks the relay again by merely needing the server. */
+/** In milliseconds: for this long nobody asks the relay again by merely needing the server. */
 const longestRefusal = 30_000
 /** A living connection mostly answers sooner. */
 const timeToAnswer = 700

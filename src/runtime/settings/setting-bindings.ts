@@ -12,8 +12,6 @@ export type SettingBinding<Value> = {
   /** The store's present value; undefined: it has none. */
   read(): Value | undefined
   write(value: Value, record: SettingsRecord): void
-  /** Whether a watcher saves the value when it changes. Left out: as the table of settings says. */
-  autoSave?: boolean
 }
 
 const bindings = new Map<SettingKey, SettingBinding<unknown>>()
@@ -98,10 +96,7 @@ export function announceSettings(notice: SettingsSyncedNotice): void {
 // ---- settings that no control saves
 
 export function autoSaveSettingKeys(): SettingKey[] {
-  return settingKeys.filter((key) => {
-    const binding = bindings.get(key)
-    return binding && (binding.autoSave ?? settings[key].kind === 'auto')
-  })
+  return settingKeys.filter((key) => bindings.has(key) && settings[key].kind === 'auto')
 }
 
 /** The present values of those settings, as the stores hold them. */

@@ -214,13 +214,13 @@ test('a change belongs to the server it was made for', async () => {
 test.each([
   ['a small change', 'short', true],
   ['one that browsers refuse to send on', 'x'.repeat(64 * 1024), false],
-])('a page that goes away still sends %s', async (_name, globalBehaviorPrompt, keepalive) => {
+])('a page that goes away still sends %s', async (_name, responseStyleCustomInstructions, keepalive) => {
   const page = await openPage()
   const { createWebRuntimeApis, setActiveRuntimeApis } = await import('../apis')
   setActiveRuntimeApis(createWebRuntimeApis())
-  void page.updateDesktopSettings({ globalBehaviorPrompt })
+  void page.updateDesktopSettings({ responseStyleCustomInstructions })
   window.dispatchEvent(new Event('pagehide'))
-  expect(sent).toEqual([{ server: 'one', body: { globalBehaviorPrompt }, keepalive }])
+  expect(sent).toEqual([{ server: 'one', body: { responseStyleCustomInstructions }, keepalive }])
 })
 
 test('once a device has its own sizes, the answer to a save no longer brings those of others', async () => {

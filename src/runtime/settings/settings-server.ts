@@ -1,10 +1,9 @@
 import type { SettingsRecord } from '../../contract/settings'
-import { getRuntimeApis } from '../apis'
 import { runtimeFetch } from '../request'
 import { settingsClientKind } from '../surface'
 import { sanitizeSettingsRecord } from './setting-bindings'
 
-// The record's way to the server and back: through the host of the page where that has one of its own, else by direct requests.
+// The record's way to the server and back.
 
 /** What the server answered, as it stands there and as the application understands it. */
 export type ServerSettings = { stored: Record<string, unknown>; record: SettingsRecord }
@@ -32,15 +31,6 @@ function sendSettings(changes: SettingsRecord, { outlivesPage }: { outlivesPage:
 
 /** Null: there is no record to be had, or the window has left its server meanwhile. */
 export async function readServerSettings(isCurrent: () => boolean): Promise<ServerSettings | null> {
-  const api = getRuntimeApis()?.settings
-  if (api) {
-    try {
-      return understand((await api.load()).settings)
-    } catch (error) {
-      if (!isCurrent()) return null
-      console.warn('Failed to load shared settings from runtime settings API:', error)
-    }
-  }
   try {
     const response = await requestSettings()
     return response.ok ? understand(await readJson(response)) : null
@@ -59,16 +49,6 @@ export async function writeServerSettings(
   options: { outlivesPage: boolean; isCurrent: () => boolean },
 ): Promise<ServerSettings | 'refused' | null> {
   const { outlivesPage, isCurrent } = options
-  // The API set has no way to let a request outlive the page.
-  const api = outlivesPage ? undefined : getRuntimeApis()?.settings
-  if (api) {
-    try {
-      return understand(await api.save(changes))
-    } catch (error) {
-      if (!isCurrent()) return null
-      console.warn('Failed to update settings via runtime settings API:', error)
-    }
-  }
   try {
     const response = await sendSettings(changes, { outlivesPage })
     if (response.ok) return understand(await readJson(response))

@@ -31,11 +31,6 @@ export async function attachFiles(files: readonly File[]): Promise<AttachingOutc
   return finishChips(chips)
 }
 
-/** Converts a file and adds it to the selected draft. Never fails; false when nothing was added. */
-export async function addAttachedFile(file: File): Promise<boolean> {
-  return (await attachFiles([file]))[0] === 'attached'
-}
-
 /** Goes on with the chips that have come back into a draft, from an earlier page or from a message that wasn't sent. */
 export async function finishChips(files: readonly AttachedFile[]): Promise<AttachingOutcome[]> {
   const outcomes: AttachingOutcome[] = []

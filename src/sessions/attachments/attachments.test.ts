@@ -1,6 +1,6 @@
 import { strToU8, zipSync } from 'fflate'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { addAttachedFile } from './add-attached-file'
+import { attachFiles } from './add-attached-file'
 import { prepareAttachmentFile } from './attachment-records'
 import { findUnsupportedModalities } from '../../lib/prompt/attachment-types'
 import { useComposerInputStore } from '../drafts/composer-input-store'
@@ -78,7 +78,7 @@ describe('adding a file', () => {
 
   it('keeps the images of two documents apart that are converted at the same time', async () => {
     const bytes = zipSync({ 'content.xml': strToU8('<draw:image xlink:href="p.gif"/>'), 'p.gif': strToU8('GIF89a') })
-    expect(await Promise.all([0, 1].map(() => addAttachedFile(new File([bytes], 'a.odt'))))).toEqual([true, true])
+    expect(await Promise.all([0, 1].map(() => attachFiles([new File([bytes], 'a.odt')])))).toEqual([['attached'], ['attached']])
     // Whichever is converted first keeps the usual name.
     expect(attached().map(({ filename }) => filename).toSorted()).toEqual(['a-image-1.gif', 'a-image-2.gif', 'a.odt', 'a.odt'])
     useComposerInputStore.getState().removeAttachedFile(attached()[1]!.id)
@@ -88,8 +88,8 @@ describe('adding a file', () => {
 
   it('adds nothing to a message that was sent meanwhile, nor of a damaged document', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
-    const late = addAttachedFile(file('a.txt', 'text/plain'))
+    const late = attachFiles([file('a.txt', 'text/plain')])
     useComposerInputStore.getState().clearAttachedFiles()
-    expect([await late, await addAttachedFile(file('a.docx', '')), attached()]).toEqual([false, false, []])
+    expect([await late, await attachFiles([file('a.docx', '')]), attached()]).toEqual([['gone'], ['refused'], []])
   })
 })

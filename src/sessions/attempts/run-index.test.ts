@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MultirunMetadata } from '../../contract/sessions'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { groupMultiRuns } from './run-index'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { getMultiRunIndex } from './run-index'
 
 type Fields = Partial<MultirunMetadata> & { created?: number; archived?: number; parentID?: string }
 
@@ -12,11 +13,16 @@ function session(id: string, { created = 0, archived, parentID, ...fields }: Fie
   return { id, parentID, directory: '/code', title: id, metadata: { morvalen: { multirun } }, time: { created, updated: created, archived } } as never
 }
 
+function groupRuns(...activeSessions: SessionRecord[]) {
+  useGlobalSessions.setState({ activeSessions })
+  return getMultiRunIndex()
+}
+
 test('lanes stand by prompt and age, results before them with the newest first, and the title is the newest one', () => {
-  const { groups, runKeyBySessionId } = groupMultiRuns([
+  const { groups, runKeyBySessionId } = groupRuns(
     session('b', { runGroup: 'g2', created: 1 }), session('a', { runGroup: 'g1', created: 3 }), session('c', { runGroup: 'g1', created: 2 }),
     session('old', { role: 'fusion', created: 4, title: 'Old' }), session('new', { role: 'fusion', created: 5, title: 'New' }),
-  ])
+  )
   expect(groups.get('run')).toMatchObject({ title: 'New', memberIds: ['new', 'old', 'c', 'a', 'b'], variants: ['g1', 'g2'] })
   expect(runKeyBySessionId.size).toBe(5)
 })
@@ -27,6 +33,6 @@ test.each<[string, SessionRecord]>([
   ['one that works for another session', session('x', { parentID: 'a' })],
   ['one whose entry makes no sense', session('x', { runGroup: 'g0' })],
 ])('%s is no member', (_, other) => {
-  const { groups, runKeyBySessionId } = groupMultiRuns([session('a'), other])
+  const { groups, runKeyBySessionId } = groupRuns(session('a'), other)
   expect([groups.get('run')?.memberIds, runKeyBySessionId.size]).toEqual([['a'], 0])
 })

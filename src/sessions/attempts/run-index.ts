@@ -28,10 +28,6 @@ export type MultiRunIndex = {
 }
 
 /** Archived sessions and those that work for another one count for nothing. */
-export function groupMultiRuns(sessions: readonly SessionRecord[]): MultiRunIndex {
-  return indexMembers(findMembers(sessions))
-}
-
 function findMembers(sessions: readonly SessionRecord[]): MultiRunMember[] {
   const members = new Map<string, MultiRunMember>()
   for (const session of sessions) {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import {
-  chatDirectoryRootOf, deleteChatDirectory, ensureChatDirectoriesLoaded, getConfiguredChatRoot, isChatDirectoryPath, prepareChatDirectory,
+  chatDirectoryRootOf, deleteChatDirectory, ensureChatDirectoriesLoaded, getChatDirectoryRoot, isChatDirectoryPath, prepareChatDirectory,
 } from './chat-directories'
 
 const home = { home: '/home/me/', chatsRoot: '/data/chats', canonicalChatsRoot: '/disk/chats', canonicalLegacyChatsRoot: '/disk/old' }
@@ -36,16 +36,18 @@ test.each([
 
 test('the roots of a server are asked for once, again only after a failure', async () => {
   readHome.mockResolvedValueOnce({ home: '', chatsRoot: '', canonicalChatsRoot: '', canonicalLegacyChatsRoot: '' })
-  await expect(getConfiguredChatRoot()).rejects.toThrow('Unable to resolve chat directories')
+  await expect(ensureChatDirectoriesLoaded()).rejects.toThrow('Unable to resolve chat directories')
   readHome.mockResolvedValueOnce({ ...home, chatsRoot: '' })
-  expect(await Promise.all([getConfiguredChatRoot(), getConfiguredChatRoot()])).toEqual(Array(2).fill('/home/me/.config/morvalen/chats'))
+  await Promise.all([ensureChatDirectoriesLoaded(), ensureChatDirectoriesLoaded()])
+  expect(getChatDirectoryRoot()).toBe('/home/me/.config/morvalen/chats')
   expect(readHome).toHaveBeenCalledTimes(2)
   expect(isChatDirectoryPath('/home/ada/.config/morvalen/chats/x', '/home/ada')).toBe(true)
 })
 
 test('chats below the home folder "/" are found again', async () => {
   readHome.mockResolvedValueOnce({ home: '/', chatsRoot: '', canonicalChatsRoot: '', canonicalLegacyChatsRoot: '' })
-  expect(await getConfiguredChatRoot()).toBe('/.config/morvalen/chats')
+  await ensureChatDirectoriesLoaded()
+  expect(getChatDirectoryRoot()).toBe('/.config/morvalen/chats')
   expect(chatDirectoryRootOf('/.config/morvalen/chats/x')).toBe('/.config/morvalen/chats')
 })
 

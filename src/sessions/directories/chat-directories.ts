@@ -76,10 +76,6 @@ export function preloadChatDirectories(): void {
   resolveChatRoots().catch(() => {})
 }
 
-export async function getConfiguredChatRoot(): Promise<string> {
-  return (await resolveChatRoots()).configured
-}
-
 /** Null as long as the server has not been asked. */
 export function getChatDirectoryRoot(): string | null {
   return knownRoots.get(getRuntimeKey())?.configured ?? null

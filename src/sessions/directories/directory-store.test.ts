@@ -44,10 +44,6 @@ test('moves through the folders as a browser does through pages', async () => {
   state().setDirectory('/d')
   state().goForward()
   expect([directory(), state().directoryHistory]).toEqual([['/d', '/d'], ['/home/u/a', '/home/u/b', '/d']])
-  state().setDirectory('/home/u/b')
-  state().goToParent()
-  state().goToParent()
-  expect(directory()).toEqual(['/home/u', '/home/u'])
 })
 
 test.each([

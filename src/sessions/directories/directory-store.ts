@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { normalizePath, parentDirectory } from '../../lib/paths'
+import { normalizePath } from '../../lib/paths'
 import { registerRuntimeApi } from '../../runtime/apis'
 import { createFilesApi } from '../../runtime/files/files-api'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -32,7 +32,6 @@ type DirectoryActions = {
   setDirectory(path: string): void
   goBack(): void
   goForward(): void
-  goToParent(): void
   /** Shows the place of chats that belong to no project. */
   goToNoProjectDirectory(): Promise<void>
   /** The server told the user's home folder and, where it has one, the root of the chats. */
@@ -72,13 +71,6 @@ export const useDirectoryStore = create<DirectoryState & DirectoryActions>()((se
 
     goBack: () => step(-1),
     goForward: () => step(1),
-
-    goToParent() {
-      const { currentDirectory, setDirectory } = get()
-      const isHome = currentDirectory === (findHome(get()) ?? fallbackHomeDirectory())
-      const parent = isHome ? null : parentDirectory(currentDirectory)
-      if (parent) setDirectory(parent)
-    },
 
     async goToNoProjectDirectory() {
       const runtime = captureRuntime()

@@ -55,19 +55,14 @@ test('a document goes with all that was made of it; a file of the editor comes o
   store().addVSCodeFileAttachment('C:\\a b.txt', 'a b.txt')
   store().addVSCodeFileAttachment('C:\\a b.txt', 'a b.txt')
   expect(store().attachedFiles.map(({ dataUrl }) => dataUrl)).toEqual([undefined, 'file:///C:/a%20b.txt'])
-  store().addRestoredAttachment({ url: 'data:text/plain;base64,SGVsbG8=', mimeType: 'text/plain', filename: 'hello.txt' })
-  expect(store().attachedFiles.at(-1)).toMatchObject({ size: 5, serverPath: 'data:text/plain;base64,SGVsbG8=' })
 })
 
 test('a hand-off reaches only the composer that it is meant for', () => {
-  const { consumePendingInputText, consumePendingDraftSubmit, consumePendingComposerRestore, consumePendingSyntheticParts } = store()
+  const { consumePendingInputText, consumePendingComposerRestore, consumePendingSyntheticParts } = store()
   store().setPendingInputText('hello', 'append', 'side')
   expect(consumePendingInputText()).toBeNull()
   expect(consumePendingInputText('side')).toEqual({ text: 'hello', mode: 'append' })
   expect(consumePendingInputText('side')).toBeNull()
-
-  store().requestDraftSubmit(1, 'go')
-  expect([consumePendingDraftSubmit(2), consumePendingDraftSubmit(1)]).toEqual([null, null])
 
   const restore = { target: draft('a'), text: 'again', files: [] }
   useComposerInputStore.setState({ pendingComposerRestore: restore })

@@ -13,9 +13,6 @@ export type RestoredFile = { url: string; mimeType: string; filename: string }
 /** How the composer merges the text. */
 export type PendingInputMode = 'replace' | 'append' | 'append-inline'
 
-/** An item that an extension offers for the next message. Only its producer and the composer know its form. */
-export type PendingGuestIssue = Record<string, unknown>
-
 type Handoffs = {
   pendingComposerRestore: PendingComposerRestore | null
   pendingInputText: string | null
@@ -26,9 +23,6 @@ type Handoffs = {
   pendingSyntheticParts: SyntheticPart[] | null
   pinnedSyntheticParts: ReadonlyMap<string, SyntheticPart[]>
   pendingPresetSubmit: { text: string; type: string } | null
-  pendingDraftSubmit: { draftId: number; text: string } | null
-  pendingGuestIssue: PendingGuestIssue | null
-  pendingBtwComposerRequest: { parentSessionId: string } | null
 }
 
 type Attachments = {
@@ -50,13 +44,6 @@ type Actions = {
   consumePendingSyntheticParts(key?: string | null): SyntheticPart[] | null
   requestPresetSubmit(text: string, type: string): void
   consumePendingPresetSubmit(): { text: string; type: string } | null
-  requestDraftSubmit(draftId: number, text: string): void
-  /** A request for another opening of the draft is dropped. */
-  consumePendingDraftSubmit(draftId: number): string | null
-  setPendingGuestIssue(item: PendingGuestIssue): void
-  consumePendingGuestIssue(): PendingGuestIssue | null
-  requestBtwComposer(request: { parentSessionId: string }): void
-  consumePendingBtwComposerRequest(parentSessionId: string): { parentSessionId: string } | null
   consumePendingComposerRestore(identity: DraftIdentity | null): PendingComposerRestore | null
 
   selectAttachmentDraft(identity: DraftIdentity | null): void
@@ -71,7 +58,6 @@ type Actions = {
   /** What was made of one document goes together. */
   removeAttachedFile(id: string): void
   addVSCodeFileAttachment(path: string, name: string, size?: number): void
-  addRestoredAttachment(file: RestoredFile): void
   setActiveEditorFile(file: ActiveEditorFile | null): void
 }
 
@@ -98,9 +84,6 @@ export const useComposerInputStore = create<Handoffs & Attachments & Actions>()(
     pendingSyntheticParts: null,
     pinnedSyntheticParts: new Map(),
     pendingPresetSubmit: null,
-    pendingDraftSubmit: null,
-    pendingGuestIssue: null,
-    pendingBtwComposerRequest: null,
     attachedFiles: [],
     attachmentDraftKey: null,
     attachmentDrafts: new Map(),
@@ -141,32 +124,6 @@ export const useComposerInputStore = create<Handoffs & Attachments & Actions>()(
       const { pendingPresetSubmit } = get()
       if (pendingPresetSubmit) set({ pendingPresetSubmit: null })
       return pendingPresetSubmit
-    },
-
-    requestDraftSubmit: (draftId, text) => set({ pendingDraftSubmit: { draftId, text } }),
-
-    consumePendingDraftSubmit(draftId) {
-      const { pendingDraftSubmit } = get()
-      if (!pendingDraftSubmit) return null
-      set({ pendingDraftSubmit: null })
-      return pendingDraftSubmit.draftId === draftId ? pendingDraftSubmit.text : null
-    },
-
-    setPendingGuestIssue: (item) => set({ pendingGuestIssue: item }),
-
-    consumePendingGuestIssue() {
-      const { pendingGuestIssue } = get()
-      if (pendingGuestIssue) set({ pendingGuestIssue: null })
-      return pendingGuestIssue
-    },
-
-    requestBtwComposer: (request) => set({ pendingBtwComposerRequest: request }),
-
-    consumePendingBtwComposerRequest(parentSessionId) {
-      const { pendingBtwComposerRequest: request } = get()
-      if (request?.parentSessionId !== parentSessionId) return null
-      set({ pendingBtwComposerRequest: null })
-      return request
     },
 
     consumePendingComposerRestore(identity) {
@@ -250,10 +207,6 @@ export const useComposerInputStore = create<Handoffs & Attachments & Actions>()(
         id: newAttachmentId(), file, dataUrl: toFileUrl(path), mimeType, filename: name, size,
         source: 'vscode', vscodePath: path, vscodeSource: 'file',
       })
-    },
-
-    addRestoredAttachment(file) {
-      append(toRestoredAttachment(file))
     },
 
     setActiveEditorFile(file) {

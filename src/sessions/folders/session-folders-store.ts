@@ -20,7 +20,6 @@ export type SessionFoldersState = StoredFolders & {
 
 type SessionFoldersActions = {
   getFoldersForScope(scopeKey: string): readonly SessionFolder[]
-  getSessionFolderId(scopeKey: string, sessionId: string): string | null
   createFolder(scopeKey: string, name: string, parentId?: string | null): SessionFolder
   renameFolder(scopeKey: string, folderId: string, name: string): void
   /** Also deletes the folders in it. Their sessions stay. */
@@ -29,7 +28,6 @@ type SessionFoldersActions = {
   /** A session leaves the scope's other folders. */
   addSessionToFolder(scopeKey: string, folderId: string, sessionId: string): void
   addSessionsToFolder(scopeKey: string, folderId: string, sessionIds: readonly string[]): void
-  removeSessionFromFolder(scopeKey: string, sessionId: string): void
   removeSessionsFromFolders(scopeKey: string, sessionIds: readonly string[]): void
   removeSessionEverywhere(runtimeKey: string, sessionId: string): void
   resetForRuntimeSwitch(runtimeKey: string): void
@@ -57,10 +55,6 @@ export const useSessionFoldersStore = create<SessionFoldersState & SessionFolder
     getFoldersForScope(scopeKey) {
       const { foldersMap } = get()
       return Object.hasOwn(foldersMap, scopeKey) ? foldersMap[scopeKey]! : noFolders
-    },
-
-    getSessionFolderId(scopeKey, sessionId) {
-      return get().getFoldersForScope(scopeKey).find(({ sessionIds }) => sessionIds.includes(sessionId))?.id ?? null
     },
 
     createFolder(scopeKey, name, parentId = null) {
@@ -114,10 +108,6 @@ export const useSessionFoldersStore = create<SessionFoldersState & SessionFolder
           return folder.id === folderId ? { ...folder, sessionIds: [...folder.sessionIds, ...added] } : folder
         })
       })
-    },
-
-    removeSessionFromFolder(scopeKey, sessionId) {
-      get().removeSessionsFromFolders(scopeKey, [sessionId])
     },
 
     removeSessionsFromFolders(scopeKey, sessionIds) {

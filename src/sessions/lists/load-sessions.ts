@@ -32,23 +32,6 @@ function currentLists(): SessionLists {
   return { activeSessions, archivedSessions }
 }
 
-// ---- isolated spaces
-
-/** What a listing tells of the isolated spaces. */
-export type SpaceListener = {
-  /** The spaces whose sessions were in a listing of the whole server. */
-  listed?(spaces: ListedSpace[]): void
-  /** A folder answered: if it is that of a space, the space can be reached. */
-  reachable?(directory: string): void
-}
-
-const spaceListeners = new Set<SpaceListener>()
-
-export function onSpacesListed(listener: SpaceListener): () => void {
-  spaceListeners.add(listener)
-  return () => void spaceListeners.delete(listener)
-}
-
 // ---- everything
 
 /**
@@ -115,7 +98,6 @@ async function listEverything(fallback: readonly SessionRecord[]): Promise<Sessi
       },
     })
     if (started !== generation) return noLists
-    for (const listener of spaceListeners) listener.listed?.(spaces)
     const isUnlisted = (session: SessionRecord) => {
       return spaces.some(({ state, directory }) => state === 'stale' && isPathWithin(session.directory, directory))
     }
@@ -163,7 +145,6 @@ export async function refreshSessionsForDirectories(
   const { sessions, directories: listed, failures } = await listSessionsOfDirectories(wanted)
   if (started !== generation) return currentLists()
   if (failures.length > 0) console.error('[GlobalSessions] Failed to refresh sessions for some directories:', failures[0])
-  for (const directory of listed) for (const listener of spaceListeners) listener.reachable?.(directory)
 
   const state = useGlobalSessions.getState()
   const lists = mergeListing(state, sessions, (held) => {

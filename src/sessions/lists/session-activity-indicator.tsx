@@ -20,13 +20,12 @@ export type SessionActivityMark = keyof typeof looks
 type SessionActivityIndicatorProps = {
   state: SessionActivityMark
   className?: string
-  runningClassName?: string
   /** Says its name in a tooltip of ours instead of the browser's. */
   tooltip?: boolean
 }
 
 /** A ring for a session at work, a question mark for one that waits, a dot for one that has something to read. */
-export function SessionActivityIndicator({ state, className, runningClassName, tooltip = false }: SessionActivityIndicatorProps) {
+export function SessionActivityIndicator({ state, className, tooltip = false }: SessionActivityIndicatorProps) {
   const { t } = useI18n()
   const isAnimated = useSessionDisplayModeStore((display) => display.animatedActivityIndicators)
   const label = t(looks[state].labelKey)
@@ -43,7 +42,7 @@ export function SessionActivityIndicator({ state, className, runningClassName, t
           className={mergeClassNames(
             'rounded-full forced-colors:outline',
             looks[state].className,
-            state === 'running' && (isAnimated ? 'animate-spin' : runningClassName),
+            state === 'running' && isAnimated && 'animate-spin',
           )}
         />
       )}

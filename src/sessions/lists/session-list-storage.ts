@@ -84,11 +84,6 @@ export function writeDirectoryCache<Name extends keyof DirectoryCache>(
   else forget(key)
 }
 
-export function forgetDirectoryCache(directory: string): void {
-  forget(directoryKey(directory, 'vcs'))
-  forget(directoryKey(directory, 'sessions'))
-}
-
 const directoryPrefix = `mv.directory.v${version}.`
 
 function directoryKey(directory: string, name: keyof DirectoryCache): string {

@@ -109,6 +109,15 @@ test('a record lends its gaps to the next one, but not to that of another projec
   expect(mergeSessionRecords(complete, held)).toBe(complete)
 })
 
+test('a list follows all that a row shows, and not what every message changes', () => {
+  const held = createSessionIndex([session('a')])
+  const after = (fields: Partial<SessionRecord>) => applySessionMutations(held, [upsert(session('a', fields))]).activeSessions
+  expect(after({ cost: 1, tokens: { ...noTokens, input: 5 }, revert: { messageID: 'm' } })).toBe(held.activeSessions)
+  const model = { providerID: 'lab', id: 'large' }
+  expect(after({ model })).toMatchObject([{ model }])
+  expect(after({ outcome: 'failed' })).toMatchObject([{ outcome: 'failed' }])
+})
+
 test('what was read from local storage gives way to the same record of the server', () => {
   const stored = markAsStored(session('a'))
   expect(isSameSessionRecord(stored, session('a'))).toBe(false)

@@ -63,15 +63,19 @@ export function isSameSessionRecord(held: SessionRecord, next: SessionRecord): b
   return held.time.updated === next.time.updated && isSameButForActivity(held, next)
 }
 
+/** What changes with every message, and what is compared by itself. No list shows a session's cost. */
+const passingFields: ReadonlySet<string> = new Set<keyof SessionRecord>(['cost', 'tokens', 'revert', 'time', 'directory', 'project'])
+
 function isSameButForActivity(held: SessionRecord, next: SessionRecord): boolean {
+  const isSame = (field: string) => {
+    return passingFields.has(field) || isSameContent(held[field as keyof SessionRecord], next[field as keyof SessionRecord])
+  }
   return (
-    held.id === next.id &&
-    held.title === next.title &&
-    held.parentID === next.parentID &&
     held.time.created === next.time.created &&
     held.time.archived === next.time.archived &&
     resolveSessionDirectory(held) === resolveSessionDirectory(next) &&
-    isSameContent(held.metadata, next.metadata)
+    Object.keys(held).every(isSame) &&
+    Object.keys(next).every((field) => field in held || isSame(field))
   )
 }
 

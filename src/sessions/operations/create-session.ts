@@ -9,7 +9,6 @@ import { findSessionRecord, openChildStore, writeSessionRecord } from '../lists/
 import { type SessionOpenReason, setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { rememberSessionDirectory } from '../session-memory'
-import { useSessionUiStore } from '../session-ui-store'
 
 export type NewSessionRequest = {
   id?: string
@@ -48,7 +47,6 @@ export async function createSession(request: NewSessionRequest = {}): Promise<Se
     }
     // Listed before it is shown: what looks the session up must find it.
     useGlobalSessions.getState().upsertSession(session)
-    useSessionUiStore.getState().markSessionAsMorvalenCreated(session.id)
     if (mode === 'open') setCurrentSession(session.id, directory, reason)
     return session
   } catch (error) {

@@ -17,7 +17,7 @@ export type RetentionFacts = {
 
 type Selection = RetentionFacts & { sessions: readonly SessionRecord[]; action: RetentionAction }
 
-/** So many of the newest sessions always stay, however old they are. */
+/** This many of the newest sessions always stay, however old they are. */
 export const keepRecentCount = 5
 const day = 24 * 60 * 60 * 1000
 

@@ -51,7 +51,7 @@ test('in an editor the folders of its workspace are the projects, and nothing el
   const [app = '', lib = ''] = useProjectsStore.getState().projects.map(({ id }) => id)
   removeProject(app)
   setActiveProject(lib)
-  useProjectsStore.getState().renameProject(app, 'Other')
+  useProjectsStore.getState().updateProjectMeta(app, { label: 'Other' })
   synchronizeFromSettings({ projects: [], activeProjectId: null })
   expect([labels(), useProjectsStore.getState().activeProjectId]).toEqual([['App', 'lib'], app])
   const error = 'Custom icons are not supported in this runtime'

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { moveItem } from '../../shell/move-item'
 import { keepIfSame } from '../../sync/same-content'
 import { readEditorWorkspaceFolders } from './editor-folders'
 import { projectsFromWorkspaceFolders } from './editor-projects'
@@ -37,10 +36,7 @@ type ProjectsActions = {
   getActiveProject(): ProjectRecord | null
   /** Makes a project active and leaves the window's folder alone: whoever shows something of the project moves it. */
   setActiveProjectIdOnly(projectId: string): void
-  renameProject(projectId: string, label: string): void
   updateProjectMeta(projectId: string, patch: ProjectMetaPatch): void
-  /** `from` and `to` are places in `projects`. */
-  reorderProjects(from: number, to: number): void
   /** Changes the list as the user wishes, here and on the server. */
   editProjects(edit: ProjectsEdit, change?: Partial<Pick<ProjectsState, 'activeProjectId' | 'manualProjectOrder'>>): void
   adoptServerProjects(told: ServerProjects): void
@@ -81,24 +77,12 @@ export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, 
       })
     },
 
-    renameProject(projectId, label) {
-      get().updateProjectMeta(projectId, { label })
-    },
-
     updateProjectMeta(projectId, patch) {
       const given = Object.entries(patch).filter(([field, value]) => value !== undefined && (field !== 'label' || value?.trim()))
       const changed = Object.fromEntries(given)
       get().editProjects((projects) => projects.map((project) => {
         return project.id === projectId ? normalizeProject({ ...project, ...changed })! : project
       }))
-    },
-
-    reorderProjects(from, to) {
-      const { projects, editProjects } = get()
-      const moved = projects[from]
-      if (!moved || !projects[to] || from === to) return
-      const reorder: ProjectsEdit = (list) => moveItem([...list], list.findIndex(({ id }) => id === moved.id), to)
-      editProjects(reorder, { manualProjectOrder: reorder(projects).map(({ id }) => id) })
     },
 
     editProjects(edit, more) {

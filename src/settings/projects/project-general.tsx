@@ -86,7 +86,7 @@ export function ProjectGeneral({ project }: ProjectProps) {
   )
 }
 
-/** So long after the last letter a name is saved. */
+/** In milliseconds: a name is saved this long after its last letter. */
 const pause = 800
 
 function NameField({ project }: ProjectProps) {

@@ -1,4 +1,4 @@
-import type { SettingsRecord } from '../../contract/settings'
+import { longestAppName, type SettingsRecord } from '../../contract/settings'
 import { parseJson } from '../../lib/parse-json'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { readHostText, writeHostGlobal } from '../../runtime/host-globals'
@@ -53,14 +53,12 @@ function singleValues(record: SettingsRecord): Record<string, string | undefined
     homeDirectory: record.homeDirectory || undefined,
     projects: listText(projects),
     activeProjectId: record.activeProjectId || undefined,
-    pinnedDirectories: listText(record.pinnedDirectories ?? []),
     'mv.sessions.projectCollapse': listText(collapsed),
     gitmojiEnabled: record.gitmojiEnabled?.toString(),
     directoryTreeShowHidden: record.directoryShowHidden?.toString(),
     filesViewShowGitignored: record.filesViewShowGitignored?.toString(),
     openInAppId: record.openInAppId || undefined,
-    'morvalen.pwaName': record.pwaAppName?.trim().replace(/\s+/g, ' ').slice(0, 64) || undefined,
-    'opencode-update-toast-dismissed-version': record.openCodeUpdateToastDismissedVersion?.trim() || undefined,
+    'morvalen.pwaName': record.pwaAppName?.trim().replace(/\s+/g, ' ').slice(0, longestAppName) || undefined,
     dictationEnabled: record.dictationEnabled?.toString(),
     sttProvider: record.sttProvider,
     sttServerUrl: record.sttServerUrl,

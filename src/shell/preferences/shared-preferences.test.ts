@@ -120,7 +120,7 @@ test('single values are written for those who read them directly, and removed wi
   const projects = [{ id: 'a', path: '/a', sidebarCollapsed: true }, { id: 'b', path: '/b' }]
   records.one = {
     projects, homeDirectory: '/home/u', pwaAppName: `  My   app ${'x'.repeat(100)}`, mobileKeyboardMode: 'native',
-    directoryShowHidden: false, sttModel: '', dictationEnabled: false, pinnedDirectories: [],
+    directoryShowHidden: false, sttModel: '', dictationEnabled: false,
   }
   const page = await openPage()
   const { getDirectoryShowHidden } = await import('../file-listing-switches')
@@ -130,7 +130,7 @@ test('single values are written for those who read them directly, and removed wi
     'morvalen.pwaName': `My app ${'x'.repeat(57)}`, 'morvalen.mobileKeyboardMode': 'native', directoryTreeShowHidden: 'false',
     sttModel: '', dictationEnabled: 'false',
   })
-  expect([getDirectoryShowHidden(), browser.values.has('pinnedDirectories')]).toEqual([false, false])
+  expect(getDirectoryShowHidden()).toBe(false)
   expect((globalThis as Record<string, unknown>).__MORVALEN_HOME__).toBe('/home/u')
   const stopResets = (await import('../../runtime/switch-reset')).installRuntimeSwitchReset()
   page.switchTo('two')
@@ -187,8 +187,8 @@ test('a window saves what changes in its stores, each change once', async () => 
   useSessionDisplayModeStore.getState().setAnimatedActivityIndicators(true)
   await vi.advanceTimersByTimeAsync(500)
   const lists = {
-    favoriteModels: [], hiddenModels: [], collapsedModelProviders: [], recentModels: [], recentAgents: [],
-    favoriteAgents: ['plan', 'build'], recentEfforts: {}, customProviderIcons: {},
+    favoriteModels: [], hiddenModels: [], collapsedModelProviders: [], recentModels: [],
+    favoriteAgents: ['plan', 'build'], customProviderIcons: {},
   }
   expect(sent).toEqual([{ server: 'one', body: { ...lists, uiFont: 'serif', animatedActivityIndicators: true } }])
 })

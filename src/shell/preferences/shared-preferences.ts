@@ -30,8 +30,7 @@ export function initializeSharedPreferences({ logLabel, onAppearanceSettled }: S
 // ---- models and agents
 
 const sharedLists = [
-  'favoriteModels', 'hiddenModels', 'collapsedModelProviders', 'recentModels', 'recentAgents', 'favoriteAgents',
-  'recentEfforts', 'customProviderIcons',
+  'favoriteModels', 'hiddenModels', 'collapsedModelProviders', 'recentModels', 'favoriteAgents', 'customProviderIcons',
 ] as const
 
 /** Saves the lists of models and agents, always all of them, whenever the interface changes one. */

@@ -42,12 +42,6 @@ export type ChoicesState = Choices &
     toggleHiddenModel(providerID: string, modelID: string): void
     toggleFavoriteAgent(name: string): void
     addRecentModel(providerID: string, modelID: string): void
-    addRecentAgent(name: string): void
-    addRecentEffort(providerID: string, modelID: string, effort?: string | null): void
-
-    setShortcutOverride(actionId: string, binding: string): void
-    clearShortcutOverride(actionId: string): void
-    resetAllShortcutOverrides(): void
 
     /** Bring the two sizes onto the page. */
     applyFontSize(): void
@@ -55,8 +49,6 @@ export type ChoicesState = Choices &
   }
 
 const mostRecentModels = 20
-const mostRecentAgents = 10
-const mostRecentEfforts = 5
 const mostDiffLayouts = 200
 
 /** The store takes no value beyond these. With other sizes nobody could find the way back to the settings. */
@@ -115,24 +107,6 @@ export function createChoicesState(change: Change<Choices>, get: () => Choices):
         const others = state.recentModels.filter((model) => !isSameModel(model, { providerID, modelID }))
         return { recentModels: [{ providerID, modelID }, ...others].slice(0, mostRecentModels) }
       }),
-    addRecentAgent: (name) =>
-      change((state) => ({
-        recentAgents: [name, ...state.recentAgents.filter((agent) => agent !== name)].slice(0, mostRecentAgents),
-      })),
-    addRecentEffort: (providerID, modelID, effort) =>
-      change((state) => {
-        const recentEfforts = withRecentEffort(state.recentEfforts, [providerID, modelID], effort)
-        return recentEfforts === state.recentEfforts ? state : { recentEfforts }
-      }),
-
-    setShortcutOverride: (actionId, binding) =>
-      change((state) => ({ shortcutOverrides: { ...state.shortcutOverrides, [actionId]: binding } })),
-    clearShortcutOverride: (actionId) =>
-      change((state) => {
-        const { [actionId]: _removed, ...shortcutOverrides } = state.shortcutOverrides
-        return { shortcutOverrides }
-      }),
-    resetAllShortcutOverrides: () => change({ shortcutOverrides: {} }),
 
     applyFontSize: () => applyFontSize(get().fontSize),
     applyPadding: () => applyPadding(get().padding),
@@ -148,16 +122,6 @@ function isSameModel(left: ModelChoice, right: ModelChoice): boolean {
 function toggled<Item>(list: Item[], item: Item, isSame: (left: Item, right: Item) => boolean): Item[] {
   const others = list.filter((other) => !isSame(other, item))
   return others.length < list.length ? others : [...list, item]
-}
-
-/** A known effort keeps its place, so that the choices don't jump about under the pointer. */
-function withRecentEffort(efforts: Record<string, string[]>, model: string[], effort?: string | null): Record<string, string[]> {
-  const [providerID, modelID] = model.map((id) => id.trim())
-  if (!providerID || !modelID) return efforts
-  const key = `${providerID}/${modelID}`
-  const name = effort?.trim() || 'default'
-  const known = efforts[key] ?? []
-  return known.includes(name) ? efforts : { ...efforts, [key]: [name, ...known].slice(0, mostRecentEfforts) }
 }
 
 // ---- sizes on the page

@@ -4,15 +4,15 @@ import { isDesktopShell, isPhoneShell } from '../../runtime/platform'
 /** The keys of the settings record that the interface store holds under the same names. */
 export const uiSettingKeys = [
   // Models and agents
-  'favoriteModels', 'recentModels', 'hiddenModels', 'collapsedModelProviders', 'recentAgents', 'favoriteAgents',
-  'recentEfforts', 'customProviderIcons', 'permissionDefaultMode',
+  'favoriteModels', 'recentModels', 'hiddenModels', 'collapsedModelProviders', 'favoriteAgents',
+  'customProviderIcons', 'permissionDefaultMode',
   'agentControlToolEnabled', 'agentWebToolEnabled', 'agentNotifyToolEnabled', 'agentRenderToolEnabled',
   'agentKnowledgeToolEnabled', 'agentMemoryToolEnabled', 'agentToolsCodeMode', 'browserProvider', 'reportUsage',
   // Appearance
   'mobileKeyboardMode', 'timeFormatPreference', 'weekStart', 'uiFont', 'monoFont', 'customUiFont', 'customMonoFont',
   'fontSize', 'padding', 'editorFontSize', 'terminalFontSize', 'alwaysShowScrollbars', 'wideChatLayoutEnabled',
-  'layoutAnimations', 'inputBarOffset', 'pwaOrientation', 'desktopWindowControlsPosition', 'desktopWindowControlsStyle',
-  'dockBadgeEnabled', 'shortcutOverrides',
+  'layoutAnimations', 'inputBarOffset', 'pwaAppName', 'pwaOrientation', 'desktopWindowControlsPosition',
+  'desktopWindowControlsStyle', 'dockBadgeEnabled', 'shortcutOverrides',
   // Files, terminal, git, panels
   'fileEditorKeymap', 'fileEditorVimMappings', 'fileTreeSide', 'autoSaveEnabled', 'confirmFileTreeMove', 'terminalShell',
   'terminalLoginShells', 'terminalQuickKeys', 'sessionTabsEnabled', 'openLinksInBrowserPanel', 'openTrackerLinksOnBoard',
@@ -22,7 +22,7 @@ export const uiSettingKeys = [
   'largeTextPasteBehavior', 'persistDraftMessages', 'allowPromptingSubagentSessions', 'showReasoningTraces',
   'collapsibleThinkingBlocks', 'collapsibleUserMessages', 'showTurnChangedFiles', 'toolFileIcons', 'groupTurnActivity',
   'expandThinkingWhileStreaming', 'userMessageRenderingMode', 'activityRenderMode', 'codeBlockLineWrap',
-  'copyMessagesAsPlainText', 'tableCellWrap', 'mermaidRenderingMode', 'toolJsonViewMode', 'messageLimit',
+  'copyMessagesAsPlainText', 'tableCellWrap', 'mermaidRenderingMode', 'toolJsonViewMode',
   'promptNavigatorEnabled', 'readbackEnabled', 'readbackModel', 'readbackContextMode', 'readbackTurnLimit', 'readbackUserLimit',
   // Sessions
   'showDeletionDialog', 'sessionWorkEnabled', 'autoDeleteEnabled', 'sessionRetentionOnlyArchived', 'autoDeleteAfterDays',
@@ -33,7 +33,7 @@ export const uiSettingKeys = [
   'nativeNotificationsEnabled', 'notificationMode', 'notifyOnCompletion', 'notifyOnError', 'notifyOnQuestion',
   'notifyOnSubtasks', 'notificationTemplates',
   // Told by the server
-  'isolatedSpacesEnabled', 'routingFeatureAvailable', 'agentMemoryAvailable',
+  'isolatedSpacesEnabled', 'routingFeatureAvailable',
 ] as const
 
 export type UISettingKey = (typeof uiSettingKeys)[number]

@@ -52,7 +52,6 @@ const readers: { [Field in Exclude<keyof StoredUIState, keyof UISettings>]: Read
   diffFileLayouts: tableOf((value) => (value === 'side-by-side' || value === 'inline' ? value : undefined)),
   workStatusPanelEnabled: readFlag,
   workStatusExpandedSections: tableOf(readFlag),
-  workStatusScrollTop: readNumber,
   workStatusSectionOrder: readTexts,
   workStatusHiddenSections: (value) => sanitizeHiddenWorkStatusSections(value),
   workStatusHiddenSectionsExplicit: readFlag,
@@ -92,7 +91,6 @@ const migrations: [version: number, migrate: (state: Stored) => Stored][] = [
   [14, turnPreviewsIntoBrowserTabs],
   [13, (state) => (typeof state.autoSaveEnabled === 'boolean' ? state : { ...state, autoSaveEnabled: takeFormerAutoSave() })],
   [11, (state) => (state.terminalFontSize === 13 ? { ...state, terminalFontSize: 14 } : state)],
-  [3, chooseMessageLimit],
   [1, ({ notificationTemplates, ...state }) =>
     isDefaultNotificationTemplate(notificationTemplates) ? state : { ...state, notificationTemplates }],
 ]
@@ -136,13 +134,4 @@ function takeFormerAutoSave(): boolean {
   } catch {
     return true
   }
-}
-
-/** One limit took the place of several. Their defaults are no choice of the user's. */
-function chooseMessageLimit(state: Stored): Stored {
-  const formerDefaults = [90, 120, 180, 220]
-  const chosen = [state.memoryLimitHistorical, state.memoryLimitActiveSession].find(
-    (limit) => typeof limit === 'number' && !formerDefaults.includes(limit),
-  )
-  return chosen === undefined ? state : { ...state, messageLimit: chosen }
 }

@@ -30,7 +30,6 @@ export type WindowFields = {
   isPanelChoiceOpen: boolean
   isTimelineDialogOpen: boolean
   isModelSelectorOpen: boolean
-  isImagePreviewOpen: boolean
 
   // The settings screen and what it is asked to show. Its pages clear the requests they took.
   isSettingsDialogOpen: boolean
@@ -38,10 +37,8 @@ export type WindowFields = {
   settingsProjectsSelectedId: string | null
   settingsProvidersOpenRequested: string | null
   settingsProvidersConnectRequested: boolean
-  settingsProvidersClassificationRequested: boolean
 
-  // Files that the phone's files screen and the files view are asked to reveal
-  pendingFileFocusPath: string | null
+  /** A file that the files view is asked to reveal. */
   pendingFileNavigation: FileNavigation | null
   /** A changed file that the panel of a folder is asked to show. `isStaged`: what the next commit takes of it comes first. */
   pendingDiff: { directory: string; path: string; isStaged?: boolean } | null
@@ -70,14 +67,11 @@ const initialWindowFields: WindowFields = {
   isPanelChoiceOpen: false,
   isTimelineDialogOpen: false,
   isModelSelectorOpen: false,
-  isImagePreviewOpen: false,
   isSettingsDialogOpen: false,
   settingsPage: 'home',
   settingsProjectsSelectedId: null,
   settingsProvidersOpenRequested: null,
   settingsProvidersConnectRequested: false,
-  settingsProvidersClassificationRequested: false,
-  pendingFileFocusPath: null,
   pendingFileNavigation: null,
   pendingDiff: null,
   parallelComposerRequest: null,

@@ -7,7 +7,6 @@ export type WorkStatusFields = {
   workStatusPanelEnabled: boolean
   /** Open or collapsed; a section that is missing here does as it was made to. */
   workStatusExpandedSections: Record<string, boolean>
-  workStatusScrollTop: number
   workStatusSectionOrder: string[]
   workStatusHiddenSections: string[]
   /** False: the user never chose what is hidden, so the list may follow new defaults. */
@@ -17,7 +16,6 @@ export type WorkStatusFields = {
 const initialWorkStatusFields: WorkStatusFields = {
   workStatusPanelEnabled: true,
   workStatusExpandedSections: {},
-  workStatusScrollTop: 0,
   workStatusSectionOrder: [],
   workStatusHiddenSections: [],
   workStatusHiddenSectionsExplicit: false,

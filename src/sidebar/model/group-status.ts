@@ -4,7 +4,7 @@ import type { SidebarGroupStatus } from './sidebar-group'
 
 export type StatusSources = Pick<GlobalSessionsState, 'hasLoaded' | 'status'> & {
   childStores: Pick<ChildStoreRegistry, 'getBootstrapState' | 'getBootstrapFailure' | 'getInitializationState' | 'getInitializationFailure'>
-  /** There is a picker through which the system grants access to a folder. */
+  /** The system has a picker that grants access to a folder. */
   canGrantAccess: boolean
 }
 

@@ -74,7 +74,7 @@ export function searchGroup(
   const own = group.sessions.filter(({ session }) => !shownElsewhere.has(session.id))
   const sessionCount = own.reduce((sum, node) => sum + search.countMatches(node), 0)
   const foundFolders = folders.filter(({ name }) => search.matchesText(name))
-  // Who looks for a folder looks for what is in it.
+  // Somebody who looks for a folder looks for what is in it.
   const filed = new Set(foundFolders.flatMap(({ sessionIds }) => sessionIds))
   const groupMatches = search.matchesText([group.label, group.branch, group.description, group.directory].join(' '))
   const filteredNodes = own.map((node) => (filed.has(node.session.id) ? node : search.filterNode(node))).filter((node) => node !== null)

@@ -3,7 +3,6 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { isSameSessionRecord } from '../../sessions/lists/session-records'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
-import { isSameContent } from '../../sync/same-content'
 import { foldTree, type SessionNode } from './session-node'
 
 /** A side conversation shows only inside the session it belongs to. */
@@ -19,7 +18,7 @@ function showsTheSame(held: SessionRecord, next: SessionRecord): boolean {
   const isEmpty = ({ metadata }: SessionRecord) => Object.keys(metadata ?? {}).length === 0
   if (held === next || standIns.get(next) === held) return true
   const comparable = isEmpty(held) && isEmpty(next) ? { ...next, metadata: held.metadata } : next
-  const isSame = isSameSessionRecord(held, comparable) && held.time.idle === next.time.idle && isSameContent(held.model, next.model)
+  const isSame = isSameSessionRecord(held, comparable) && held.time.idle === next.time.idle
   if (isSame) standIns.set(next, held)
   return isSame
 }

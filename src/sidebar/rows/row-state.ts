@@ -157,7 +157,7 @@ export function useRowState(row: SessionRow): RowState {
     const { key, renderContext, node: { session, worktree } } = row
     const status = readStatus(session, !(row.expanded && isNestingContext(renderContext)))
     const isInZone = renderContext === 'mixed-compact' || renderContext === 'timeline-mixed'
-    // There the header above says it.
+    // Among the pinned sessions the header above says it.
     const isAmongPinned = isInZone && showsPinnedSection()
     const project = projects().find(({ id }) => id === row.projectId)
     return {

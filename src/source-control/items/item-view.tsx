@@ -35,8 +35,6 @@ import { useLookingAgain } from './use-looking-again'
 
 const ChecksDialog = lateView(() => import('../checks/checks-dialog').then((module) => module.ChecksDialog))
 
-const ChangesDialog = lateView(() => import('./changes-dialog').then((module) => module.ChangesDialog))
-
 type ItemViewProps = {
   /** As far as it is known before its host has answered. */
   item: Pick<RepositoryReference, 'kind' | 'number'> & Partial<RepositoryReference>
@@ -147,7 +145,6 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
   const { t } = useI18n()
   const { reference, pull } = detail
   const [areChecksOpen, setChecksOpen] = useState(false)
-  const [areChangesOpen, setChangesOpen] = useState(false)
   // What is merged or approved is what the user has seen, though others push meanwhile.
   const headSha = reference.kind === 'pull' ? reference.headSha : ''
   const [seenSha, setSeenSha] = useState(headSha)
@@ -179,11 +176,11 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
         )}
         {pull && (
           <ItemField label={t('references.picker.preview.changes')}>
-            <button type="button" className="flex items-center gap-2 hover:underline pointer-coarse:min-h-touch" onClick={() => setChangesOpen(true)}>
+            <span className="flex items-center gap-2">
               <span className="text-success">+{pull.additions}</span>
               <span className="text-error">−{pull.deletions}</span>
               <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
-            </button>
+            </span>
             {!isReadOnly && links.map(({ id, part: Links }) => <Links key={id} {...{ context, directory, headSha }} number={reference.number} />)}
           </ItemField>
         )}
@@ -219,7 +216,6 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
       {reference.bodyTruncated && <p className="text-meta text-muted-foreground">{t('references.picker.preview.truncated')}</p>}
       <Activity detail={detail} actions={isReadOnly ? null : actions} onAttach={isReadOnly ? undefined : (given) => attachComments(reference, given)} />
       {!isReadOnly && <ReplyBox item={reference} headSha={seenSha} {...{ context, actions, account }} />}
-      {areChangesOpen && reference.kind === 'pull' && <ChangesDialog onClose={() => setChangesOpen(false)} pull={reference} context={context} />}
       {areChecksOpen && reference.kind === 'pull' && (
         <ChecksDialog open onOpenChange={setChecksOpen} pull={reference} context={context} onAttachFailed={isReadOnly ? undefined : (runs) => attachFailedChecks(reference, runs)} />
       )}

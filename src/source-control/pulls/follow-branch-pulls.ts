@@ -185,7 +185,7 @@ export function BranchPullFollower(): null {
     hasAccount = isSignedIn
     useRailFacts.setState({ hasSourceControl: hasAccount })
     useI18nStore.setState({ usual: isOnlyAtGitLab ? { provider: 'gitlab' } : undefined })
-    // Who has just signed in sees more than before.
+    // A user who has just signed in sees more than before.
     restsUntil.clear()
     void askForDue()
     return hasAccount ? enterAttachable(attachItem) : undefined

@@ -1,5 +1,4 @@
 import { normalizePath } from '../../lib/paths'
-import { forgetDirectoryCache } from '../../sessions/lists/session-list-storage'
 import type { BootstrapDemand, BootstrapPriority } from './bootstrap-demand'
 import {
   type BootstrapFailure, BootstrapQueue, type BootstrapSettings, type BootstrapState, type InitializationState,
@@ -120,14 +119,6 @@ export class ChildStoreRegistry {
     this.#queue.clearDemands(owner)
   }
 
-  aggregateBootstrapDemand(directory: string): BootstrapDemand | undefined {
-    return this.#queue.aggregateDemand(normalizePath(directory))
-  }
-
-  hasForegroundBootstrapDemand(directory: string): boolean {
-    return this.#queue.hasForegroundDemand(normalizePath(directory))
-  }
-
   getBootstrapState(directory: string): BootstrapState | undefined {
     return this.#queue.state(normalizePath(directory))
   }
@@ -208,16 +199,6 @@ export class ChildStoreRegistry {
     return true
   }
 
-  /** For a folder that is gone: local storage forgets it, too. */
-  forgetDirectory(directory: string): void {
-    const store = this.getChild(directory)
-    if (store && store.getState().session.length > 0) {
-      store.setState({ session: [], sessionTotal: 0, sessionListSource: 'empty' })
-    }
-    forgetDirectoryCache(directory)
-    this.disposeDirectory(directory)
-  }
-
   /** Drops everything that came from a server the window has left. What views demand is read anew from the next one. */
   reset(): void {
     this.#queue.clear()
@@ -248,12 +229,7 @@ export class ChildStoreRegistry {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** Told of every change of any store, and when one comes or goes. */
-  subscribeAll(listener: () => void): () => void {
-    return this.subscribeAllSelected((state) => state, listener)
-  }
-
-  /** As `subscribeAll`, but of a store's changes only those to what the selector answers. */
+  /** Told when a store comes or goes, and of each store's changes to what the selector answers. */
   subscribeAllSelected(selector: (state: ChildStoreState) => unknown, listener: () => void): () => void {
     const subscriptions = new Map<ChildStore, () => void>()
     const follow = () => {

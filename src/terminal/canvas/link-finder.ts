@@ -3,14 +3,10 @@ import { isBefore } from '../core/cell-order'
 import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
 import type { CellPoint, CellSpan, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import type { VtTerminal } from '../core/vt-terminal'
-import { type FilePlace, findFilePlaces } from './file-places'
 
 /** `isHidden`: other text stands in its place. */
 export type TerminalLink = { text: string; range: CellSpan; isHidden?: boolean }
-export type FileLink = { place: FilePlace; range: CellSpan }
 
-/** As `ls --hyperlink` and search tools write them. */
-const fileAddress = /^(file:[^#]*)(?:#L?(\d+))?/
 const addresses = /\bhttps?:\/\/[^\s"'<>`{}|\\^]+/g
 
 /** The link under a cell that leads out of here: one that the program made, or an address in the text. */
@@ -53,23 +49,6 @@ function findAddress(rows: TerminalRow[], point: CellPoint): TerminalLink | null
     return line.goesOnBelow && match.index + match[0].length >= line.text.length ? null : { text: found, range: { start, end } }
   }
   return null
-}
-
-/** The files that a link of the program or the text under a cell may name, the likeliest first. */
-export function findFileLinks(core: VtTerminal, snapshot: TerminalSnapshot, point: CellPoint): FileLink[] {
-  const made = findMadeLink(core, snapshot, point)
-  const [, path, lineNumber] = fileAddress.exec(made?.text ?? '') ?? []
-  if (made) return path ? [{ place: { path, ...(lineNumber && { line: Number(lineNumber) }) }, range: made.range }] : []
-  const { rowData } = snapshot
-  const line = readLine(rowData, point.y)
-  if (!line) return []
-  const index = line.places.findLastIndex((place) => !isBefore(point, place))
-  return findFilePlaces(line.text, index).flatMap(({ start: first, end: behind, ...place }) => {
-    const start = line.places[first]
-    const end = line.places[behind - 1]
-    const isCut = line.goesOnBelow && behind >= line.text.length
-    return start && end && !isCut ? [{ place, range: { start, end } }] : []
-  })
 }
 
 /** With the cell of each character. */

@@ -1,9 +1,7 @@
 import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
-import type { CellSpan, MouseInput } from '../core/terminal-records'
+import type { MouseInput } from '../core/terminal-records'
 import { surfacePadding } from './cell-metrics'
 import { ClickSequence } from './click-sequence'
-import { FileLinks } from './file-links'
-import type { FilePlace } from './file-places'
 import { findLink, type TerminalLink } from './link-finder'
 import { PointerSelection } from './pointer-selection'
 import { cellUnder, type Surface } from './surface'
@@ -24,8 +22,7 @@ const holdsLinkKey = (event: MouseEvent | KeyboardEvent) => (isApplePlatform() ?
  */
 export class PointerInput {
   readonly selection: PointerSelection
-  private readonly files: FileLinks
-  hoveredLink: { range: CellSpan; text?: string; isHidden?: boolean } | null = null
+  hoveredLink: TerminalLink | null = null
   private readonly clicks = new ClickSequence()
   private reported: { pointerId: number; button: number } | null = null
   private linkPointer: number | null = null
@@ -36,7 +33,6 @@ export class PointerInput {
 
   constructor(private readonly surface: Surface) {
     this.selection = new PointerSelection(surface)
-    this.files = new FileLinks(surface)
     const { canvas, input, signal } = surface
     const options = { signal }
     canvas.addEventListener('pointerdown', (event) => this.press(event), options)
@@ -106,7 +102,7 @@ export class PointerInput {
     if (event.pointerId === this.linkPointer) {
       this.take(event)
       this.linkPointer = null
-      if (event.type === 'pointerup') void this.openLink(event)
+      if (event.type === 'pointerup') this.openLink(event)
     } else if (event.pointerId === this.reported?.pointerId) {
       this.take(event)
       this.report('release', this.reported.button, event)
@@ -183,18 +179,9 @@ export class PointerInput {
     return snapshot && cell && findLink(core, snapshot, cell)
   }
 
-  async fileAt(clientX: number, clientY: number): Promise<FilePlace | null> {
-    const cell = cellUnder(this.surface, clientX, clientY)
-    return cell && this.files.find(cell)
-  }
-
-  private async openLink(event: PointerEvent): Promise<void> {
-    const { options, signal } = this.surface
-    const { clientX, clientY } = event
-    const link = this.linkAt(clientX, clientY)
-    if (link) return options.onLinkActivate?.(link.text, event)
-    const file = await this.fileAt(clientX, clientY)
-    if (file && !signal.aborted) options.onFileActivate?.(file)
+  private openLink(event: PointerEvent): void {
+    const link = this.linkAt(event.clientX, event.clientY)
+    if (link) this.surface.options.onLinkActivate?.(link.text, event)
   }
 
   private followLinkKey(event: KeyboardEvent): void {
@@ -204,7 +191,6 @@ export class PointerInput {
 
   private followHover(hover: { x: number; y: number; isLinkKeyHeld: boolean } | null): void {
     this.hover = hover
-    if (!hover?.isLinkKeyHeld) this.files.forget()
     if (this.hoveredLink || hover?.isLinkKeyHeld) this.surface.requestRender()
   }
 
@@ -213,12 +199,10 @@ export class PointerInput {
     const { canvas } = this.surface
     const before = this.hoveredLink
     const { hover } = this
-    this.hoveredLink = null
-    const cell = hover?.isLinkKeyHeld ? cellUnder(this.surface, hover.x, hover.y) : null
-    if (hover && cell) this.hoveredLink = this.linkAt(hover.x, hover.y) ?? this.files.peek(cell)
+    this.hoveredLink = hover?.isLinkKeyHeld ? this.linkAt(hover.x, hover.y) : null
     canvas.style.cursor = this.hoveredLink ? 'pointer' : ''
     // Output may promise one address and lead to another.
-    const title = this.hoveredLink?.isHidden ? (this.hoveredLink.text ?? '') : ''
+    const title = this.hoveredLink?.isHidden ? this.hoveredLink.text : ''
     if (canvas.title !== title) canvas.title = title
     if (!before && !this.hoveredLink) return []
     return [before, this.hoveredLink].flatMap((link) =>

@@ -68,7 +68,7 @@ export class ScreenText {
     const finished = shown.slice(0, -1)
     let gone = 0
     while (gone < finished.length && finished.slice(gone).some((text, index) => text !== rows[index])) gone += 1
-    // Who would listen to all that rushes by could hear nothing else for minutes.
+    // A screen reader that spoke all that rushes by would say nothing else for minutes.
     const isReplaced = gone > 0 && gone === finished.length
     this.isRushing = isReplaced && this.wasReplaced
     this.wasReplaced = isReplaced

@@ -1,7 +1,6 @@
 import type { CellPoint, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
 import type { VtTerminal } from '../core/vt-terminal'
 import { surfacePadding, type CellMetrics } from './cell-metrics'
-import type { FilePlace } from './file-places'
 
 export type SurfaceOptions = {
   theme: SurfaceTheme
@@ -17,9 +16,6 @@ export type SurfaceOptions = {
   onData: (text: string) => void
   onResize: (cols: number, rows: number) => void
   onLinkActivate?: (text: string, event: PointerEvent) => void
-  /** The full path of a file that the output names; null when there is none to open. `folder` is where the shell said it was. */
-  findFile?: (path: string, folder: string | null) => Promise<string | null>
-  onFileActivate?: (file: FilePlace) => void
   onContextMenu?: (event: MouseEvent) => void
   onCopyFailed?: () => void
   /** Those held through `holdModifiers` went with a key, and are released. */

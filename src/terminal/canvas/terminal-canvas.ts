@@ -3,7 +3,6 @@ import { VtTerminal } from '../core/vt-terminal'
 import { type CellMetrics, fontText, type Grid, gridFor, measureCell, normalizeFontSize, surfacePadding } from './cell-metrics'
 import { CursorBlink } from './cursor-blink'
 import { cssColor, renderTerminalFrame } from './draw-frame'
-import type { FilePlace } from './file-places'
 import { type HeldModifiers, KeyboardInput } from './keyboard-input'
 import { PointerInput } from './pointer-input'
 import { ScreenText } from './screen-text'
@@ -375,10 +374,6 @@ export class TerminalCanvas implements Surface {
 
   linkAt(clientX: number, clientY: number): string | null {
     return this.pointer.linkAt(clientX, clientY)?.text ?? null
-  }
-
-  fileAt(clientX: number, clientY: number): Promise<FilePlace | null> {
-    return this.pointer.fileAt(clientX, clientY)
   }
 
   selectWordAt(clientX: number, clientY: number): boolean {

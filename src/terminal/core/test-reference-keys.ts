@@ -10,7 +10,7 @@ const letters = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter, index): [strin
 const digits = Array.from('0123456789', (digit, index): [string, number] => [`Digit${digit}`, 6 + index])
 const keypad = Array.from('0123456789', (digit, index): [string, number] => [`Numpad${digit}`, 80 + index])
 
-/** Its numbers for the places on the keyboard. */
+/** The reference's numbers for the places on the keyboard. */
 export const referenceKeys: Record<string, number> = Object.fromEntries([
   ...functionRow, ...letters, ...digits, ...keypad,
   ...Object.entries({

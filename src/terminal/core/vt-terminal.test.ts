@@ -222,18 +222,6 @@ test.each([
   expect([read()[0], read().length]).toEqual(['result 0', 9])
 })
 
-test('knows for each row where the shell was by its own word', async () => {
-  const { terminal } = await createTestTerminal(20, 4)
-  const go = (folder: string) => terminal.write(`\x1b]7;file://host${folder}\x1b\\$ \r\n`)
-  terminal.write('\r\n')
-  go('/my%20code')
-  go('/other')
-  const folders = () => [0, 1, 2, 3].map((row) => terminal.folderAt(row))
-  expect(folders()).toEqual([null, '/my code', '/other', '/other'])
-  terminal.write('\r\n'.repeat(20_000))
-  expect(folders()).toEqual(['/other', '/other', '/other', '/other'])
-})
-
 const shade = (value: number) => ({ r: value, g: value, b: value })
 
 test.each([

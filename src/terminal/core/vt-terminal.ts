@@ -9,7 +9,6 @@ import { LastOutput } from './last-output'
 import { encodeMouse } from './mouse-encoder'
 import { encodePaste } from './paste-encoder'
 import { RowCache } from './row-cache'
-import { ShellFolders } from './shell-folders'
 import type { CellPoint, CellSpan, MouseInput, ScrollbarState, SurfaceTheme, TerminalSnapshot } from './terminal-records'
 import { TextSelection } from './text-selection'
 import {
@@ -35,7 +34,6 @@ export class VtTerminal {
   private readonly kittyFlags: KittyFlags
   private readonly selection: TextSelection
   private readonly lastOutput: LastOutput
-  private readonly shellFolders: ShellFolders
   private readonly cache = new RowCache()
 
   static async create(cols: number, rows: number, theme: SurfaceTheme, ptyWriter: (text: string) => void): Promise<VtTerminal> {
@@ -55,7 +53,6 @@ export class VtTerminal {
     this.kittyFlags = new KittyFlags(this.emulator, answer)
     this.selection = new TextSelection(this.emulator)
     this.lastOutput = new LastOutput(this.emulator)
-    this.shellFolders = new ShellFolders(this.emulator)
     limitRepetitions(this.emulator)
     keepClearedRows(this.emulator)
     onColorRequests(this.emulator, (requests) => this.colors.apply(requests, answer))
@@ -117,7 +114,6 @@ export class VtTerminal {
     showCursor(this.emulator)
     this.kittyFlags.reset()
     this.colors.reset()
-    this.shellFolders.reset()
   }
 
   // ---- scrolling and modes
@@ -272,12 +268,6 @@ export class VtTerminal {
     const point = this.toScreen({ x, y })
     const cell = this.emulator.buffer.active.getLine(point.y)?.getCell(point.x)
     return cell ? readLink(this.emulator, cell) : null
-  }
-
-  /** Where the shell was when it showed this row. Null when it doesn't tell. */
-  folderAt(y: number): string | null {
-    this.ensureActive()
-    return this.shellFolders.at(this.toScreen({ x: 0, y }).y)
   }
 
   viewportPointToScreen(x: number, y: number): CellPoint | null {

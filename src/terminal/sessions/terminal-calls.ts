@@ -1,7 +1,5 @@
 import { z } from 'zod'
-import {
-  type CreateTerminal, type TerminalInfo, terminalCommandsSchema, terminalFolderSchema, terminalListSchema, terminalSchema,
-} from '../../contract/terminal'
+import { type CreateTerminal, type TerminalInfo, terminalCommandsSchema, terminalListSchema, terminalSchema } from '../../contract/terminal'
 import { callServer } from '../../runtime/call-server'
 import { useUIStore } from '../../shell/ui-store'
 import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
@@ -29,11 +27,6 @@ export async function listTerminals(cwd: string): Promise<TerminalInfo[]> {
 export async function listTerminalCommands(query: { id?: string; below?: string } = {}): Promise<string[]> {
   const answer = await callServer('/api/terminal/commands', terminalCommandsSchema, { query, failure: 'Failed to ask the terminals' })
   return answer.commands
-}
-
-/** Where its shell is by now, as far as that is known. */
-export async function findTerminalFolder(id: string): Promise<string | null> {
-  return (await callServer(`/api/terminal/${id}/folder`, terminalFolderSchema, { failure: 'Failed to ask the terminal' })).folder
 }
 
 export async function endTerminal(id: string): Promise<void> {

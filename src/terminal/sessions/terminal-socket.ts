@@ -10,7 +10,7 @@ const pingInterval = 45_000
 /** After a sleep a dead connection looks alive for minutes. */
 const longestPong = 5_000
 const idleTime = 30_000
-/** So long what is typed may wait for the old connection to have carried what was typed before. */
+/** In milliseconds: keys may wait this long until the old connection has carried those that were typed before. */
 const longestHandover = 2_000
 /** Output is confirmed in pieces of at least so many characters. */
 const confirmedAtOnce = 64 * 1024
@@ -91,7 +91,7 @@ export class TerminalSocket {
     if (this.#held) return this.#held.push(request) > 0
     this.#socket!.send(JSON.stringify(request))
     if (request.t === 'ping') this.#awaitedPongs += 1
-    // Who types must soon hear that it arrives nowhere.
+    // Somebody who types must soon hear that it arrives nowhere.
     if (request.t === 'write') this.#check()
     return true
   }

@@ -17,7 +17,6 @@ import type { TerminalScreen, TerminalViewportHandle } from '../viewport/viewpor
 import { AddOutputButton } from './add-output-button'
 import { addOutputToChat } from './add-output-to-chat'
 import { TerminalNotice } from './terminal-notice'
-import { useOutputFiles } from './use-output-files'
 import { useTerminal } from './use-terminal'
 
 type TerminalPaneProps = { directory: string; tab: TerminalTab; isVisible: boolean }
@@ -59,7 +58,6 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   }
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
   const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
-  const outputFiles = useOutputFiles(directory, tab.terminalId)
   const addToChat = () => {
     const output = viewport.current?.takeOutput()
     if (output) addOutputToChat(tab, output)
@@ -86,7 +84,6 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
           }}
           onClear={() => clearTerminal(directory)}
           onAddToChat={addToChat}
-          {...outputFiles}
           onResize={(cols, rows) => {
             resize(cols, rows)
             setMeasured(true)

@@ -5,15 +5,13 @@ import { openExternalLink } from '../../ui/external-link'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
-import type { FilePlace } from '../canvas/file-places'
 
-/** Where the menu was asked for, and what stood there and was selected then. The file is found a moment later. */
-export type MenuRequest = { x: number; y: number; link: string | null; file: FilePlace | null; selection: string }
+/** Where the menu was asked for, and what stood there and was selected then. */
+export type MenuRequest = { x: number; y: number; link: string | null; selection: string }
 
 type TerminalMenuProps = {
   request: MenuRequest | null
   onClose: () => void
-  onOpenFile?: (file: FilePlace) => void
   onPaste: () => void
   onFind: () => void
   onClear?: () => void
@@ -22,7 +20,7 @@ type TerminalMenuProps = {
   findFocus: () => HTMLElement | null
 }
 
-export function TerminalMenu({ request, onClose, onOpenFile, onPaste, onFind, onClear, onAddToChat, findFocus }: TerminalMenuProps) {
+export function TerminalMenu({ request, onClose, onPaste, onFind, onClear, onAddToChat, findFocus }: TerminalMenuProps) {
   const { t } = useI18n()
   const shown = useLastShown(request)
   const anchor = useMemo(() => shown && { getBoundingClientRect: () => DOMRect.fromRect({ x: shown.x, y: shown.y }) }, [shown])
@@ -46,19 +44,6 @@ export function TerminalMenu({ request, onClose, onOpenFile, onPaste, onFind, on
         {shown?.link && (
           <DropdownMenuItem title={shown.link} onSelect={() => void openExternalLink(shown.link!)}>
             {t('terminalView.actions.openLink')}
-          </DropdownMenuItem>
-        )}
-        {/* Always there: one that came later would move the others under the pointer. */}
-        {shown && !shown.link && onOpenFile && (
-          <DropdownMenuItem
-            title={shown.file?.path}
-            disabled={!shown.file}
-            onSelect={() => {
-              isLeaving.current = true
-              onOpenFile(shown.file!)
-            }}
-          >
-            {t('terminalView.actions.openFile')}
           </DropdownMenuItem>
         )}
         <DropdownMenuItem disabled={!shown?.selection} onSelect={() => void copy(shown?.selection ?? '')}>

@@ -8,7 +8,6 @@ import { useUIStore } from '../../shell/ui-store'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'
-import type { FilePlace } from '../canvas/file-places'
 import type { HeldModifiers } from '../canvas/keyboard-input'
 import { TerminalCanvas } from '../canvas/terminal-canvas'
 import { QuickKeys } from './quick-keys'
@@ -20,8 +19,7 @@ import type { TerminalViewportHandle, TerminalViewportProps } from './viewport-p
 
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
-  const { ref, sessionKey, onScreen, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat } = props
-  const { findFile, onFileActivate, onClear } = props
+  const { ref, sessionKey, onScreen, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat, onClear } = props
   const { enableTouchScroll = false, hasQuickKeys = false, isVisible = true } = props
   const { t } = useI18n()
   const container = useRef<HTMLDivElement>(null)
@@ -51,9 +49,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
 
   const sendInput = useEffectEvent((text: string) => onInput(text))
   const sendSize = useEffectEvent((cols: number, rows: number) => onResize(cols, rows))
-  const findNamedFile = useEffectEvent(async (path: string, folder: string | null) => (await findFile?.(path, folder)) ?? null)
-  const openFile = useEffectEvent((file: FilePlace) => onFileActivate?.(file))
-  const openMenu = useEffectEvent(async (event: MouseEvent) => {
+  const openMenu = useEffectEvent((event: MouseEvent) => {
     if (!isVisible) return
     event.preventDefault()
     // A finger that rests may still select more: its menu comes when it leaves.
@@ -61,11 +57,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
     const { clientX: x, clientY: y } = event
     const link = surface?.linkAt(x, y) ?? null
     const selection = surface?.getSelection() ?? ''
-    const request = { x, y, link, file: null, selection, sessionKey }
-    setMenu(request)
-    // Only the server knows whether there is such a file.
-    const file = link ? null : await surface?.fileAt(x, y)
-    if (file) setMenu((current) => (current === request ? { ...request, file } : current))
+    setMenu({ x, y, link, selection, sessionKey })
   })
   const startFinding = useEffectEvent((event: KeyboardEvent) => {
     if (!isFindKey(event)) return true
@@ -91,9 +83,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       onData: sendInput,
       onResize: sendSize,
       onLinkActivate: (link) => void openExternalLink(link),
-      findFile: findNamedFile,
-      onFileActivate: openFile,
-      onContextMenu: (event) => void openMenu(event),
+      onContextMenu: openMenu,
       beforeKey: startFinding,
       onModifiersUsed: () => setHeld({}),
       onCopyFailed: () => toast.error(t('terminalView.toast.copyFailed')),
@@ -132,7 +122,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   useEffect(() => offerScreen(surface), [surface])
   useEffect(() => {
     if (!enableTouchScroll || !surface || !container.current) return
-    return followTouches(container.current, () => surface, (event) => void openMenu(event))
+    return followTouches(container.current, () => surface, (event) => openMenu(event))
   }, [surface, enableTouchScroll])
 
   const current = useRef({ surface, sessionKey, isVisible })
@@ -176,7 +166,6 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       <TerminalMenu
         request={isVisible && menu?.sessionKey === sessionKey ? menu : null}
         onClose={() => setMenu(null)}
-        onOpenFile={onFileActivate}
         onPaste={() => void paste()}
         onFind={() => setFindRequest((count) => count + 1)}
         onClear={onClear}

@@ -1,11 +1,10 @@
-import type { SurfaceOptions } from '../canvas/surface'
 import type { TerminalCanvas } from '../canvas/terminal-canvas'
 import type { TerminalPalette } from './terminal-palette'
 
 /** Where the output of a terminal is written to be seen. */
 export type TerminalScreen = Pick<TerminalCanvas, 'write' | 'resetAndWrite'>
 
-export type TerminalViewportProps = Pick<SurfaceOptions, 'findFile' | 'onFileActivate'> & {
+export type TerminalViewportProps = {
   /** Which tab is shown. */
   sessionKey: string
   /** Called once the terminal can show something; with null when it no longer can. */

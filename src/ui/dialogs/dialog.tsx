@@ -105,7 +105,7 @@ export function DialogContent({
     const popup = popupRef.current
     if (!popup || popup.contains(document.activeElement)) return true
     const field = popup.querySelector<HTMLElement>(textFields)
-    // Who writes at once goes on behind what is suggested.
+    // Somebody who writes at once goes on behind what is suggested.
     if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
     return field ?? popup
   }, [])

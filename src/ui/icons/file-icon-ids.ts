@@ -6,18 +6,17 @@ const iconOfName = invertWordLists(iconsByName)
 const iconOfLanguage = invertWordLists(iconsByLanguage)
 const iconOfExtension = invertWordLists(iconsByExtension)
 
-/** `extension`: where the caller knows it better than the name tells. */
-export function getFileIconId(path: string, extension?: string): string {
+export function getFileIconId(path: string): string {
   const name = path.replaceAll('\\', '/').split('/').at(-1)!.toLowerCase()
   const named = iconOfName.get(name)
   if (named) return named
   if (name.startsWith('.env')) return 'settings'
   if (name.endsWith('.excalidraw.md')) return 'excalidraw'
-  const ending = extension && /^[\w+-]+$/.test(extension) ? extension.toLowerCase() : (/\.([^.]*)$/.exec(name)?.[1] ?? '')
+  const ending = /\.([^.]*)$/.exec(name)?.[1] ?? ''
   return iconOfLanguage.get(getLanguageForPath(path) ?? '') ?? iconOfExtension.get(ending) ?? defaultFileIcon
 }
 
 /** For a `use` element. It paints once `ensureFileIconSprite` has brought the symbols. */
-export function getFileIconHref(path: string, { extension, themeVariant }: { extension?: string; themeVariant: 'light' | 'dark' }): string {
-  return `#${getFileIconId(path, extension)}${themeVariant === 'light' ? '_light' : ''}`
+export function getFileIconHref(path: string, { themeVariant }: { themeVariant: 'light' | 'dark' }): string {
+  return `#${getFileIconId(path)}${themeVariant === 'light' ? '_light' : ''}`
 }

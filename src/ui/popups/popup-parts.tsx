@@ -35,7 +35,7 @@ export function PopupTrigger({ kind, props }: { kind: PopupKind; props: object }
   return <Trigger {...props} />
 }
 
-/** Its children see the contexts around the root, but not always those between the root and itself. */
+/** The children of a popup see the contexts around its root, but not always those between the root and the popup. */
 export function PopupContent({ kind, children }: { kind: PopupKind; children: (library: PopupLibrary) => ReactNode }) {
   const popup = useContext(EarlyContext)[kind]
   useLayoutEffect(() => {

@@ -7,7 +7,7 @@ export type OverlayScrollbarOptions = {
   minThumbSize: number
   /** How long the thumbs stay after the last scrolling, pointing or dragging. */
   hideDelayMs: number
-  /** There is no horizontal thumb. */
+  /** The scrollbar has no horizontal thumb. */
   disableHorizontal: boolean
   /** Follow children that come and go. Switch it off where they do so all the time and the container is measured anyway. */
   observeMutations: boolean

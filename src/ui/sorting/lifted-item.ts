@@ -115,7 +115,7 @@ export function beginSortDrag(area: HTMLElement, { listItems, draggedId, axis, s
   }
 }
 
-/** Who lets go of an item out there has thought better of it. */
+/** In pixels: somebody who lets go of an item this far out has thought better of it. */
 const farAway = 60
 
 function measure(element: HTMLElement, axis: Axis) {

@@ -48,7 +48,7 @@ const browserSettings = [...voiceSettings, 'speechRate', 'speechPitch', 'speechV
 const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 
 const theBrowser = (): Speak => speakInBrowser
-/** Who chooses another voice meanwhile may have chosen the browser for it. */
+/** Somebody who chooses another voice meanwhile may have chosen the browser for it. */
 const whoeverIsChosen = (): Speak => (voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer : speakInBrowser)
 
 /** What the last one has failed of is no news once another begins. */
@@ -92,7 +92,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     const speakWith = (speaker: () => Speak, pieces: string[]) => speakAll(speaker, { pieces, language, player, onSound, onInterruption, signal })
     if (!voicesOfServer.has(voiceProvider)) return await speakWith(theBrowser, splitForSpeech(cleaned))
     await speakWith(whoeverIsChosen, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
-      // Who tries a voice in the settings wants to know what is missing.
+      // Somebody who tries a voice in the settings wants to know what is missing.
       if (!(error instanceof MissingVoice) || !request.message) throw error
       return speakWith(theBrowser, splitForSpeech(cleaned)).catch(() => {
         throw error
@@ -103,7 +103,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
     failure = toast.error(translateNow('chat.messageBody.tts.failed'), {
       description: (error as Error).message,
-      // Who tries a voice is there already.
+      // Somebody who tries a voice is in the settings already.
       ...(request.message && { action: { label: translateNow('chat.messageBody.tts.setUp'), onClick: setUp } }),
     })
   } finally {

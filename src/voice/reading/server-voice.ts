@@ -9,7 +9,7 @@ import { runtimeFetch } from '../../runtime/request'
 import type { Speech } from './read-aloud'
 import { chooseVoice } from './voice-choice'
 
-/** So many pieces are fetched while one is heard. More would be paid for and perhaps never heard. */
+/** This many pieces are fetched while one is heard. More would be paid for and perhaps never heard. */
 const ahead = 2
 
 /**

@@ -27,7 +27,7 @@ const commonWords: Record<string, string> = {
 
 const sampleLength = 2_000
 
-/** So many letters of its common words make a language sure. A name or a code may look like one of them, such as "La" and "de". */
+/** A language is sure once this many letters belong to its common words. A name or a code may look like such a word, as "La" and "de" do. */
 const sureLetters = 5
 
 /**

@@ -106,20 +106,6 @@ export function findEmptyMessages(): readonly AssistantMessage[] {
   return empty
 }
 
-export function showRetryHelp(): void {
-  const lines = [
-    '[DEBUG] How to handle empty Claude responses:', '',
-    '1. Check the last message:', '   __opencodeDebug.getLastAssistantMessage()', '',
-    '2. Find all empty messages in session:', '   __opencodeDebug.findEmptyMessages()', '',
-    '3. To retry, you can:', '   - Edit your last user message and resend',
-    '   - Send a follow-up message like "Please provide the response"',
-    '   - Try a different model (OpenAI models tend to be more reliable)', '',
-    '[TIP] Empty responses are usually due to:', '   - Model rate limits', '   - Context length issues',
-    '   - Model refusing to respond to certain prompts', '   - API errors from provider',
-  ]
-  lines.forEach((line) => console.log(line))
-}
-
 // ---- what is being written
 
 export function getStreamingState() {

@@ -7,7 +7,7 @@ export type MessageHits = {
   status: 'idle' | 'too-short' | 'loading' | 'ready' | 'unavailable' | 'error'
   /** While the next search runs, those of the last one. */
   hits: readonly MessageHit[]
-  /** There are more than these. */
+  /** More messages were found than these. */
   next?: string
   /** The server still reads the history. More may come by themselves. */
   isReading?: true

@@ -7,7 +7,7 @@ import { readSplash } from './splash'
 const patience = 8000
 
 /** Covers the desktop shell's main window until it has a server. Once gone, it never comes back. */
-export function StartupOverlay({ ready, animated = false }: { ready: boolean; animated?: boolean }) {
+export function StartupOverlay({ ready }: { ready: boolean }) {
   const { t } = useI18n()
   const [isSlow, setSlow] = useState(false)
   const [isGone, setGone] = useState(ready)
@@ -28,7 +28,7 @@ export function StartupOverlay({ ready, animated = false }: { ready: boolean; an
       )}
       onTransitionEnd={({ propertyName }) => propertyName === 'opacity' && ready && setGone(true)}
     >
-      <AnimatedLogo width={120} height={120} isAnimated={animated} />
+      <AnimatedLogo width={120} height={120} />
       {isSlow && (
         <p role="status" className="mt-6 text-muted-foreground">
           {t('startup.overlay.slow')}

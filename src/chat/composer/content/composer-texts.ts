@@ -47,9 +47,9 @@ const longestStoredText = 100_000
 const shellMark = '\0'
 /** Whoever pauses for so many milliseconds sees what another window has written meanwhile. */
 const typingPause = 1_000
-/** So long after another window has emptied a composer it may turn out that it deleted the session. */
+/** In milliseconds: for this long after another window has emptied a composer it may turn out that it deleted the session. */
 const emptyingMemory = 10_000
-/** So long after a change here another window may still write all drafts down without having heard of it. */
+/** In milliseconds: for this long after a change here another window may still write all drafts down without having heard of it. */
 const hearingTime = 10_000
 
 const slots = new Map<string, Slot>()

@@ -42,7 +42,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
 
   const isWriting = () => {
     const focused = document.activeElement
-    // Who goes through the buttons by keys needs them all.
+    // Somebody who goes through the buttons by keys needs them all.
     const isOurs = card.contains(focused) && (isTextEntryTarget(focused) || focused!.matches('[data-covers-chat-input], :focus-visible'))
     return isOurs || isSpoken()
   }
@@ -119,7 +119,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     event.stopPropagation()
     editor.current?.focus({ preventScroll: true })
   }, { capture: true, signal })
-  // Who misses a button writes on.
+  // Somebody who misses a button goes on writing.
   card.addEventListener('mousedown', (event) => {
     const pressed = event.target as Element
     if (pressed.closest('[data-chat-input-footer]') && !pressed.closest('button:enabled')) keepFocus(event)

@@ -18,7 +18,7 @@ import { RevealOnMount } from '../parts/reveal-on-mount'
 import { UserMessageActions } from './user-message-actions'
 import { UserTextPart } from './user-text-part'
 
-/** So long a touch shows the actions on a device that also has a pointer. */
+/** In milliseconds: a touch shows the actions for this long on a device that also has a pointer. */
 const touchHintTime = 1_800
 
 type UserMessageProps = { message: MessageWithParts; animateOnMount?: boolean; onAnimationConsumed?(messageId: string): void }

@@ -1,5 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
-import { useUIStore } from '../../../shell/ui-store'
+import { createContext, type ReactNode, useContext, useState } from 'react'
 import type { ShowToolPopup, ToolOutputPopup } from '../popup'
 import { LatePopup } from './late-popup'
 
@@ -16,13 +15,6 @@ export function useShowPopup(): ShowToolPopup | undefined {
  */
 export function PopupProvider({ children }: { children: ReactNode }) {
   const [popup, setPopup] = useState<ToolOutputPopup | null>(null)
-  const isOpen = popup?.open === true
-  useEffect(() => {
-    if (!isOpen) return undefined
-    useUIStore.getState().setImagePreviewOpen(true)
-    return () => useUIStore.getState().setImagePreviewOpen(false)
-  }, [isOpen])
-
   return (
     <ShowPopupContext value={setPopup}>
       {children}

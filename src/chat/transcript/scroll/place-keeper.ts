@@ -80,7 +80,7 @@ export class PlaceKeeper {
     const { scrollTop, clientWidth, clientHeight } = node
     const wasShown = this.#isShown
     this.#isShown = clientHeight > 0
-    // There is nothing to measure, and the marks stay good.
+    // A hidden transcript has nothing to measure, and its marks stay good.
     if (!this.#isShown) return 0
     // A view that grows at the end pulls the position back, and one that was hidden or moved in the page has lost it.
     const isLost = scrollTop === 0 && (!wasShown || clientWidth !== this.#width || clientHeight !== this.#viewHeight)

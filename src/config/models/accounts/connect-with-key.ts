@@ -57,7 +57,7 @@ function withoutKey(error: unknown, key: string): Error {
   return new Error(hideKey(error instanceof OpenCodeApiError ? error.detail : String(error), key))
 }
 
-/** There is no common form for refusals. These are the words and numbers that stand in nearly all of them. */
+/** Refusals have no common form. These are the words and numbers that stand in nearly all of them. */
 export function isAboutKey(complaint: string): boolean {
   return /\b(401|403)\b|api[ _-]?key|unauthori[sz]ed|authenticat|credential|forbidden|permission|invalid[ _-]?(key|token)/i.test(complaint)
 }

@@ -278,7 +278,7 @@ export class PageTab {
     const { canGoBack, canGoForward } = this.#readPlace()
     if (this.#step === 'back' && canGoBack) this.goBack()
     else if (this.#step === 'forward' && canGoForward) this.goForward()
-    // Its program insists on that name.
+    // The server's program insists on that name.
     else if (this.#mistaken === url) this.#giveUp(url, -310, 'ERR_TOO_MANY_REDIRECTS')
     else {
       this.#mistaken = url

@@ -3,7 +3,7 @@ import { type Command, EditorView } from '@codemirror/view'
 import { longestColoredText } from '../file-language'
 
 // The library compares texts letter by letter, which takes seconds in a long file; a regular expression finds the same at once.
-// There the cursor is put beside the match first, so that the library has nowhere to look.
+// Before such a search the cursor is put beside the match, so that the library has nowhere to look.
 
 export const findNextMatch: Command = (view) => {
   const query = quickQueryFor(view)

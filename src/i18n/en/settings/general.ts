@@ -26,6 +26,8 @@ export const general = {
   'settings.morvalen.visual.field.terminalQuickKeysInfo': 'Esc, Tab, Ctrl and the arrows, below the terminal.',
   'settings.morvalen.visual.field.terminalFontSize': 'Text size in terminals',
   'settings.layout.general.panels.title': 'Window',
+  'settings.morvalen.visual.field.webLinks': 'Open links beside the chat',
+  'settings.morvalen.visual.field.webLinksInfo': 'Pages that a message names show here instead of in your browser.',
   'settings.morvalen.visual.field.trackerLinks': 'Open issues and {provider, select, gitlab {merge} other {pull}} requests here',
   'settings.morvalen.visual.field.trackerLinksInfo': 'Links to those of your project open beside the chat instead of in a browser.',
   'settings.morvalen.visual.field.sessionTabs': 'Session tabs',

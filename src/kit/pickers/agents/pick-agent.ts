@@ -8,7 +8,6 @@ import { useUIStore } from '../../../shell/ui-store'
 
 /** Makes it the window's agent. The session comes back to the model and variant that show afterwards, which the agent may have brought. */
 export function pickWindowAgent(sessionId: string | null, name: string): void {
-  useUIStore.getState().addRecentAgent(name)
   setAgent(name)
   const { currentProviderId: providerId, currentModelId: modelId, currentVariantSelection: { override } } = useConfigStore.getState()
   if (!sessionId || !modelId) return

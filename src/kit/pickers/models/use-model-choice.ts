@@ -56,7 +56,6 @@ export function useModelChoice(sessionId: string | null, selection: ComposerSele
 
   function pickAgent(name: string): void {
     if (!selection) return pickWindowAgent(sessionId, name)
-    useUIStore.getState().addRecentAgent(name)
     if (sessionId) useSelectionStore.getState().saveSessionAgentSelection(sessionId, name)
   }
 

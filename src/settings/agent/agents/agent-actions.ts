@@ -59,7 +59,7 @@ export async function switchAgent(name: string, isOn: boolean, directory: string
   }
 }
 
-/** There has to be one to talk to. */
+/** The last agent to talk to can't be removed. */
 export function isLastPrimaryAgent(agent: AgentRecord, directory: string | null): boolean {
   const isPrimary = (one: AgentRecord) => isPrimaryAgentMode(one.mode) && !one.hidden
   return isPrimary(agent) && selectAgentsForDirectory(useAgentsStore.getState(), directory).filter(isPrimary).length <= 1

@@ -40,7 +40,7 @@ function ProviderModelRow({ providerId, model: { id, name } }: { providerId: str
   const isHidden = useUIStore((state) => state.hiddenModels.some((model) => model.providerID === providerId && model.modelID === id))
   const label = name || id
   return (
-    // There may be hundreds: those out of sight cost nothing.
+    // A provider may have hundreds of models: those out of sight cost nothing.
     <div className="flex min-h-11 items-center gap-3 px-3.5 py-1.5 [contain-intrinsic-block-size:auto_2.75rem] [content-visibility:auto]">
       <span className={mergeClassNames('flex min-w-0 grow flex-wrap items-center gap-x-3', isHidden && 'text-muted-foreground')}>
         <bdi className="min-w-0 grow truncate text-ui font-medium">{label}</bdi>

@@ -1,4 +1,5 @@
 import { useId } from 'react'
+import { longestAppName } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { languageLabelKeys, type Locale } from '../../../i18n/locales'
 import { useUIStore } from '../../../shell/ui-store'
@@ -37,7 +38,7 @@ export function AppearancePage() {
           'appearance.mono-font': <FontRow key="mono" item="appearance.mono-font" kind="mono" options={monoFontOptions} />,
         }}
       />
-      <PreferenceCard section={layoutSection} own={{ 'appearance.panels': <PanelsRow key="panels" /> }} />
+      <PreferenceCard section={layoutSection} own={{ 'appearance.panels': <PanelsRow key="panels" />, 'appearance.installed-name': <InstalledNameRow key="name" /> }} />
     </SettingsPageFrame>
   )
 }
@@ -78,6 +79,17 @@ function PanelsRow() {
   return (
     <SettingsCardRow label={t('settings.appearance.panels.label')} settingsItem="appearance.panels">
       <Button variant="outline" size="sm" onClick={() => useUIStore.getState().setPanelChoiceOpen(true)}>{t('contextRail.configure.open')}</Button>
+    </SettingsCardRow>
+  )
+}
+
+function InstalledNameRow() {
+  const { t } = useI18n()
+  const [name = '', change] = useSetting('pwaAppName')
+  const label = t('settings.appearance.installedName.label')
+  return (
+    <SettingsCardRow label={label} description={t('settings.appearance.installedName.description')} settingsItem="appearance.installed-name" settings={['pwaAppName']}>
+      <Input aria-label={label} placeholder="Morvalen" maxLength={longestAppName} className="w-48" value={name} onChange={(event) => change(event.target.value)} />
     </SettingsCardRow>
   )
 }

@@ -1,4 +1,4 @@
-import { isVSCodeWebView } from '../../../runtime/platform'
+import { isVSCodeWebView, isWebRuntime } from '../../../runtime/platform'
 import { hasLayoutDialog, useLayoutViews } from '../../../shell/layout-views'
 import { notOnPhone, onlyOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
@@ -95,6 +95,31 @@ export const layoutSection: PreferenceSection = {
         { value: 'auto', label: 'settings.appearance.timeFormat.auto' },
         { value: '12h', label: 'settings.appearance.timeFormat.12h' },
         { value: '24h', label: 'settings.appearance.timeFormat.24h' },
+      ],
+    },
+    {
+      id: 'appearance.week-start', control: 'choice', setting: 'weekStart',
+      label: 'settings.appearance.weekStart.label', keywords: 'calendar first day schedule', isOffered: () => !isVSCodeWebView(),
+      options: [
+        { value: 'auto', label: 'settings.appearance.weekStart.auto' },
+        { value: 'monday', label: 'settings.appearance.weekStart.monday' },
+        { value: 'sunday', label: 'settings.appearance.weekStart.sunday' },
+        { value: 'saturday', label: 'settings.appearance.weekStart.saturday' },
+      ],
+    },
+    {
+      id: 'appearance.installed-name', control: 'own',
+      label: 'settings.appearance.installedName.label', description: 'settings.appearance.installedName.description',
+      keywords: 'pwa install app title home screen', isOffered: isWebRuntime,
+    },
+    {
+      id: 'appearance.installed-orientation', control: 'choice', setting: 'pwaOrientation',
+      label: 'settings.appearance.installedOrientation.label',
+      keywords: 'pwa install app rotate rotation orientation portrait landscape', isOffered: isWebRuntime,
+      options: [
+        { value: 'system', label: 'settings.appearance.installedOrientation.system' },
+        { value: 'portrait', label: 'settings.appearance.installedOrientation.portrait' },
+        { value: 'landscape', label: 'settings.appearance.installedOrientation.landscape' },
       ],
     },
   ],

@@ -9,7 +9,7 @@ import { SearchInput } from '../../../ui/search-input'
 import { toast } from '../../../ui/toast'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
-/** So many are found at a glance. */
+/** Up to this many themes are found at a glance. */
 const mostUnsearched = 12
 
 /** The themes of one variant as small pictures. Without "as the system", choosing one also shows it. */

@@ -1,5 +1,4 @@
 import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
-import { useKeshBlockedByEnterprise } from '../../../config/enterprise-policy-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useSetting } from '../../../kit/preferences/setting-values'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
@@ -15,7 +14,6 @@ export function GoalCheckerRow() {
   const [isOn] = useSetting('sessionGoalEnabled')
   const [stored, change] = useSetting('sessionGoalChecker')
   const { available, openSettings } = useSafetyModeAvailability()
-  const isBlocked = useKeshBlockedByEnterprise()
   const checker = available && stored === 'classifier' ? stored : 'small-model'
   const label = t('settings.morvalen.visual.goal.checkerLabel')
   const disabled = !isOn
@@ -41,7 +39,7 @@ export function GoalCheckerRow() {
       {!available && <span className={disabled ? 'text-muted-foreground' : ''}>{t('settings.morvalen.visual.goal.checker.smallModel')}</span>}
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
         {checker === 'small-model' && <LinkButton isAlone onClick={openSmallModel}>{t('settings.morvalen.visual.goal.checker.smallModelLink')}</LinkButton>}
-        {!available && !isBlocked && <LinkButton isAlone onClick={openSettings}>{t('settings.morvalen.visual.goal.checker.setUp')}</LinkButton>}
+        {!available && <LinkButton isAlone onClick={openSettings}>{t('settings.morvalen.visual.goal.checker.setUp')}</LinkButton>}
       </span>
     </SettingsCardRow>
   )

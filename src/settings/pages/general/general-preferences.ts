@@ -1,4 +1,4 @@
-import { isDesktopShell } from '../../../runtime/platform'
+import { canDriveBrowser, isDesktopShell } from '../../../runtime/platform'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import type { SettingsItem } from '../../../shell/settings-pages'
 import { useUIStore } from '../../../shell/ui-store'
@@ -95,6 +95,11 @@ export const generalSections: readonly PreferenceSection[] = [
         id: 'appearance.session-tabs', control: 'switch', setting: 'sessionTabsEnabled',
         label: 'settings.morvalen.visual.field.sessionTabs', description: 'settings.morvalen.visual.field.sessionTabsInfo',
         keywords: 'tab bar strip open sessions', isOffered: notOnPhone,
+      },
+      {
+        id: 'appearance.web-links', control: 'switch', setting: 'openLinksInBrowserPanel',
+        label: 'settings.morvalen.visual.field.webLinks', description: 'settings.morvalen.visual.field.webLinksInfo',
+        keywords: 'url website pages browser panel preview', isOffered: () => canDriveBrowser() && notOnPhone(),
       },
       {
         id: 'appearance.tracker-links', control: 'switch', setting: 'openTrackerLinksOnBoard',

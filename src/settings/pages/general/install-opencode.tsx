@@ -20,7 +20,7 @@ const readState = () => callServer(openCodeInstallPath, openCodeInstallation, { 
 const callOff = () => callServer(openCodeInstallPath, z.null(), { method: 'DELETE', failure: '' })
 const period = 1_000
 
-/** Who asks while it runs waits for the same. Something between may cut off an answer that takes minutes. */
+/** A window that asks during an installation waits for the same one. A proxy may cut off an answer that takes minutes. */
 async function install(): Promise<void> {
   const runtime = captureRuntime()
   for (;;) {

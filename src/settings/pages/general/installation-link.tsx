@@ -3,7 +3,7 @@ import { openExternalLink } from '../../../ui/external-link'
 import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
 
-// Its makers say there what installs it. A command written down here could one day name somebody else's program.
+// OpenCode's makers say on this page what installs it. A command written down here could one day name somebody else's program.
 const guide = 'https://github.com/anomalyco/opencode'
 
 export function InstallationLink() {

@@ -2,7 +2,6 @@ import { useId } from 'react'
 import { PermissionModeIcon } from '../../../chat/composer/footer/permission-mode-icon'
 import { useAgentsStore } from '../../../config/catalogues/agents-store'
 import { useConfigStore } from '../../../config/config-store'
-import { useKeshBlockedByEnterprise } from '../../../config/enterprise-policy-store'
 import { canAnswerInForm, useCallableModelProviders } from '../../../config/models/callable-providers'
 import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
 import type { PermissionMode } from '../../../contract/permissions'
@@ -62,7 +61,6 @@ function PermissionModeRow() {
   const { t } = useI18n()
   const [stored = 'ask', change] = useSetting('permissionDefaultMode')
   const { available, source, openSettings } = useSafetyModeAvailability()
-  const isBlocked = useKeshBlockedByEnterprise()
   // Without the small model that judges them, every request is asked for.
   const mode = stored === 'safety' && !available ? 'ask' : stored
   const modes = available ? (['ask', 'safety', 'auto'] as const) : (['ask', 'auto'] as const)
@@ -89,7 +87,7 @@ function PermissionModeRow() {
         onChange={change}
       />
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
-        {!available && !isBlocked && <LinkButton isAlone onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
+        {!available && <LinkButton isAlone onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
         {mode === 'safety' && <LinkButton isAlone onClick={openSettings}>{t('settings.sessions.permissions.judgeLink')}</LinkButton>}
         <LinkButton isAlone onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
       </span>

@@ -53,7 +53,7 @@ export function SwipeRevealRow({ rowKey, name, actions, isHeader = false, childr
 
   const start = ({ touches, target }: TouchEvent) => {
     const finger = touches[0]
-    // There it moves the cursor.
+    // In a text field a finger moves the cursor.
     const isInField = target instanceof HTMLInputElement
     const mayDrag = touches.length === 1 && !isSelecting && !isInField && width > 0
     drag.current = mayDrag && finger ? { x: finger.clientX, y: finger.clientY, offset: null } : null

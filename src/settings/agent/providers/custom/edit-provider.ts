@@ -33,7 +33,7 @@ export async function editCustomProvider(provider: ProviderRecord, integration: 
   }
 }
 
-/** There is room for one form only. */
+/** The page has room for one form only. */
 export async function mayReplaceDraft(): Promise<boolean> {
   const { draft } = useCustomProviderDraft.getState()
   if (!draft || !isDraftTyped(draft)) return true

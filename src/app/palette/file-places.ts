@@ -1,4 +1,4 @@
-import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
+import { trimLinkTrailingPunctuation } from '../../terminal/core/link-punctuation'
 
 /** A file, and the place in it that is meant. */
 export type FilePlace = { path: string; line?: number; column?: number }
