@@ -179,7 +179,7 @@ test('a shell that is gone is replaced only when somebody asks', async ({ page, 
   await page.keyboard.type('touch ready\n')
   await expect.poll(() => existsSync(join(project, 'ready'))).toBe(true)
   await workspace.restart()
-  const notice = panel(page).getByText('this shell ended with it')
+  const notice = panel(page).getByText('This shell is gone')
   await expect(notice).toBeVisible({ timeout: 15_000 })
   await screen(page).click()
   await page.keyboard.type('touch lost')

@@ -6,7 +6,6 @@ import { getRuntimeKey, isTransientRuntimeKey } from '../runtime/endpoint'
 import { trackDevice } from '../runtime/platform'
 import { beginStart } from '../runtime/start-order'
 import { installRuntimeSwitchReset } from '../runtime/switch-reset'
-import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
 import '../sessions/follow-server'
 import '../sessions/register'
 import { initializeSharedPreferences } from '../shell/preferences/shared-preferences'
@@ -18,7 +17,6 @@ const mainWindow: Beginning = { logLabel: '[main]', showFirstChat: showLastSessi
 /** Starts the stores and asks the server, before there are any views. */
 export function begin(apis: RuntimeApis, { logLabel, showFirstChat }: Beginning = mainWindow): void {
   setActiveRuntimeApis(apis)
-  apis.vscode?.onActiveEditorChanged(useComposerInputStore.getState().setActiveEditorFile)
   installRuntimeSwitchReset()
   trackDevice()
   initializeSharedPreferences({ logLabel })

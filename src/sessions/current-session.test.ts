@@ -7,7 +7,7 @@ import { adoptAuthoritativeSessionDirectory, setCurrentSession, setSessionDirect
 import { useDirectoryStore } from './directories/directory-store'
 import { useGlobalSessions } from './lists/global-sessions'
 import { getDirectoryForSession, resolveSessionDirectoryFromSources } from './directories/session-directory'
-import { openNewSessionDraft } from './drafts/session-draft'
+import { openNewSessionDraft, wishOfNewSession } from './drafts/session-draft'
 import { applyArchivedSessions } from './operations/session-removal'
 import type { ProjectRecord } from './projects/project-records'
 import { useProjectsStore } from './projects/projects-store'
@@ -85,6 +85,7 @@ test('a session of which nobody knows the folder takes the one that the server n
   expect(shown()).toEqual(['chosen', '/chosen', false])
   setSessionDirectory('chosen', '/moved/')
   expect(shown()).toEqual(['chosen', '/moved', false])
+  expect(useDirectoryStore.getState().currentDirectory).toBe('/moved')
 })
 
 test('of several sources the most reliable one counts, and a disagreement is told once', () => {
@@ -98,4 +99,12 @@ test('of several sources the most reliable one counts, and a disagreement is tol
   expect(warn).toHaveBeenCalledTimes(1)
   setWorktreeMetadata('s', null)
   expect(useSessionUiStore.getState().worktreeMetadata.size).toBe(0)
+})
+
+test('a new session begins in the project of the one on screen, though another device has removed its worktree', () => {
+  useProjectsStore.setState({ projects: [{ id: 'p', path: '/p' }], activeProjectId: 'p' })
+  useGlobalSessions.getState().upsertSession({ id: 's', directory: '/trees/gone', project: { id: 'own', worktree: '/p' }, time: { archived: 1 } } as unknown as SessionRecord)
+  setCurrentSession('s', '/trees/gone')
+  openNewSessionDraft(wishOfNewSession())
+  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride: '/p' })
 })

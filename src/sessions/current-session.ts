@@ -80,9 +80,13 @@ export function adoptAuthoritativeSessionDirectory(sessionId = useSessionUiStore
   placeCurrentSession(sessionId, directory)
 }
 
+/** It works there from now on. The window goes with the session on screen, or what is begun next would be in the folder that it has left. */
 export function setSessionDirectory(sessionId: string, directory: string | null): void {
   if (getUnconfirmedSession() === sessionId) setUnconfirmedSession(null)
-  if (useSessionUiStore.getState().currentSessionId === sessionId) placeCurrentSession(sessionId, normalizeCandidatePath(directory))
+  if (useSessionUiStore.getState().currentSessionId !== sessionId) return
+  const folder = normalizeCandidatePath(directory)
+  placeCurrentSession(sessionId, folder)
+  if (folder) followIntoDirectory(folder, { isSessionKnown: true })
 }
 
 // ---- its worktree

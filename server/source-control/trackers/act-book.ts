@@ -63,6 +63,9 @@ export class ActBook {
     } catch (error) {
       // The host has said no: the same key may try again.
       if (error instanceof HttpFailure && error.status < 500) await this.file.change(({ [key]: _refused, ...others }) => others)
+      // Somebody else, or another device, may have merged it first.
+      const outcome = action.type === 'merge' ? await hosting.findDone(context, action, entry.begunAt).catch(() => null) : null
+      if (outcome) return { outcome, replayed: true }
       throw error
     }
   }

@@ -287,7 +287,9 @@ test('each change reaches the host once, and none goes by what nobody has seen',
     { type: 'merge', number, headSha: 'older', method: 'squash' }, { type: 'review', number, headSha: 'older', verdict: 'approve', body: '' },
   ] satisfies TrackerAction[]) expect(await act(action)).toMatchObject({ status: 409, body: { code: 'HEAD_MOVED' } })
   expect(item).toMatchObject({ isMerged: false, reviews: [{}] })
-  expect(await act({ type: 'merge', number, headSha: 'sha-1', method: 'squash' })).toMatchObject({ status: 200 })
+  expect(await act({ type: 'merge', number, headSha: 'sha-1', method: 'squash' })).toMatchObject({ status: 200, body: { replayed: false } })
   expect(item.isMerged).toBe(true)
+  // Another device has asked the same.
+  expect(await act({ type: 'merge', number, headSha: 'sha-1', method: 'squash' })).toMatchObject({ status: 200, body: { number, replayed: true } })
   expect(await act({ type: 'start-thread', number, body: 'Here' })).toMatchObject({ status: 400 })
 })

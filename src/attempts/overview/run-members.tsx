@@ -4,7 +4,7 @@ import { useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { AgentSelector } from '../../kit/pickers/agents/agent-selector'
 import { runGroupLetter } from '../../sessions/attempts/membership'
-import type { MultiRunGroup } from '../../sessions/attempts/run-index'
+import { compareByWish, type MultiRunGroup } from '../../sessions/attempts/run-index'
 import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -100,8 +100,11 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
               <Section key={runGroup ?? ''} title={variants.length > 1 && t('chat.parallel.variant.name', { variant: runGroupLetter(runGroup) })}>
                 {ofVariant[0] && <LanePrompt lane={ofVariant[0]} />}
                 <div className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,17.5rem),1fr))] gap-3">
-                  {ofVariant.map((member) => card(member, true))}
-                  {startingLanes.filter(({ membership }) => membership.runGroup === runGroup).map((lane) => <StartingCard key={lane.id} lane={lane} />)}
+                  {[
+                    ...ofVariant.map((member) => ({ id: member.sessionId, view: card(member, true) })),
+                    ...startingLanes.filter(({ membership }) => membership.runGroup === runGroup)
+                      .map((lane) => ({ id: lane.membership.sessionID ?? '', view: <StartingCard key={lane.id} lane={lane} /> })),
+                  ].toSorted((one, other) => compareByWish(one.id, other.id)).map(({ view }) => view)}
                 </div>
                 {group && !fusing && ofVariant[0] && (
                   <AskMore directory={ofVariant[0].session.directory} isBusy={isBusy} onAsk={(models) => ask(runGroup, models)} />

@@ -3,7 +3,7 @@ export const filesTree = {
   'sidebarFilesTree.label': 'Files of {name}',
   'sidebarFilesTree.empty.title': 'This folder is empty',
   'sidebarFilesTree.empty.description': 'Create a file, or drop one here.',
-  'sidebarFilesTree.empty.missing': 'This folder does not exist yet',
+  'sidebarFilesTree.empty.missing': 'This folder does not exist',
   'sidebarFilesTree.empty.noFolder': 'Choose a project to see its files.',
   'sidebarFilesTree.empty.allIgnored': 'Files that git ignores are hidden.',
   'sidebarFilesTree.empty.hidden': 'Files whose names begin with a dot are hidden, too.',

@@ -14,7 +14,7 @@ export const pullRequests = {
   'gitView.pr.ofDefaultBranch': 'This is the default branch. Switch to another one to offer it.',
   'gitView.pr.field.title': 'Title',
   'gitView.pr.field.body': 'What it does, and why',
-  'gitView.pr.field.target': 'Into branch',
+  'gitView.pr.field.target': 'From {head} into',
   'gitView.pr.field.upstream': 'Into {repository}, which this was forked from',
   'gitView.pr.field.draft': 'As a draft',
   'gitView.pr.uncommitted': '{count, plural, one {One changed file is} other {# changed files are}} not committed, and won’t be part of it.',

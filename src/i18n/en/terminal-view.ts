@@ -15,7 +15,7 @@ export const terminalView = {
   'terminalView.ended.shell': 'The shell has ended.',
   'terminalView.ended.shellWithCode': 'The shell has ended with code {code}.',
   'terminalView.ended.shellBySignal': 'The shell was ended by {signal}.',
-  'terminalView.ended.lost': 'The server was started anew, and this shell ended with it.',
+  'terminalView.ended.lost': 'This shell is gone: the server was started anew, or the folder was removed.',
   'terminalView.ended.restart': 'Start a new one',
   'terminalView.failed.start': 'The terminal could not be started.',
   'terminalView.failed.list': 'The terminals could not be loaded.',

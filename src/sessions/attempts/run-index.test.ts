@@ -18,9 +18,9 @@ function groupRuns(...activeSessions: SessionRecord[]) {
   return getMultiRunIndex()
 }
 
-test('lanes stand by prompt and age, results before them with the newest first, and the title is the newest one', () => {
+test('lanes stand by prompt as they were asked for, results before them with the newest first, and the title is the newest one', () => {
   const { groups, runKeyBySessionId } = groupRuns(
-    session('b', { runGroup: 'g2', created: 1 }), session('a', { runGroup: 'g1', created: 3 }), session('c', { runGroup: 'g1', created: 2 }),
+    session('b', { runGroup: 'g2', created: 1 }), session('a', { runGroup: 'g1', created: 2 }), session('c', { runGroup: 'g1', created: 3 }),
     session('old', { role: 'fusion', created: 4, title: 'Old' }), session('new', { role: 'fusion', created: 5, title: 'New' }),
   )
   expect(groups.get('run')).toMatchObject({ title: 'New', memberIds: ['new', 'old', 'c', 'a', 'b'], variants: ['g1', 'g2'] })

@@ -9,7 +9,7 @@ export type MultiRunGroup = {
   key: string
   title: string
   groupSlug: string
-  /** By prompt, then in the order in which they were begun. */
+  /** By prompt, then in the order in which they were asked for. */
   lanes: readonly MultiRunMember[]
   /** The newest first. */
   fusions: readonly MultiRunMember[]
@@ -48,12 +48,15 @@ function indexMembers(members: readonly MultiRunMember[]): MultiRunIndex {
   return { groups, runKeyBySessionId }
 }
 
+/** The one asked for first comes first, whichever worktree was ready sooner: ids of sessions sort from the newest to the oldest. */
+export const compareByWish = (oneId: string, otherId: string) => (oneId > otherId ? -1 : 1)
+
 function describeGroup(key: string, members: readonly MultiRunMember[]): MultiRunGroup {
   const createdAt = ({ session }: MultiRunMember) => session.time.created
   const byId = (one: MultiRunMember, other: MultiRunMember) => (one.sessionId < other.sessionId ? -1 : 1)
   const promptOf = ({ membership }: MultiRunMember) => runGroupNumber(membership.runGroup)
   const lanes = members.filter(({ membership }) => membership.role === 'run').toSorted((one, other) => {
-    return promptOf(one) - promptOf(other) || createdAt(one) - createdAt(other) || byId(one, other)
+    return promptOf(one) - promptOf(other) || compareByWish(one.sessionId, other.sessionId)
   })
   const fusions = members.filter(({ membership }) => membership.role === 'fusion').toSorted((one, other) => {
     return createdAt(other) - createdAt(one) || byId(one, other)

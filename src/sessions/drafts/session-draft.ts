@@ -10,10 +10,13 @@ import { useComposerInputStore } from './composer-input-store'
 import { createSession, type NewSessionRequest } from '../operations/create-session'
 import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
+import { findSessionProjectRoot } from '../directories/session-project'
+import { useGlobalSessions } from '../lists/global-sessions'
 import { applyDraftDefaults } from './draft-defaults'
 import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
 import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-target'
 import { readLastDraftTarget, writeLastDraftTarget } from './last-draft-target'
+import { findProjectForDirectory } from '../projects/find-project'
 import { useProjectsStore } from '../projects/projects-store'
 import { tellSessionStarted } from './started-sessions'
 import { useSessionFoldersStore } from '../folders/session-folders-store'
@@ -40,8 +43,13 @@ export function createDraftId(): number {
 
 /** For a new session of which nobody says more: it goes where the current one works, and after none into the last project. */
 export function wishOfNewSession(): DraftWish {
-  const hasSession = useSessionUiStore.getState().currentSessionId !== null
-  return hasSession ? { follows: normalizeCandidatePath(useDirectoryStore.getState().currentDirectory) } : {}
+  const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
+  if (currentSessionId === null) return {}
+  const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
+  const session = useGlobalSessions.getState().entityById.get(currentSessionId)
+  const isOfProject = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
+  // Its worktree may have been removed on another device.
+  return { follows: isOfProject || !session ? directory : (findSessionProjectRoot(session) ?? directory) }
 }
 
 /** Where a draft with this wish would go now. */

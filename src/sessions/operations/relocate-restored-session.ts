@@ -2,30 +2,17 @@ import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { GlobalSyncState } from '../../sync/global-sync-state'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
 import { notify } from '../notify'
 import { useProjectsStore } from '../projects/projects-store'
-import { buildSessionOwnership } from '../directories/session-scope'
-import { useSessionUiStore } from '../session-ui-store'
+import { findSessionProjectRoot } from '../directories/session-project'
 
 export type RelocationOutcome =
   | { outcome: 'kept' }
   | { outcome: 'moved'; projectRoot: string }
   /** What was moved before stays moved. */
   | { outcome: 'failed'; error: Error }
-
-function resolveProjectRoot(session: SessionRecord): string | null {
-  const projects = useProjectsStore.getState().projects.flatMap(({ id, path }) => {
-    const normalizedPath = normalizeCandidatePath(path)
-    return normalizedPath ? { id, normalizedPath } : []
-  })
-  const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const known = GlobalSyncState.getState().projects
-  const { bySessionId } = buildSessionOwnership([session], projects, availableWorktreesByProject, false, [], known)
-  return bySessionId.get(session.id)?.projectRoot ?? null
-}
 
 /**
  * A session may come back from the archive when its folder, such as a removed worktree, is gone: then it goes on in the
@@ -37,7 +24,7 @@ async function relocateRestoredSessionIfDirectoryMissing(sessionId: string): Pro
   const directory = normalizeCandidatePath(session?.directory)
   if (!session || !directory) return { outcome: 'kept' }
   if ((await opencodeClient.getDirectoryAvailability(directory)) !== 'missing' || !runtime.isCurrent()) return { outcome: 'kept' }
-  const projectRoot = normalizeCandidatePath(resolveProjectRoot(session))
+  const projectRoot = normalizeCandidatePath(findSessionProjectRoot(session))
   if (!projectRoot || projectRoot === directory) return { outcome: 'kept' }
   if ((await opencodeClient.getDirectoryAvailability(projectRoot)) !== 'available') return { outcome: 'kept' }
 

@@ -1,5 +1,6 @@
 import { branchPullsSchema, type BranchPlace, type PullReference } from '../../contract/trackers'
 import { getUnpushedCounts } from '../../git/api/branches-api'
+import { getGitStatus } from '../../git/api/repository-api'
 import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
@@ -10,6 +11,8 @@ import { getSessionStatusType } from '../../sync/sync-reads'
 import { isSameRepository } from '../data/host-place'
 
 export type LocalWork = {
+  /** Changed files in a folder where its branch is checked out. */
+  uncommitted: number
   /** Commits of its branch that only this computer has. */
   unpushed: number
   /** An agent still works on its branch, so that what it does would not be in what is merged. */
@@ -25,9 +28,13 @@ export async function findLocalWork({ head, headRepo }: PullReference, directory
   // The branch may have another name here, and a stranger's one may be called like one of these.
   const known = [...checkouts, { directory: folder, branch: head }]
   const own = headRepo ? await listThose(known, (place) => place.name === head && isSameRepository(place.context, headRepo)).catch(() => []) : []
-  if (own.length === 0) return { unpushed: 0, hasAgent: false }
-  const counts = await getUnpushedCounts(folder, [...new Set(own.map(({ branch }) => branch))].slice(0, 5)).catch(() => ({}))
-  return { unpushed: Math.max(0, ...Object.values(counts)), hasAgent: own.some((one) => checkouts.includes(one) && isAgentAtWork(one.directory)) }
+  if (own.length === 0) return { uncommitted: 0, unpushed: 0, hasAgent: false }
+  const folders = own.filter((one) => checkouts.includes(one)).map(({ directory: path }) => path)
+  const [counts, changed] = await Promise.all([
+    getUnpushedCounts(folder, [...new Set(own.map(({ branch }) => branch))].slice(0, 5)).catch(() => ({})),
+    Promise.all(folders.map((path) => getGitStatus(path).then(({ files }) => files.length, () => 0))),
+  ])
+  return { uncommitted: Math.max(0, ...changed), unpushed: Math.max(0, ...Object.values(counts)), hasAgent: folders.some(isAgentAtWork) }
 }
 
 async function listThose(branches: readonly Checkout[], isIt: (place: BranchPlace) => boolean): Promise<Checkout[]> {

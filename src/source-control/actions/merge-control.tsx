@@ -71,7 +71,7 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
   const merge = async () => {
     if (isAsking.current || actions.isBusy()) return
     isAsking.current = true
-    const { unpushed, hasAgent } = await findLocalWork(pull, directory)
+    const { uncommitted, unpushed, hasAgent } = await findLocalWork(pull, directory)
     const isMeant = await confirmQuestion.ask({
       title: t('sourceBoard.merge.confirmTitle', { reference }),
       message: [
@@ -81,6 +81,7 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
           checks && checks.failure === 0 && checks.pending > 0 && `${t('references.picker.preview.checksPending', { pending: checks.pending, total: checks.total })}.`,
           isWaiting && `${t(`references.picker.decision.${reviewDecision}`)}.`,
         ].filter(Boolean).join('\n'),
+        uncommitted > 0 && t('gitView.pr.uncommitted', { count: uncommitted }),
         unpushed > 0 && t('sourceBoard.merge.unpushed', { count: unpushed }),
         hasAgent && t('sourceBoard.merge.agentAtWork'),
       ].filter(Boolean).join('\n\n'),

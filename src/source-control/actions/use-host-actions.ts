@@ -40,7 +40,8 @@ export function useHostActions(context: SourceControlContext, onChanged: () => P
 async function runOne(context: SourceControlContext, action: HostAction, { done, failed }: { done?: string; failed: string }): Promise<ActResult | null> {
   try {
     const result = await act(context, action)
-    if (result.replayed) toast.info(translateNow('sourceBoard.toast.replayed'), { description: translateNow('sourceBoard.toast.replayedDescription') })
+    // What is merged is merged, whoever did it.
+    if (result.replayed && action.type !== 'merge') toast.info(translateNow('sourceBoard.toast.replayed'), { description: translateNow('sourceBoard.toast.replayedDescription') })
     else if (result.notice) toast.warning(done ?? failed, { description: result.notice })
     else if (done) toast.success(done)
     return result

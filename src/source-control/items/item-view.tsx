@@ -2,7 +2,9 @@ import { useRef, useState } from 'react'
 import { findHost, useKnownHosts } from '../../accounts/accounts-store'
 import type { SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference, TrackerDetail } from '../../contract/trackers'
+import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectOfDirectory } from '../../sessions/projects/use-project-of-directory'
 import { Button } from '../../ui/button'
@@ -56,7 +58,7 @@ export function ItemView({ item, context, directory, project, isReadOnly = false
   const loaded = useReferenceDetail({ context, kind: item.kind, number: item.number })
   const { value: detail, failure, isLoading, reload } = loaded
   const view = useRef<HTMLElement>(null)
-  useLookingAgain(view, loaded)
+  useLookingAgain(view, loaded, directory)
   const refresh = async () => {
     refreshBranchPulls()
     void loadRepositoryFacts(context)
@@ -104,7 +106,8 @@ function Header({ reference, detail, isLoading, refresh, actions }: HeaderProps)
           <Icon name={icon} className="size-3.5" />
           {t(labelKey)}
         </span>
-        <bdi className="min-w-0 truncate text-muted-foreground">{owner}/{repo} {itemLabel(reference)}</bdi>
+        <bdi className="min-w-0 truncate text-muted-foreground">{owner}/{repo}</bdi>
+        <span className="shrink-0 text-muted-foreground">{itemLabel(reference)}</span>
         <span className="mv-touch-buttons ms-auto flex shrink-0">
           <IconButton icon="refresh" label={t('references.picker.preview.refresh')} iconClassName={isLoading ? 'animate-spin' : undefined} onClick={() => void refresh()} />
           <IconButton icon="external-link" label={t('references.picker.preview.open')} onClick={() => void openExternalLink(reference.url)} />
@@ -147,7 +150,9 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
   const [areChecksOpen, setChecksOpen] = useState(false)
   // What is merged or approved is what the user has seen, though others push meanwhile.
   const headSha = reference.kind === 'pull' ? reference.headSha : ''
-  const [seenSha, setSeenSha] = useState(headSha)
+  const [notedSha, setSeenSha] = useState(headSha)
+  const ownSha = useGitStore(({ directories }) => directories.get(normalizePath(directory))?.status?.commit)
+  const seenSha = ownSha === headSha ? headSha : notedSha
   const links = pullLinks.useEntries()
   const account = findHost(useKnownHosts(), context)?.accounts.find(({ id }) => id === context.accountId)?.user.username
   const ownProject = useProjectOfDirectory(directory)
@@ -156,7 +161,7 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
   )
   return (
     <>
-      {!isReadOnly && seenSha !== headSha && (
+      {!isReadOnly && reference.state === 'open' && seenSha !== headSha && (
         <PanelNotice role="status" actions={<Button size="xs" onClick={() => setSeenSha(headSha)}>{t('references.picker.preview.showCommits')}</Button>}>
           {t('references.picker.preview.newCommits')}
         </PanelNotice>

@@ -1,14 +1,30 @@
-import { type RefObject, useEffect } from 'react'
+import { type RefObject, useEffect, useEffectEvent } from 'react'
 import type { TrackerDetail } from '../../contract/trackers'
+import { useGitStore } from '../../git/state/git-store'
+import { normalizePath } from '../../lib/paths'
 import type { Loaded } from '../data/load-cache'
 
 /** In milliseconds, after an answer. */
 const whileChecksRun = 10_000
 const otherwise = 60_000
 
-/** Reads an open pull request again and again while its view can be seen: checks end, others answer, agents push. */
-export function useLookingAgain(view: RefObject<HTMLElement | null>, { value, isLoading, loadedAt, reload }: Loaded<TrackerDetail> & { reload(): Promise<void> }): void {
-  const isOpenPull = value?.reference.kind === 'pull' && value.reference.state === 'open'
+type Read = Loaded<TrackerDetail> & { reload(): Promise<void> }
+
+/**
+ * Reads an open pull request again and again while its view can be seen: checks end, others answer, agents push. What was pushed from its
+ * own `directory` shows at once.
+ */
+export function useLookingAgain(view: RefObject<HTMLElement | null>, { value, isLoading, loadedAt, reload }: Read, directory: string): void {
+  const pull = value?.reference.kind === 'pull' && value.reference.state === 'open' ? value.reference : null
+  const isOpenPull = pull !== null
+  const pushedSha = useGitStore(({ directories }) => {
+    const status = directories.get(normalizePath(directory))?.status
+    return status?.ahead === 0 && status.tracking?.endsWith(`/${pull?.head}`) ? status.commit : null
+  })
+  const followPush = useEffectEvent(() => {
+    if (pushedSha && pushedSha !== pull?.headSha) void reload()
+  })
+  useEffect(() => followPush(), [pushedSha])
   const wait = value?.pull?.checks?.pending ? whileChecksRun : otherwise
   useEffect(() => {
     // The last answer may still be out.

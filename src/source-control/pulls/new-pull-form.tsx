@@ -32,12 +32,14 @@ type NewPullFormProps = {
   status: GitStatus
   /** Of the branch that is checked out. */
   place: BranchPlaceOnHost
+  /** Leads to where changes are committed. */
+  onCommit(): void
   /** Begins, or has failed. What is created shows in place of the form as soon as its host tells of it. */
   onCreating(isOn: boolean): void
 }
 
 /** Title, text and where it is to go. The branch is published on the way. */
-export function NewPullForm({ directory, status, place, onCreating }: NewPullFormProps) {
+export function NewPullForm({ directory, status, place, onCommit, onCreating }: NewPullFormProps) {
   const { t } = useI18n()
   const { remote, name: head } = place
   const key = JSON.stringify([getRuntimeKey(), place.context.instance, place.context.owner, place.context.repo, head])
@@ -127,8 +129,8 @@ export function NewPullForm({ directory, status, place, onCreating }: NewPullFor
         placeholder={t('gitView.pr.field.body')}
         onChange={(event) => change({ body: event.target.value })}
       />
-      <Field label={t('gitView.pr.field.target')} problem={isSame ? t('gitView.pr.toast.baseMustDifferFromHead') : null}>
-        <BranchSelect directory={directory} branches={offered} value={base} onChange={(next) => change({ base: next })} label={t('gitView.pr.field.target')} />
+      <Field label={t('gitView.pr.field.target', { head })} problem={isSame ? t('gitView.pr.toast.baseMustDifferFromHead') : null}>
+        <BranchSelect directory={directory} branches={offered} value={base} onChange={(next) => change({ base: next })} label={t('gitView.pr.field.target', { head })} />
       </Field>
       {upstream && (
         <Tick isOn={isForUpstream} onChange={(isOn) => change({ isForUpstream: isOn, base: undefined })}>
@@ -137,11 +139,14 @@ export function NewPullForm({ directory, status, place, onCreating }: NewPullFor
       )}
       <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>{t('gitView.pr.field.draft')}</Tick>
       {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
-      {/* It keeps the focus while it is busy. */}
-      <Button type="submit" disabled={!base || isSame} aria-disabled={isCreating} className="self-start">
-        {isCreating && <Spinner className="size-3.5" />}
-        {t(needsPush ? 'gitView.pr.publishAndCreate' : 'gitView.pr.create', { repository: targetName })}
-      </Button>
+      <div className="flex flex-wrap gap-2">
+        {changedFiles > 0 && <Button onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
+        {/* It keeps the focus while it is busy. */}
+        <Button type="submit" variant={changedFiles > 0 ? 'outline' : 'default'} disabled={!base || isSame} aria-disabled={isCreating}>
+          {isCreating && <Spinner className="size-3.5" />}
+          {t(needsPush ? 'gitView.pr.publishAndCreate' : 'gitView.pr.create', { repository: targetName })}
+        </Button>
+      </div>
     </form>
   )
 }
@@ -149,7 +154,7 @@ export function NewPullForm({ directory, status, place, onCreating }: NewPullFor
 function Field({ id, label, problem, children }: { id?: string; label: string; problem: string | null; children: ReactNode }) {
   return (
     <div className="flex flex-col gap-1.5">
-      <label htmlFor={id} className="text-meta text-muted-foreground">{label}</label>
+      <label htmlFor={id} className="text-meta wrap-anywhere text-muted-foreground">{label}</label>
       {children}
       {problem && <p role="alert" className="text-meta text-error">{problem}</p>}
     </div>

@@ -3,7 +3,10 @@ import { RepositorySelect } from '../../git/view/repository-discovery'
 import { useRepository } from '../../git/view/use-repository'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
+import { askForFocus } from '../../shell/awaited-focus'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { usePaletteCommands } from '../../shell/palette-commands'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { Placeholder } from '../../ui/placeholder'
@@ -26,10 +29,14 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   if (hasNone) return <HostObstacle place={{ state: 'no-repository' }} />
   const link = readItemLink(address)
   if (link) return <LinkedItem directory={repository} url={address} link={link} />
+  const commit = () => {
+    useUIStore.getState().showContextSurface(directory, 'git')
+    askForFocus('commit-message')
+  }
   return (
     <div className="flex h-full min-h-0 flex-col">
       <RepositorySelect directory={directory} />
-      <div className="min-h-0 flex-1"><BranchPanel key={repository} directory={repository} visible={visible} /></div>
+      <div className="min-h-0 flex-1"><BranchPanel key={repository} directory={repository} visible={visible} onCommit={commit} /></div>
     </div>
   )
 }
@@ -45,13 +52,15 @@ function LinkedItem({ directory, url, link }: { directory: string; url: string; 
   )
 }
 
-function BranchPanel({ directory, visible }: { directory: string; visible: boolean }) {
+function BranchPanel({ directory, visible, onCommit }: { directory: string; visible: boolean; onCommit(): void }) {
   const { t } = useI18n()
   const { status, statusError } = useRepository(directory, visible)
   const branch = status && status.current !== 'HEAD' ? status.current : null
   const place = useBranchPlace(directory, branch)
   const [isNewWanted, setNewWanted] = useState(false)
   const pull = place.state === 'ready' ? place.pull : null
+  // What is left to do once all of it is merged.
+  const removal = usePaletteCommands(({ commands }) => Object.values(commands).flat().find(({ id }) => id === 'remove-worktree'))
   // What was just created takes the place of its form, and the focus with it.
   const box = useRef<HTMLDivElement>(null)
   const isAwaited = useRef(false)
@@ -63,18 +72,26 @@ function BranchPanel({ directory, visible }: { directory: string; visible: boole
     recoverFocus(() => box.current?.querySelector('article') ?? null)
   }, [url])
 
+  // A worktree that is gone has no remotes either.
+  if (statusError && (!status || place.state === 'none')) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>{statusError}</Placeholder>
   if (place.state !== 'ready' && place.state !== 'loading') return <HostObstacle place={place} />
-  if (!status && statusError) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>{statusError}</Placeholder>
   if (status && !branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint')}</Placeholder>
   if (!status || place.state === 'loading') return <Placeholder isBusy title={t('references.picker.loading')} />
-  const form = <NewPullForm key={branch} {...{ directory, status, place }} onCreating={(isOn) => void (isAwaited.current = isOn)} />
+  const form = <NewPullForm key={branch} {...{ directory, status, place, onCommit }} onCreating={(isOn) => void (isAwaited.current = isOn)} />
   let content: ReactNode = form
   if (pull) {
     content = (
       <>
         {pull.state !== 'open' && (
           <div className="border-b p-4">
-            {isNewWanted ? form : <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}><Icon name="add" />{t('gitView.pr.another')}</Button>}
+            {isNewWanted ? form : (
+              <div className="flex flex-wrap gap-2">
+                {pull.state === 'merged' && removal?.isOffered?.() && (
+                  <Button size="sm" onClick={() => void removal.run()}>{removal.title(t)}</Button>
+                )}
+                <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}><Icon name="add" />{t('gitView.pr.another')}</Button>
+              </div>
+            )}
           </div>
         )}
         <ItemView

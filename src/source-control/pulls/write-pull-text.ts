@@ -50,7 +50,10 @@ export async function writePullText({ directory, head, base, remote, target, isM
   ])
   const reply = readJsonReply(await askSmallModel(directory, system, instructions))
   if (!isRecord(reply) || typeof reply.title !== 'string' || !reply.title.trim()) throw new Error(translateNow('gitView.pr.generateFailed'))
-  return { title: reply.title.trim(), body: typeof reply.body === 'string' ? reply.body.trim() : '' }
+  const body = typeof reply.body === 'string' ? reply.body.trim() : ''
+  // A small model may have left them out.
+  const missing = closing.filter((line) => !body.split('\n').some((written) => written.trim() === line))
+  return { title: reply.title.trim(), body: [body, missing.join('\n')].filter(Boolean).join('\n\n') }
 }
 
 /** Hosts, and Linear, close an issue when such a line is merged. */

@@ -1,7 +1,7 @@
 export const strips = {
   'chat.worktreeSetup.running': 'Setting up the worktree',
   'chat.chatInput.toast.togglePermissionAutoAcceptFailed': 'The permission mode could not be changed',
-  'chat.missingFolder.text': 'The folder of this session, {folder}, is gone',
+  'chat.missingFolder.text': 'Its folder is gone: {folder}',
   'chat.missingFolder.move': 'Move to its project',
   'chat.missingFolder.draftTitle': 'The folder of the new session is gone',
   'chat.missingFolder.draftMoved': 'It starts in {folder} instead.',
