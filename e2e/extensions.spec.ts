@@ -155,7 +155,8 @@ test('an extension hears of changes from its start, writes where it was asked to
   const script = `
     import('./morvalen.js').then(async ({ ask, on, tell }) => {
       on('ready', ({ popover }) => {
-        if (!popover) return
+        // It comes again with each change.
+        if (!popover || document.querySelector('input')) return
         document.body.insertAdjacentHTML('afterbegin', '<input aria-label="Answer">')
         document.querySelector('input').focus()
       })

@@ -498,6 +498,8 @@ export type LeftItem = { sessionId: string; item: QueueItem; promptId: string | 
 export type TypedPrompt = {
   /** As somebody would type it: with snippets, "/" commands, skills and "@" mentions. */
   text: string
+  /** An agent has written it. Nothing in it stands for anything: a command, another agent or a file would bring it more than it may have. */
+  isOfAgent?: boolean
   /** Mentioned paths that the user picked: they count also outside of the session's folder. */
   pickedPaths?: string[]
   /** Left out: as the session has it. */

@@ -277,6 +277,36 @@ describe('a device', () => {
     expect(access.passkeys.list()).toEqual([])
   })
 
+  it('that is removed takes along whoever came by its passkey, and what it has renewed by itself', async () => {
+    const owner = await signIn()
+    const access = server.services.authority as AccessControl
+    const phone = visit('network', (await (await pair(owner)).redeem()).body.clientToken)
+    const { id } = (await phone.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body.clients.find(({ isCaller }) => isCaller)!
+    const { cookie, windowKey } = await access.signIns.begin(false, await addPasskey(id))
+    const byPasskey = { cookie: `morvalen_session_${server.services.environment.port}=${cookie}`, [windowHeader]: windowKey }
+    const add = async (visitor: Visitor, headers?: Record<string, string>) =>
+      visit('network', (await visitor.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare', dedupeKey: 'spare' }, headers)).body.token)
+    const spare = await add(visit(), byPasskey)
+    const renewed = await add(spare)
+    const { clients } = (await (await pair(renewed, { label: 'Tablet' })).redeem().then(() => owner.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients'))).body
+    expect(clients.at(-1)).toMatchObject({ invitedBy: id })
+    expect(await renewed.isIn()).toBe(true)
+    await owner.ask('DELETE', `/api/client-auth/clients/${id}`)
+    expect(await renewed.isIn()).toBe(false)
+  })
+
+  it('gets no token that outlives it by signing in where there is no password', async () => {
+    const owner = await signIn()
+    const { client, token } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body
+    const access = server.services.authority as AccessControl
+    const hash = vi.spyOn(access.password, 'hash').mockReturnValue(null)
+    onTestFinished(() => hash.mockRestore())
+    const { clientToken } = (await visit('network', token).ask<SignedIn>('POST', '/auth/session', { password: '', issueClientToken: true })).body
+    expect(await visit('network', clientToken).isIn()).toBe(true)
+    await access.revokeDevice(client.id)
+    expect(await visit('network', clientToken).isIn()).toBe(false)
+  })
+
   it('that a browser has made goes with the password, like its passkeys', async () => {
     const owner = await signIn()
     const spare = visit('network', (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' })).body.token)

@@ -6,7 +6,7 @@ import { scopeOfAddress } from '../http/address-calls'
 import { arrivalOf } from '../http/arrival'
 import type { Authority, Caller, Environment, Holder, Log, SettingsFile, Way } from '../services'
 import { JsonFile } from '../storage/json-file'
-import { type Device, deviceRecord, Devices } from './devices'
+import { type Device, deviceRecord, Devices, type NewDevice } from './devices'
 import { GuessLimits } from './guess-limits'
 import { type InterfacePassword, readInterfacePassword } from './interface-password'
 import { Pairings } from './pairings'
@@ -24,6 +24,11 @@ export type AccessControl = Authority & {
   devices: Devices
   pairings: Pairings
   passkeys: Passkeys
+  /** The device that somebody came by, also with a passkey that it has made: what they make here ends with it. */
+  deviceOf(holder: Holder): string | undefined
+  /** The one that others came by in the end. Whoever removes it is told whom it has invited. */
+  firstDeviceOf(holder: Holder): string | undefined
+  addDevice(device: NewDevice): ReturnType<Devices['add']>
   /** Ends every sign-in, and all tokens that were given for the password. */
   endByPassword(): Promise<void>
   /** Takes the right from a device, and from all that it has made for itself. */
@@ -63,6 +68,17 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
   const signIns = new SignIns(signInFile, (id) => rights.end({ kind: 'session', id }))
   const devices = new Devices(deviceFile, (id) => rights.end({ kind: 'client', id }))
   const passkeys = new Passkeys(passkeyFile, serverId)
+
+  const deviceOf = ({ kind, id }: Holder) => (kind === 'client' ? id : kind === 'session' ? passkeys.makerOf(signIns.passkeyOf(id)) : undefined)
+  /** Devices and passkeys, each made by the next one. */
+  function listMakers(last: string | undefined): string[] {
+    const makers = new Set(last === undefined ? [] : [last])
+    for (const id of makers) {
+      const maker = devices.makerOf(id) ?? passkeys.makerOf(id)
+      if (maker !== undefined) makers.add(maker)
+    }
+    return [...makers]
+  }
 
   /** Nobody stays by what a device or passkey has made for them. */
   async function endMadeBy(id: string, spared?: Holder): Promise<void> {
@@ -155,6 +171,14 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     devices,
     pairings: new Pairings(devices),
     passkeys,
+    deviceOf,
+    firstDeviceOf: (holder) => listMakers(deviceOf(holder)).findLast((id) => devices.isValid(id)),
+    addDevice(device) {
+      const former = devices.idOf(device.dedupeKey)
+      // A device that renews its own token ends with its maker as before.
+      const isOwn = former !== undefined && listMakers(device.madeBy).includes(former)
+      return devices.add(isOwn ? { ...device, madeBy: devices.makerOf(former) } : device)
+    },
     endByPassword,
     revokeDevice,
     async removePasskey(id, spared) {

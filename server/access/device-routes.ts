@@ -24,8 +24,8 @@ export const devicesRoom: Room = ({ http }, services) => {
   http.get(path, ({ req }) => answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))), now: Date.now() }))
   http.post(path, async ({ req }) => {
     const wish = await readBody(req.raw, clientCreation, largestBody)
-    const { kind, id } = callerOf(req.raw)
-    const { device, token } = await devices.add({ ...wish, isByPassword: kind === 'session', madeBy: kind === 'client' ? id : undefined })
+    const caller = callerOf(req.raw)
+    const { device, token } = await access.addDevice({ ...wish, isByPassword: caller.kind === 'session', madeBy: access.deviceOf(caller) })
     services.log.info('access', `${describeVisitor(req.raw)} made a token for the device ${JSON.stringify(device.label)}`)
     return answerJson({ client: device, token })
   })
@@ -42,7 +42,7 @@ export const devicesRoom: Room = ({ http }, services) => {
 }
 
 export const pairingRoom: Room = ({ http }, services) => {
-  const { pairings } = services.authority as AccessControl
+  const { pairings, firstDeviceOf } = services.authority as AccessControl
   const path = '/api/client-auth/pairing/sessions'
 
   http.post(path, async ({ req }) => {
@@ -54,7 +54,8 @@ export const pairingRoom: Room = ({ http }, services) => {
       .filter(({ type }) => (type === 'relay' ? wish.includeRelay : wish.includeDirect))
     if (candidates.length === 0) throw new HttpFailure(409, 'No other device can reach this server yet. Open it to the network first.', { code: 'unreachable' })
 
-    const { id, secret, expiresAt } = pairings.create(allowedClientKinds, callerOf(req.raw), label)
+    const caller = callerOf(req.raw)
+    const { id, secret, expiresAt } = pairings.create(allowedClientKinds, label, { ended: caller.ended, invitedBy: firstDeviceOf(caller) })
     const pairing = { id, secret, ...(label && { label }), expiresAt: isoTime(expiresAt), candidates }
     const { id: pairingId, ...payload } = pairing
     const invitation = Buffer.from(JSON.stringify({ v: 2, pairingId, fingerprint: services.serverId, ...payload })).toString('base64url')

@@ -55,6 +55,15 @@ export class Devices {
     return this.file.value.find((one) => dedupeKey !== undefined && one.dedupeKey === dedupeKey)?.hash
   }
 
+  /** Of the device that comes again with this key, while it has its right. */
+  idOf(dedupeKey: string | undefined): string | undefined {
+    return this.file.value.find((one) => dedupeKey !== undefined && one.dedupeKey === dedupeKey && !one.revokedAt)?.id
+  }
+
+  makerOf(id: string): string | undefined {
+    return this.file.value.find((one) => one.id === id)?.madeBy
+  }
+
   isValid(id: string): boolean {
     return this.file.value.some((one) => one.id === id && !one.revokedAt)
   }

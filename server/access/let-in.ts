@@ -20,10 +20,10 @@ export async function letIn(
   return { ...answer, windowKey }
 }
 
-export async function giveToken({ devices }: AccessControl, wish: ClientRequest, madeBy?: string): Promise<Pick<SignedIn, 'clientToken' | 'proof'>> {
+export async function giveToken({ devices, addDevice }: AccessControl, wish: ClientRequest, madeBy?: string): Promise<Pick<SignedIn, 'clientToken' | 'proof'>> {
   const { clientLabel, clientKind, deviceName, devicePlatform, dedupeKey, challenge } = wish
   const label = clientLabel || deviceName || ''
   const formerHash = devices.hashOf(dedupeKey)
-  const { token } = await devices.add({ label, clientKind, deviceName, devicePlatform, dedupeKey, isByPassword: true, madeBy })
+  const { token } = await addDevice({ label, clientKind, deviceName, devicePlatform, dedupeKey, isByPassword: true, madeBy })
   return { clientToken: token, ...(challenge && formerHash && { proof: proveToken(formerHash, challenge) }) }
 }

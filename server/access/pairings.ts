@@ -3,7 +3,6 @@ import type { ClientKind } from '../../src/contract/access'
 import type { PairingRedemption } from '../../src/contract/devices'
 import { proveToken } from '../../src/lib/token-proof'
 import { HttpFailure } from '../http/failure'
-import type { Caller } from '../services'
 import type { Devices } from './devices'
 import { hashSecret, makeSecret } from './secrets'
 
@@ -31,12 +30,11 @@ export class Pairings {
 
   constructor(private readonly devices: Devices) {}
 
-  create(allowedKinds: readonly ClientKind[] | undefined, { kind, id: callerId, ended }: Caller, label: string, now = Date.now()) {
+  create(allowedKinds: readonly ClientKind[] | undefined, label: string, inviter: Pick<Pairing, 'ended' | 'invitedBy'>, now = Date.now()) {
     for (const { id, expiresAt } of this.#pairings.values()) if (expiresAt <= now) this.#pairings.delete(id)
     const secret = makeSecret()
     const pairing = { id: randomUUID(), label, createdAt: now, expiresAt: now + lifetime }
-    const invitedBy = kind === 'client' ? callerId : undefined
-    this.#pairings.set(pairing.id, { ...pairing, hash: hashSecret(secret), allowedKinds, ended, invitedBy, wrongSecrets: 0, redeemedBy: null })
+    this.#pairings.set(pairing.id, { ...pairing, hash: hashSecret(secret), allowedKinds, ...inviter, wrongSecrets: 0, redeemedBy: null })
     return { ...pairing, secret }
   }
 

@@ -70,8 +70,7 @@ export const passkeysRoom: Room = ({ http }, { authority, log }) => {
   })
   http.post('/auth/passkey/register/finish', async ({ req }) => {
     const { requestId, response } = await readBody(req.raw, passkeyRegistration, largestBody)
-    const { kind, id } = callerOf(req.raw)
-    const passkey = await access.passkeys.finishRegistration(requestId, response, kind === 'client' ? id : undefined)
+    const passkey = await access.passkeys.finishRegistration(requestId, response, access.deviceOf(callerOf(req.raw)))
     log.info('access', `${describeVisitor(req.raw)} added the passkey ${JSON.stringify(passkey.label)}`)
     return answerJson({ passkey })
   })

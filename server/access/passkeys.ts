@@ -51,6 +51,10 @@ export class Passkeys {
     return this.file.value.filter(({ rpID }) => rpID === page?.rpID)
   }
 
+  makerOf(id: string | undefined): string | undefined {
+    return this.file.value.find((one) => one.id === id)?.madeBy
+  }
+
   /** Answers the ids of those that are gone. */
   async remove(isMeant: (passkey: PasskeyRecord) => boolean): Promise<string[]> {
     const gone = this.file.value.filter(isMeant).map(({ id }) => id)

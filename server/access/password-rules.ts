@@ -1,6 +1,6 @@
-import { arrivalOf } from '../http/arrival'
+import { arrivalOf, describeVisitor } from '../http/arrival'
 import { HttpFailure } from '../http/failure'
-import type { Environment } from '../services'
+import type { Environment, Services } from '../services'
 import type { AccessControl } from './authority'
 import { isOfThisMachine } from './network-addresses'
 import { refuseGuests } from './refuse-guests'
@@ -8,12 +8,16 @@ import { refuseGuests } from './refuse-guests'
 const shortest = 8
 
 /** Whoever has a signed-in window for a minute must not shut its owner out. Each try counts as one to sign in. */
-export async function requirePresentPassword(request: Request, { password, limits }: AccessControl, present: unknown): Promise<void> {
+export async function requirePresentPassword(request: Request, { authority, log }: Services, present: unknown): Promise<void> {
+  const { password, limits } = authority as AccessControl
   if (password.hash() === null) return
   if (typeof present !== 'string' || present === '') throw new HttpFailure(403, 'Enter the present password, too.')
   const arrival = arrivalOf(request)
   limits.begin(arrival)
-  if (!(await password.matches(present))) throw new HttpFailure(403, 'The present password is wrong.')
+  if (!(await password.matches(present))) {
+    log.warn('access', `${describeVisitor(request)} tried a wrong password to change it`)
+    throw new HttpFailure(403, 'The present password is wrong.')
+  }
   limits.succeed(arrival)
 }
 

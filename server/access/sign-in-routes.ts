@@ -34,8 +34,9 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
     if (arrival.way === 'tunnel') throw refuse('Only a link from the owner of this server lets you in here.', { tunnelLocked: true })
     const hash = access.password.hash()
     if (hash === null) {
-      if (!(await access.identify(context.req.raw, { allowUrlToken: false }))) throw refuse('This server has no password to sign in with.')
-      return answerJson(wish.issueClientToken ? await giveToken(access, wish) : {})
+      const caller = await access.identify(context.req.raw, { allowUrlToken: false })
+      if (!caller) throw refuse('This server has no password to sign in with.')
+      return answerJson(wish.issueClientToken ? await giveToken(access, wish, access.deviceOf(caller)) : {})
     }
 
     access.limits.begin(arrival)

@@ -75,6 +75,10 @@ export class SignIns {
     return this.#all.some((one) => one.id === id && one.expiresAt > now)
   }
 
+  passkeyOf(id: string): string | undefined {
+    return this.#all.find((one) => one.id === id)?.passkeyId
+  }
+
   guests(now = Date.now()): SignIn[] {
     return this.#all.filter(({ id, expiresAt }) => this.#seenGuests.has(id) && expiresAt > now)
   }

@@ -110,6 +110,16 @@ it('gives a session that an agent starts no more rights and no other place than 
   const started = (await run(request, { id: 'call', sessionID })) as { sessionID: string }
   expect(await client.session.get(started)).toMatchObject({ agent: 'plan', location: { directory } })
   await expect(run(request, null)).rejects.toThrow('by itself')
+
+  // A command has an agent of its own, and whoever is mentioned works without being asked for.
+  const prompt = '/show edit @explore @README.md'
+  const { sessionID: named } = (await run({ ...request, prompt }, { id: 'call', sessionID })) as { sessionID: string }
+  await vi.waitFor(async () => {
+    const first = (await client.message.list({ sessionID: named, order: 'asc' })).data.find(({ type }) => type === 'user')
+    expect(first).toMatchObject({ text: ` ${prompt}` })
+    expect(first).not.toMatchObject({ agents: [expect.anything()] })
+    expect(first).not.toMatchObject({ files: [expect.anything()] })
+  }, eventually)
 })
 
 it('opens no page elsewhere for an agent that may not fetch it', async () => {

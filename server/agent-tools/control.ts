@@ -74,7 +74,7 @@ async function startSession(services: Services, request: z.output<typeof input>,
 
   const id = createSessionId()
   const stopListening = reportEnd(services, { id, title }, call.sessionID)
-  await services.prompts.start({ id, directory: caller.location.directory, title, prompt: { text, model, agent: caller.agent } }).catch((error: unknown) => {
+  await services.prompts.start({ id, directory: caller.location.directory, title, prompt: { text, isOfAgent: true, model, agent: caller.agent } }).catch((error: unknown) => {
     stopListening()
     throw error
   })

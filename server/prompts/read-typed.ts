@@ -13,9 +13,12 @@ import type { Services, TypedPrompt } from '../services'
 export async function readTyped(
   { openCode, log }: Pick<Services, 'openCode' | 'log'>,
   directory: string,
-  { text: typed, pickedPaths, notes = [], scheduledTask }: TypedPrompt,
+  { text: typed, isOfAgent, pickedPaths, notes = [], scheduledTask }: TypedPrompt,
 ): Promise<Omit<QueueItem, 'id' | 'createdAt' | 'sendConfig'>> {
   const content = trimLineBreaks(typed)
+  const context = notes.map((note) => ({ kind: 'instruction' as const, text: note }))
+  // Only a slash at the very beginning makes a command.
+  if (isOfAgent) return { content, text: content.replace(/^\//, ' /'), attachments: [], context, skills: [], scheduledTask }
   const [agents, skills, commands] = await Promise.all([
     readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', directory),
     readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory),
@@ -36,7 +39,7 @@ export async function readTyped(
     content, text, scheduledTask,
     agentMention: notation.agent,
     attachments: (await Promise.all(notation.files.map((file) => attach(file, directory)))).flatMap((attachment) => attachment ?? []),
-    context: notes.map((note) => ({ kind: 'instruction', text: note })),
+    context,
     skills: notation.skills,
   }
 }

@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import { isRecord } from '../../src/lib/is-record'
-import type { AccessControl } from '../access/authority'
 import { refuseBadPassword, requirePresentPassword } from '../access/password-rules'
 import { refuseGuests } from '../access/refuse-guests'
 import { answerJson } from '../http/answer-json'
@@ -22,7 +21,7 @@ export const settingsRoom: Room = ({ http }, services) => {
     if ('desktopLanAccessEnabled' in changes) refuseGuests(context.req.raw)
     if (typeof password === 'string') {
       refuseBadPassword(context.req.raw, password, services.environment)
-      await requirePresentPassword(context.req.raw, services.authority as AccessControl, presentUiPassword)
+      await requirePresentPassword(context.req.raw, services, presentUiPassword)
     }
     await services.settings.change(changes)
     return answer()

@@ -3,6 +3,7 @@ import { windowHeader } from '../contract/window-header'
 import { setRuntimeEndpoint } from './endpoint'
 import { changeRuntimeState } from './endpoint-state'
 import { encodeRequestHeaderValues, installRuntimeFetchPatch, runtimeFetch } from './request'
+import { holdRequests } from './route-check'
 import type { RelayTunnel } from './transport'
 import { keepWindowKey } from './window-key'
 
@@ -144,12 +145,32 @@ test("code that calls the browser's fetch reaches the server too, and no one els
     ['https://other.test/api/config', 'GET', null],
   ])
   expect(sent[0]?.headers.get('accept')).toBe('text/plain')
+
+  // Somebody else may have the server's address by now.
+  let tell = () => {}
+  holdRequests(new Promise<void>((resolve) => (tell = resolve)))
+  const held = fetch('/api/config')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(sent).toHaveLength(3)
+  tell()
+  await held
+  expect(sent).toHaveLength(4)
 })
 
-test('the key that belongs to the cookie of the page goes with each call to its server, and to no other one', async () => {
-  const stored = new Map<string, string>()
+test.each([
+  ['', () => {}],
+  [', also when the browser has no room to keep it', () => { throw new DOMException('Full', 'QuotaExceededError') }],
+])('the key that belongs to the cookie of the page goes with each call to its server, and to no other one%s', async (_when, refuse) => {
+  const stored = new Map([['mv.access.window-key', 'of a former sign-in']])
   vi.stubGlobal('location', new URL('https://page.test/'))
-  vi.stubGlobal('localStorage', { getItem: (name: string) => stored.get(name) ?? null, setItem: (name: string, value: string) => stored.set(name, value) })
+  vi.stubGlobal('localStorage', {
+    getItem: (name: string) => stored.get(name) ?? null,
+    removeItem: (name: string) => stored.delete(name),
+    setItem(name: string, value: string) {
+      refuse()
+      stored.set(name, value)
+    },
+  })
   changeRuntimeState({ apiBaseUrl: 'https://page.test' })
   keepWindowKey('key')
   await runtimeFetch('/api/config')

@@ -261,10 +261,12 @@ export function installRuntimeFetchPatch(): void {
   wrapPlatformFetch(async (input, init) => {
     const address = addressOf(input)
     const request = input instanceof Request ? input : null
-    const route = findRoute(address, request !== null)
+    const first = findRoute(address, request !== null)
     // A bare path may also name one of the page's own files.
     const isOwnFile = parseUrl(address) === null && !runtimePath.test(address)
-    if (!route.isRuntime || isOwnFile) return platformFetch(input, init)
+    if (!first.isRuntime || isOwnFile) return platformFetch(input, init)
+    await routeCheck()
+    const route = followRuntime(first)
     const headers = mergeHeaders(init?.headers, request?.headers, runtimeHeaders())
     recordRequestStart(route.address, headers)
     return sendAlong(route, request, { ...init, headers: encodeRequestHeaderValues(headers) ?? headers })
