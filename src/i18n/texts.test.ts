@@ -10,6 +10,7 @@ const files = import.meta.glob<Dictionary>('./*/**/*.json', { eager: true, impor
 const translations = supportedLocales.filter((locale) => locale !== 'en')
 
 const forms = /\{(\w+), (plural|select),((?:\s*\w+ \{(?:[^{}]|\{\w+\})*\})+)\s*\}/g
+const form = /(\w+) \{((?:[^{}]|\{\w+\})*)\}/g
 const names = /\{(\w+)(?:, number)?\}/g
 /** Each sign of an end, in all the writings. */
 const ends = { '…': /…$/, '?': /[?？؟]$/, ':': /[:：]$/ }
@@ -17,21 +18,26 @@ const ends = { '…': /…$/, '?': /[?？؟]$/, ':': /[:：]$/ }
 type Forms = { name: string; kind: string; cases: string[] }
 
 function read(text: string): { names: Set<string>; groups: Forms[]; rest: string } {
-  const groups = [...text.matchAll(forms)].map(([, name = '', kind = '', group = '']) => {
-    return { name, kind, cases: [...group.matchAll(/(\w+) \{(?:[^{}]|\{\w+\})*\}/g)].map(([, one = '']) => one) }
-  })
-  const inside = [...text.matchAll(forms)].map(([, , , group = '']) => group).join('')
+  const found = [...text.matchAll(forms)].map(([, name = '', kind = '', group = '']) => ({ name, kind, cases: [...group.matchAll(form)] }))
+  const groups = found.map(({ cases, ...group }) => ({ ...group, cases: cases.map(([, one = '']) => one) }))
   const outside = text.replace(forms, '')
-  const found = [...`${outside}${inside}`.matchAll(names)].map(([, name = '']) => name)
-  return { names: new Set([...found, ...groups.map(({ name }) => name)]), groups, rest: outside.replace(names, '') }
+  const written = [outside, ...found.flatMap(({ cases }) => cases.map(([, , chosen = '']) => chosen))].join(' ')
+  const filled = [...written.matchAll(names)].map(([, name = '']) => name)
+  return { names: new Set([...filled, ...groups.map(({ name }) => name)]), groups, rest: outside.replace(names, '') }
 }
 
-/** The forms that a number can ask for in this language. Fractions and millions aren't counted here. */
-function neededForms(locale: Locale, hasOne: boolean): Set<string> {
+type Plurals = { known: Set<string>; fromOne: Set<string>; fromTwo: Set<string> }
+
+/** Which forms the language has, and which of them numbers up to 999 ask for. */
+function readPlurals(locale: Locale): Plurals {
   const rules = new Intl.PluralRules(locale)
-  const numbers = Array.from({ length: hasOne ? 999 : 998 }, (_, index) => index + (hasOne ? 1 : 2))
-  return new Set(['other', ...numbers.map((number) => rules.select(number))])
+  const formsFrom = (first: number) => new Set(['other', ...Array.from({ length: 1000 - first }, (_, index) => rules.select(first + index))])
+  return { known: new Set(rules.resolvedOptions().pluralCategories), fromOne: formsFrom(1), fromTwo: formsFrom(2) }
 }
+const plurals = new Map(supportedLocales.map((locale) => [locale, readPlurals(locale)]))
+
+/** Some texts show what somebody is to write, such as "{env:NAME}". */
+const bracesIn = (text: string) => text.replace(/[^{}]/g, '')
 
 function findFaults(key: string, text: string, original: string | undefined, locale: Locale): string[] {
   if (original === undefined) return ['there is no such text']
@@ -39,8 +45,8 @@ function findFaults(key: string, text: string, original: string | undefined, loc
   const mayMiss = new Set(its.groups.filter(({ kind }) => kind === 'select').map(({ name }) => name))
   const missing = [...its.names].filter((name) => !own.names.has(name) && !mayMiss.has(name))
   const unknown = [...own.names].filter((name) => !its.names.has(name))
-  const needed = neededForms(locale, its.groups.some(({ cases }) => cases.includes('one')))
-  const known = new Set(new Intl.PluralRules(locale).resolvedOptions().pluralCategories as string[])
+  const { known, fromOne, fromTwo } = plurals.get(locale)!
+  const needed = its.groups.some(({ cases }) => cases.includes('one')) ? fromOne : fromTwo
   const lacking = own.groups.flatMap(({ kind, cases }) => (kind === 'plural' ? [...needed] : ['other']).filter((one) => !cases.includes(one)))
   const foreign = own.groups.flatMap(({ kind, cases }) => (kind === 'plural' ? cases.filter((one) => !known.has(one)) : []))
   const end = Object.entries(ends).find(([, sign]) => sign.test(original) !== sign.test(text))?.[0]
@@ -48,7 +54,7 @@ function findFaults(key: string, text: string, original: string | undefined, loc
     ...(text.trim() === '' && original.trim() !== '' ? ['is empty'] : []),
     ...missing.map((name) => `lacks {${name}}`),
     ...unknown.map((name) => `has {${name}}, which nobody fills`),
-    ...(/[{}]/.test(own.rest) ? ['has braces that can’t be read'] : []),
+    ...(!['', bracesIn(its.rest)].includes(bracesIn(own.rest)) ? ['has braces that can’t be read'] : []),
     ...lacking.map((one) => `lacks the form "${one}"`),
     ...foreign.map((one) => `has the form "${one}", which the language doesn’t know`),
     ...(end ? [`ends otherwise than the English one ("${end}")`] : []),
@@ -73,4 +79,5 @@ test('what can’t be shown is found', () => {
     'lacks {count}', 'has {nombre}, which nobody fills', 'has braces that can’t be read', 'ends otherwise than the English one ("…")',
   ])
   expect(faults('Naprawdę？', 'Really?')).toEqual([])
+  expect(faults('{kind, select, gitlab {scal} other {pobierz}}: {env:NAME}', '{kind, select, gitlab {merge} other {pull}}: {env:NAME}')).toEqual([])
 })
