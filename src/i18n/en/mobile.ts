@@ -2,7 +2,7 @@ export const mobile = {
   'mobile.connect.title': 'Connect to your computer',
   'mobile.connect.description': 'On the computer open Settings, then Devices and servers, and add this phone.',
   'mobile.connect.action': 'Connect',
-  'mobile.connect.connecting': 'Connecting …',
+  'mobile.connect.connecting': 'Connecting…',
   'mobile.connect.added': '{server} was added.',
   'mobile.connect.saved': 'Your servers',
   'mobile.connect.typeAddress': 'Enter an address or a link',

@@ -37,7 +37,7 @@ export const voice = {
   'chat.dictation.timeLimit': 'A dictation ends after 30 minutes. What you said is being written down.',
   'chat.dictation.setUp': 'Set up',
   'chat.dictation.switchedOff': 'Dictation is switched off',
-  'chat.dictation.trouble.needsLocalServer': 'Dictation works here only while the server of this computer runs, too. Choose "This computer" among the servers to start it.',
+  'chat.dictation.trouble.needsLocalServer': 'Dictation works here only while the server of this computer runs, too. Choose “This computer” among the servers to start it.',
   'chat.dictation.unsupported': 'This browser gives no microphone here. Open Morvalen over https, or on the machine it runs on.',
   'chat.dictation.trouble.refused': 'The browser may not use the microphone. Allow it in the settings of this page.',
   'chat.dictation.trouble.noMicrophone': 'No microphone was found.',
