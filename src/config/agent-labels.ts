@@ -1,3 +1,4 @@
+import { translateNow } from '../i18n/translate-now'
 import { capitalize } from '../lib/capitalize'
 import type { AgentRecord } from '../runtime/opencode/records'
 
@@ -17,10 +18,10 @@ export function formatAgentLabel(agents: readonly Agent[], currentAgentName: str
   if (currentAgentName) return capitalize(currentAgentName)
   const primary = selectPrimaryAgents(agents)
   const first = primary.find((agent) => agent.name === 'build') ?? primary[0] ?? agents[0]
-  return first ? capitalize(first.name) : 'Choose an agent'
+  return first ? capitalize(first.name) : translateNow('chat.modelControls.selectAgent')
 }
 
 export function formatVariantLabel(variant: string | null | undefined): string {
   const name = variant?.trim()
-  return name ? capitalize(name) : 'Default'
+  return name ? capitalize(name) : translateNow('chat.modelControls.default')
 }

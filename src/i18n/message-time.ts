@@ -5,13 +5,13 @@ export type TimeFormatPreference = 'auto' | '12h' | '24h'
 
 export const hourCycles = { auto: undefined, '12h': 'h12', '24h': 'h23' } as const
 
-function formatDay(date: Date): string {
-  return `${formatDate(date, { month: 'short' })} ${date.getDate()}`
+/** For dates, too: the language decides what stands first. */
+export function timeOfDay(preference: TimeFormatPreference) {
+  return { hour: preference === '24h' ? '2-digit' : 'numeric', minute: '2-digit', hourCycle: hourCycles[preference] } as const
 }
 
 export function formatTimeOfDay(timestamp: number, preference: TimeFormatPreference): string {
-  const hour = preference === '24h' ? '2-digit' : 'numeric'
-  return formatDate(new Date(timestamp), { hour, minute: '2-digit', hourCycle: hourCycles[preference] })
+  return formatDate(new Date(timestamp), timeOfDay(preference))
 }
 
 /** The time of day, with as much of the date as tells it from today. */
@@ -23,13 +23,13 @@ export function formatMessageTime(timestamp: number, preference: TimeFormatPrefe
   if (date.toDateString() === now.toDateString()) return time
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
   if (date.toDateString() === yesterday.toDateString()) return translateNow('common.date.yesterdayWithTime', { time })
-  return [formatDay(date), ...(date.getFullYear() === now.getFullYear() ? [] : [date.getFullYear()]), time].join(', ')
+  const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric'
+  return formatDate(date, { year, month: 'short', day: 'numeric', ...timeOfDay(preference) })
 }
 
 /** For files, which are read on another day: "Mar 5, 2024, 09:07". */
 export function formatExportTimestamp(timestamp: number): string {
   const date = new Date(timestamp)
   if (!Number.isFinite(timestamp) || Number.isNaN(date.getTime())) return ''
-  const time = [date.getHours(), date.getMinutes()].map((count) => String(count).padStart(2, '0')).join(':')
-  return `${formatDay(date)}, ${date.getFullYear()}, ${time}`
+  return formatDate(date, { year: 'numeric', month: 'short', day: 'numeric', ...timeOfDay('24h') })
 }

@@ -1,3 +1,4 @@
-export function capitalize(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1)
+/** `language`: that of the text. A Turkish i becomes İ. Names are the same in all languages. */
+export function capitalize(text: string, language = 'en'): string {
+  return text.charAt(0).toLocaleUpperCase(language) + text.slice(1)
 }

@@ -2,6 +2,7 @@ import { type FormEvent, type KeyboardEvent, useState } from 'react'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
 import type { Client } from '../../contract/devices'
 import { formatDate } from '../../i18n/format-date'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { hourCycles } from '../../i18n/message-time'
 import { useUIStore } from '../../shell/ui-store'
@@ -31,7 +32,7 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
     const message = t(`settings.remoteInstances.clientAuth.revoke.${isCaller ? 'messageCaller' : 'message'}`)
     const isMeant = await confirmQuestion.ask({
       title: t('settings.remoteInstances.clientAuth.revoke.question', { label }),
-      message: invited.length === 0 ? message : `${message} ${t('settings.remoteInstances.clientAuth.revoke.invited', { labels: invited.join(', ') })}`,
+      message: invited.length === 0 ? message : `${message} ${t('settings.remoteInstances.clientAuth.revoke.invited', { labels: formatList(invited) })}`,
       action: t('settings.remoteInstances.clientAuth.actions.revoke'),
       destructive: true,
     })

@@ -1,3 +1,4 @@
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isWebRuntime } from '../../runtime/platform'
 import { useInstalledAppMode } from '../../runtime/window-mode'
@@ -84,7 +85,7 @@ function Tips({ usable }: { usable: ReadonlySet<string> }) {
   const overrides = useUIStore((state) => state.shortcutOverrides)
   const keysOf = (action: ShortcutActionId, fallback?: string) => formatShortcutBinding(getShortcutBinding(action, overrides), fallback)
   const shortcut = keysOf('open_command_palette', t('settings.morvalen.keyboardShortcuts.unassigned'))
-  const shortcuts = terminalActions.filter((action) => usable.has(action)).map((action) => keysOf(action)).filter(Boolean).join(', ')
+  const shortcuts = formatList(terminalActions.filter((action) => usable.has(action)).map((action) => keysOf(action)).filter(Boolean))
   const tips = [
     t('helpDialog.proTips.commandPalette', { shortcut }),
     t('helpDialog.proTips.recentSessions'),

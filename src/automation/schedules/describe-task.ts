@@ -1,8 +1,9 @@
 import type { ScheduledTask, TaskSchedule } from '../../contract/scheduled-tasks'
 import type { SettingValue } from '../../contract/settings'
 import { formatDate } from '../../i18n/format-date'
+import { formatList } from '../../i18n/format-list'
 import { getCurrentLocale } from '../../i18n/i18n-store'
-import { hourCycles, type TimeFormatPreference } from '../../i18n/message-time'
+import { timeOfDay, type TimeFormatPreference } from '../../i18n/message-time'
 import type { Translate, TranslationKey } from '../../i18n/translate'
 import { currentZoneName, ownZone } from './time-zones'
 
@@ -18,10 +19,6 @@ export function listWeekdays(weekStart: SettingValue<'weekStart'>): number[] {
   return Array.from({ length: 7 }, (_, index) => (first + index) % 7)
 }
 
-const timeOfDay = (clock: TimeFormatPreference) => {
-  return { hour: clock === '24h' ? '2-digit' : 'numeric', minute: '2-digit', hourCycle: hourCycles[clock] } as const
-}
-
 export function describeSchedule(schedule: TaskSchedule, clock: TimeFormatPreference, t: Translate): string {
   const formatTime = (time: string) => formatDate(new Date(`1970-01-01T${time}Z`), { ...timeOfDay(clock), timeZone: 'UTC' })
   const timezone = currentZoneName(schedule.timezone)
@@ -31,9 +28,9 @@ export function describeSchedule(schedule: TaskSchedule, clock: TimeFormatPrefer
     const date = formatDate(new Date(`${schedule.date}T00:00:00Z`), { dateStyle: 'medium', timeZone: 'UTC' })
     return t('sessions.scheduledTasks.dialog.schedule.once', { date, time: formatTime(schedule.time) }) + zone
   }
-  const time = schedule.times.map(formatTime).join(', ')
+  const time = formatList(schedule.times.map(formatTime))
   if (schedule.kind === 'daily') return t('sessions.scheduledTasks.dialog.schedule.daily', { time }) + zone
-  return t('sessions.scheduledTasks.dialog.schedule.weekly', { days: schedule.weekdays.map(weekdayName).join(', '), time }) + zone
+  return t('sessions.scheduledTasks.dialog.schedule.weekly', { days: formatList(schedule.weekdays.map(weekdayName)), time }) + zone
 }
 
 /** In the time zone of its task, whose own times are told in that, too. */

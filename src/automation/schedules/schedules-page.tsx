@@ -251,7 +251,7 @@ function TaskFacts({ task: { targetSessionId, execution, loopFile }, directory }
   const { useDefaults, providerID, modelID, variant, agent, permissionAutoAccept } = execution
   const provider = useConfigStore((state) => selectProvidersForDirectory(state, directory).find(({ id }) => id === providerID))
   const facts = [
-    targetSessionId && `${t('sessions.scheduledTasks.editor.target')}: ${title}`,
+    targetSessionId && t('common.labelled', { label: t('sessions.scheduledTasks.editor.target'), value: title }),
     !useDefaults && [getModelDisplayName(provider, modelID), variant].filter(Boolean).join(' · '),
     (!useDefaults || loopFile) && agent && `@${agent}`,
     permissionAutoAccept && t('sessions.scheduledTasks.editor.autoAccept'),

@@ -1,4 +1,5 @@
 import { formatFileSize } from '../../i18n/file-size'
+import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
 import { attachFiles } from '../../sessions/attachments/add-attached-file'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
@@ -54,7 +55,7 @@ export async function attachPickedFiles(files: Iterable<File>): Promise<void> {
 }
 
 function listNames(names: readonly string[]): string {
-  const shown = names.slice(0, namesShown).join(', ')
+  const shown = formatList(names.slice(0, namesShown))
   const count = names.length - namesShown
   return count > 0 ? translateNow('chat.fileAttachment.namesAndMore', { names: shown, count }) : shown
 }

@@ -32,7 +32,7 @@ type ContextDraftChipsProps = {
 export function QuotesInWords({ draftTarget }: Pick<ContextDraftChipsProps, 'draftTarget'>) {
   const { t, locale } = useI18n()
   const drafts = useContextDraftsStore((state) => draftTarget && state.getDrafts(draftTarget))
-  const quotes = groupContextDrafts(drafts ?? [], t).map(({ label, isCounted, drafts: { length } }) => (isCounted ? `${label}: ${length}` : label))
+  const quotes = groupContextDrafts(drafts ?? [], t).map(({ label, isCounted, drafts: { length } }) => (isCounted ? t('common.labelled', { label, value: length }) : label))
   return t('chat.chatInput.quotesAnnouncement', { quotes: new Intl.ListFormat(locale).format(quotes) })
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { splitSlashInput } from '../../lib/slash-input'
 import { useChatActions } from '../../sessions/chat-scope'
@@ -35,7 +36,7 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
   }, [])
   const names = content.attachments.map(({ filename }) => filename)
   const loading = listLoading(content)
-  const reason = loading.length > 0 ? t('chat.outbox.waitingForFiles', { names: loading.join(', ') }) : t('chat.outbox.waiting')
+  const reason = loading.length > 0 ? t('chat.outbox.waitingForFiles', { names: formatList(loading) }) : t('chat.outbox.waiting')
   useEffect(() => {
     if (isDue) say(reason)
   }, [isDue, reason])
@@ -54,7 +55,7 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
           'text-markdown wrap-anywhere whitespace-pre-wrap',
         )}
       >
-        {content.text.trim() ? renderAttachmentReferences(content.text.slice(0, 2000), names, id) : names.join(', ')}
+        {content.text.trim() ? renderAttachmentReferences(content.text.slice(0, 2000), names, id) : formatList(names)}
       </p>
       <span className={mergeClassNames('mt-1 flex gap-2 text-meta text-muted-foreground', !isDue && 'invisible')}>
         {reason}

@@ -1,4 +1,5 @@
 import { whenFilesAreSaved } from '../../kit/files/save-draft'
+import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { pathBaseName, resolvePath } from '../../lib/paths'
@@ -83,5 +84,5 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
 
 function nameFiles(paths: readonly string[]): string {
   const names = paths.map((path) => revealHiddenCharacters(pathBaseName(path)))
-  return names.length > mostNames ? `${names.slice(0, mostNames).join(', ')}, …` : names.join(', ')
+  return formatList(names.length > mostNames ? [...names.slice(0, mostNames), '…'] : names)
 }

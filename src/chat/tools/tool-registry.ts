@@ -1,3 +1,4 @@
+import { translateNow } from '../../i18n/translate-now'
 import { capitalize } from '../../lib/capitalize'
 import { normalizeToolName, type ToolName } from '../../lib/tool-names'
 
@@ -13,14 +14,25 @@ export type ToolDisplayInfo = {
 
 type Field = [key: string, label: string, type?: ToolInputField['type'], language?: string]
 
+/** Two tools with one name. */
+type NamedTool = Exclude<ToolName, 'structuredoutput'>
+
 function entry(
-  displayName: string,
+  tool: NamedTool | { unknown: string },
   category: ToolDisplayInfo['category'],
   outputLanguage: ToolDisplayInfo['outputLanguage'],
   ...fields: Field[]
 ): ToolDisplayInfo {
   const inputFields = fields.map(([key, label, type = 'text', language]) => ({ key, label, type, ...(language && { language }) }))
-  return { displayName, category, outputLanguage, inputFields }
+  return {
+    // Read anew each time, as the language may change.
+    get displayName() {
+      return typeof tool === 'string' ? translateNow(`chat.toolName.${tool}`) : tool.unknown
+    },
+    category,
+    outputLanguage,
+    inputFields,
+  }
 }
 
 const filePath: Field = ['path', 'File Path', 'file']
@@ -30,44 +42,44 @@ const query: Field = ['query', 'Search Query']
 const session: Field = ['sessionID', 'Session']
 
 const toolDisplayRegistry: Readonly<Record<ToolName, ToolDisplayInfo>> = {
-  read: entry('Read File', 'file', 'auto', filePath, ['offset', 'Start Line'], ['limit', 'Lines to Read']),
-  write: entry('Write File', 'file', 'auto', filePath, ['content', 'Content', 'code']),
-  edit: entry('Edit File', 'file', 'diff',
+  read: entry('read', 'file', 'auto', filePath, ['offset', 'Start Line'], ['limit', 'Lines to Read']),
+  write: entry('write', 'file', 'auto', filePath, ['content', 'Content', 'code']),
+  edit: entry('edit', 'file', 'diff',
     filePath, ['oldString', 'Find', 'code'], ['newString', 'Replace', 'code'], ['replaceAll', 'Replace All']),
-  patch: entry('Apply Patch', 'file', 'diff', ['patchText', 'Patch', 'code', 'diff']),
-  execute: entry('Script', 'code', 'json', ['code', 'Script', 'code', 'javascript']),
-  shell: entry('Shell Command', 'system', 'text',
+  patch: entry('patch', 'file', 'diff', ['patchText', 'Patch', 'code', 'diff']),
+  execute: entry('execute', 'code', 'json', ['code', 'Script', 'code', 'javascript']),
+  shell: entry('shell', 'system', 'text',
     ['command', 'Command', 'command', 'bash'], ['description', 'Description'], ['timeout', 'Timeout (ms)'], ['background', 'Background']),
-  grep: entry('Search Files', 'search', 'text',
+  grep: entry('grep', 'search', 'text',
     pattern, folder, ['include', 'Include Pattern', 'pattern'], ['literal', 'Literal Match'], ['caseSensitive', 'Case Sensitive']),
-  glob: entry('Find Files', 'search', 'text', pattern, folder),
-  subagent: entry('Agent Task', 'ai', 'markdown', ['description', 'Task'], ['prompt', 'Instructions'], ['agent', 'Agent']),
-  webfetch: entry('Fetch URL', 'web', 'auto', ['url', 'URL'], ['format', 'Format'], ['timeout', 'Timeout']),
-  websearch: entry('Web Search', 'web', 'markdown', query, ['numResults', 'Results Count'], ['type', 'Search Type']),
-  codesearch: entry('Code Search', 'web', 'markdown', query, ['tokensNum', 'Tokens']),
-  skill: entry('Load Skill', 'ai', 'markdown', ['id', 'Skill']),
-  todo: entry('Plan', 'ai', 'text', ['todos', 'Tasks', 'code', 'json']),
-  session_rename: entry('Rename Session', 'system', 'json', ['title', 'Title'], session),
-  session_move: entry('Move Session', 'system', 'json', ['directory', 'Directory', 'file'], session),
-  models: entry('Search Models', 'system', 'json', ['search', 'Search'], ['provider', 'Provider']),
-  question: entry('Question', 'ai', 'text', ['questions', 'Questions', 'code', 'json']),
-  morvalen: entry('Morvalen', 'system', 'json'),
-  morvalen_web: entry('Morvalen Web', 'system', 'json'),
-  morvalen_memory: entry('Morvalen Memory', 'system', 'json'),
-  morvalen_knowledge: entry('Morvalen Knowledge', 'system', 'json'),
-  morvalen_notify: entry('Morvalen Notify', 'system', 'json'),
-  morvalen_render: entry('Morvalen Render', 'system', 'json'),
-  plan_enter: entry('Plan Mode', 'ai', 'text'),
-  plan_exit: entry('Build Mode', 'ai', 'text'),
-  StructuredOutput: entry('Structured Output', 'ai', 'json'),
-  structuredoutput: entry('Structured Output', 'ai', 'json'),
+  glob: entry('glob', 'search', 'text', pattern, folder),
+  subagent: entry('subagent', 'ai', 'markdown', ['description', 'Task'], ['prompt', 'Instructions'], ['agent', 'Agent']),
+  webfetch: entry('webfetch', 'web', 'auto', ['url', 'URL'], ['format', 'Format'], ['timeout', 'Timeout']),
+  websearch: entry('websearch', 'web', 'markdown', query, ['numResults', 'Results Count'], ['type', 'Search Type']),
+  codesearch: entry('codesearch', 'web', 'markdown', query, ['tokensNum', 'Tokens']),
+  skill: entry('skill', 'ai', 'markdown', ['id', 'Skill']),
+  todo: entry('todo', 'ai', 'text', ['todos', 'Tasks', 'code', 'json']),
+  session_rename: entry('session_rename', 'system', 'json', ['title', 'Title'], session),
+  session_move: entry('session_move', 'system', 'json', ['directory', 'Directory', 'file'], session),
+  models: entry('models', 'system', 'json', ['search', 'Search'], ['provider', 'Provider']),
+  question: entry('question', 'ai', 'text', ['questions', 'Questions', 'code', 'json']),
+  morvalen: entry('morvalen', 'system', 'json'),
+  morvalen_web: entry('morvalen_web', 'system', 'json'),
+  morvalen_memory: entry('morvalen_memory', 'system', 'json'),
+  morvalen_knowledge: entry('morvalen_knowledge', 'system', 'json'),
+  morvalen_notify: entry('morvalen_notify', 'system', 'json'),
+  morvalen_render: entry('morvalen_render', 'system', 'json'),
+  plan_enter: entry('plan_enter', 'ai', 'text'),
+  plan_exit: entry('plan_exit', 'ai', 'text'),
+  StructuredOutput: entry('StructuredOutput', 'ai', 'json'),
+  structuredoutput: entry('StructuredOutput', 'ai', 'json'),
 }
 
 const entries = new Map<string, ToolDisplayInfo>(Object.entries(toolDisplayRegistry))
 
 /** Also for tools that nobody here knows. */
 export function getToolDisplayInfo(toolName: string): ToolDisplayInfo {
-  return entries.get(normalizeToolName(toolName)) ?? entry(humanizeToolName(toolName), 'system', 'text')
+  return entries.get(normalizeToolName(toolName)) ?? entry({ unknown: humanizeToolName(toolName) }, 'system', 'text')
 }
 
 export function humanizeToolName(name: string): string {

@@ -1,3 +1,4 @@
+import { translateNow } from '../../i18n/translate-now'
 import { operatingSystem } from '../../runtime/platform'
 
 /** `appName`: as the desktop shell looks for it. */
@@ -24,11 +25,11 @@ export function listApplications(installed: readonly { name: string; iconDataUrl
   return knownApplications.flatMap((row) => {
     const found = installed.find(({ name }) => name === row.appName)
     if (!found && !alwaysThere.includes(row.id)) return []
-    return { ...row, ...(row.id === 'finder' && fileManagers[system]), icon: found?.iconDataUrl ?? null }
+    return { ...row, ...(row.id === 'finder' && describeFileManager(system)), icon: found?.iconDataUrl ?? null }
   })
 }
 
-const fileManagers: Partial<Record<string, Partial<KnownApplication>>> = {
-  win32: { label: 'Explorer', appName: 'File Explorer' },
-  linux: { label: 'File Manager' },
+function describeFileManager(system: string): Partial<KnownApplication> {
+  if (system === 'win32') return { label: 'Explorer', appName: 'File Explorer' }
+  return system === 'linux' ? { label: translateNow('openInApp.fileManager') } : {}
 }

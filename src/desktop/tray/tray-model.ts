@@ -1,5 +1,6 @@
 import { describeRequest } from '../../chat/requests/permissions/permission-details'
 import { actionOf, alwaysAllowPatterns, listUnseenAlways, offersAlwaysReply, summarizePermission } from '../../chat/requests/permissions/permission-summary'
+import { translateNow } from '../../i18n/translate-now'
 import type { PermissionRequest, SessionRecord, SessionStatus } from '../../runtime/opencode/records'
 import type { PendingRequestsState } from '../../sync/requests/pending-requests-store'
 
@@ -85,7 +86,7 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
       const { directory, label, branch } = placeOf(session)
       return {
         id: session.id,
-        title: titles.get(session.id) || 'Untitled session',
+        title: titles.get(session.id) || translateNow('sessions.sidebar.session.untitled'),
         status,
         branch,
         unseen: countOf(family),
@@ -96,7 +97,7 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
     }),
     approvals: [...requests].flatMap(([sessionId, { directory, permissions, forms, pages }]) => {
       const place = { sessionId, sessionTitle: titles.get(sessionId) ?? '', directory }
-      const onlyShown = (id: string, title: string | undefined) => ({ kind: 'form' as const, id, ...place, label: shorten(title || 'Question'), canSave: false })
+      const onlyShown = (id: string, title: string | undefined) => ({ kind: 'form' as const, id, ...place, label: shorten(title || translateNow('sessions.sidebar.session.status.question')), canSave: false })
       return [
         ...permissions.map((request) => ({ ...describePermission(request), ...place })),
         ...forms.map(({ id, title }) => onlyShown(id, title)),

@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react'
 import { useUIStore } from '../../shell/ui-store'
 import { AppFontProvider, useAppFontEffects } from '../../theme/fonts/app-fonts'
+import { useI18n } from '../../i18n/i18n-provider'
+import { readWords, type Words } from '../../i18n/words'
 import { monoFontOptions, uiFontOptions } from '../../theme/fonts/font-options'
 import type { ExpandedTheme } from '../../theme/theme-definition'
 import { useThemeSystem } from '../../theme/theme-system'
@@ -237,8 +239,8 @@ function Sample({ name, children }: { name: string; children: ReactNode }) {
   )
 }
 
-const textSizes = [80, 100, 120, 150].map((size) => ({ id: size, label: `Text ${size} %` }))
-const densities = [60, 100, 140].map((size) => ({ id: size, label: `Space ${size} %` }))
+const textSizes = [80, 100, 120, 150].map((size) => ({ id: size, label: { text: `Text ${size} %` } }))
+const densities = [60, 100, 140].map((size) => ({ id: size, label: { text: `Space ${size} %` } }))
 
 function Fonts() {
   useAppFontEffects()
@@ -253,14 +255,15 @@ function Fonts() {
   )
 }
 
-type OptionsProps<Id> = { options: readonly { id: Id; label: string }[]; value: Id; onChoose: (id: Id) => void }
+type OptionsProps<Id> = { options: readonly { id: Id; label: Words }[]; value: Id; onChoose: (id: Id) => void }
 
 function Options<Id extends string | number>({ options, value, onChoose }: OptionsProps<Id>) {
+  const { t } = useI18n()
   return (
     <div className="flex flex-wrap gap-1">
       {options.map(({ id, label }) => (
         <Button key={id} variant="chip" size="xs" aria-pressed={id === value} onClick={() => onChoose(id)}>
-          {label}
+          {readWords(label, t)}
         </Button>
       ))}
     </div>

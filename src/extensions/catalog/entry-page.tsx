@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect } from 'react'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { ConnectionCard } from '../../settings/agent/mcp/connection-card'
@@ -67,7 +68,7 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
       })}
       <SettingsCard title={t('integrationsCatalog.detail.info')}>
         <Fact label={t('integrationsCatalog.info.developer')}>{publisher}</Fact>
-        <Fact label={t('integrationsCatalog.info.category')}>{categories.map((category) => t(`integrationsCatalog.category.${category}`)).join(', ')}</Fact>
+        <Fact label={t('integrationsCatalog.info.category')}>{formatList(categories.map((category) => t(`integrationsCatalog.category.${category}`)))}</Fact>
         {mcp && <Fact label={t('integrationsCatalog.info.auth')}>{t(`integrationsCatalog.auth.${signInOf(mcp)}`)}</Fact>}
         <Fact label={t('integrationsCatalog.info.website')}>
           <LinkButton className="text-start wrap-anywhere" onClick={() => void openExternalLink(homepage)}>{homepage.replace(/^https:\/\//, '')}</LinkButton>

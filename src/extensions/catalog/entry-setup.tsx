@@ -1,4 +1,5 @@
 import { useId } from 'react'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SecretField } from '../../kit/settings/secret-field'
 import { Button } from '../../ui/button'
@@ -70,7 +71,7 @@ export function EntrySetup({ entry, missing, directory }: EntrySetupProps) {
       )}
       <div className="flex flex-wrap items-center justify-end gap-x-6 gap-y-3">
         <p className="min-w-0 flex-[1_1_14rem] text-meta text-muted-foreground">
-          {server ? t(`integrationsCatalog.note.${server.type}`) : missing.map(({ component }) => describeComponent(entry, component).name).join(', ')}
+          {server ? t(`integrationsCatalog.note.${server.type}`) : formatList(missing.map(({ component }) => describeComponent(entry, component).name))}
         </p>
         <Button type="submit" disabled={installingId !== null || !isReady}>
           {isInstalling && <Spinner className="size-3.5" />}

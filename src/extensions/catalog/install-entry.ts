@@ -5,6 +5,7 @@ import { usePluginsStore } from '../../config/catalogues/plugins-store'
 import { useSkillsCatalogStore } from '../../config/catalogues/skills-catalog-store'
 import type { ConfigWriteResult } from '../../config/config-writes'
 import { type Guest, guestNeedsApproval } from '../../contract/extensions'
+import { formatList } from '../../i18n/format-list'
 import { translateNow as t } from '../../i18n/translate-now'
 import { groupBy } from '../../lib/collections'
 import { maskSecrets } from '../../lib/mask-secrets'
@@ -95,7 +96,7 @@ async function installSkills(skills: readonly CatalogSkill[], directory: string 
   if (!answer.ok) throw new Error(answer.error.message)
   // The user's own of the same name stay as they are.
   const skipped = answer.skipped.map(({ skillName }) => skillName)
-  if (skipped.length > 0) throw new Error(t('settings.skills.catalog.installSkill.toast.skipped', { skills: skipped.join(', ') }))
+  if (skipped.length > 0) throw new Error(t('settings.skills.catalog.installSkill.toast.skipped', { skills: formatList(skipped) }))
 }
 
 /** What will run or be followed unseen. A server elsewhere is neither. */
@@ -108,7 +109,7 @@ function describePrograms(id: string, components: readonly CatalogComponent[], a
     return component.kind === 'extension' && t('integrationsCatalog.install.extension', { url: component.gitUrl })
   })
   const skills = components.filter((component) => component.kind === 'skill')
-  const list = [...groupBy(skills, ({ source }) => source)].map(([source, own]) => `${source}: ${own.map(({ subpath }) => skillNameOf(subpath)).join(', ')}`)
+  const list = [...groupBy(skills, ({ source }) => source)].map(([source, own]) => t('common.labelled', { label: source, value: formatList(own.map(({ subpath }) => skillNameOf(subpath))) }))
   return [...described, list.length > 0 && t('integrationsCatalog.install.skills', { list: list.join('\n') })].filter(Boolean).join('\n\n')
 }
 

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Guest } from '../../contract/extensions'
+import { useI18n } from '../../i18n/i18n-provider'
 import { CollapsibleWorkStatusSection, useIsSectionOpen } from '../../kit/panels/panel-parts'
 import type { WorkStatusPart, WorkStatusScope } from '../../shell/chat/work-status-parts'
 import { extensionSectionId } from '../../shell/work-status-sections'
@@ -83,13 +84,14 @@ function StatusControls({ controls, dispatch }: Controls) {
 }
 
 function StatusControlButton({ control, dispatch }: Pick<Controls, 'dispatch'> & { control: StatusControl }) {
+  const { t } = useI18n()
   const { id, label, disabled } = control
   if (control.kind === 'button') return <Button variant="ghost" size="sm" className="min-w-0 shrink" title={label} disabled={disabled} onClick={() => dispatch({ id })}><span className="truncate">{label}</span></Button>
   const chosen = textOf(control)
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="sm" className="min-w-0 shrink" disabled={disabled} aria-label={`${label}: ${chosen}`}><span className="truncate">{chosen}</span><Icon name="arrow-down-s" /></Button>
+        <Button variant="ghost" size="sm" className="min-w-0 shrink" disabled={disabled} aria-label={t('common.labelled', { label, value: chosen })}><span className="truncate">{chosen}</span><Icon name="arrow-down-s" /></Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" data-work-status-popup="">
         <DropdownMenuRadioGroup value={control.value} onValueChange={(value: string) => dispatch({ id, value })}>

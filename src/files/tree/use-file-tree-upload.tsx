@@ -1,4 +1,5 @@
 import { useCallback, useRef, useState, type ReactNode } from 'react'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { groupBy } from '../../lib/collections'
 import { isFileSystemError } from '../../runtime/files/files-api'
@@ -77,7 +78,7 @@ export function useFileTreeUpload({ root, refreshDirectory }: UploadOptions): Fi
     if (failed.length > 0) {
       // Most often all have the same reason.
       const byReason = groupBy(failed, ({ reason }) => reason)
-      const description = [...byReason].map(([reason, those]) => `${those.map(({ name }) => name).join(', ')}: ${reason}`).join('\n')
+      const description = [...byReason].map(([reason, those]) => t('common.labelled', { label: formatList(those.map(({ name }) => name)), value: reason })).join('\n')
       toast.error(t('sidebarFilesTree.toast.uploadFailed', { count: failed.length }), { description })
     }
     if (conflicts.length > 0 && runtime.isCurrent()) setConflict({ folder, files: conflicts })

@@ -65,7 +65,7 @@ function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitche
       size="sm"
       // Disabled it would lose the focus that comes back to it from the list.
       aria-disabled={underWay !== undefined || undefined}
-      aria-label={`${title}: ${name}`}
+      aria-label={t('common.labelled', { label: title, value: name })}
       className="min-w-0 shrink px-2 text-foreground"
     >
       {underWay && !underWay.isBlocked ? <Spinner /> : <Icon name="git-branch" />}

@@ -36,7 +36,7 @@ export function BranchSelect({ id, directory, branches, value, onChange, label, 
       variant="outline"
       size={isMobile ? 'touch' : undefined}
       disabled={disabled}
-      aria-label={`${label}: ${shown}`}
+      aria-label={t('common.labelled', { label, value: shown })}
       className="w-full min-w-0 justify-start px-2.5 font-normal aria-invalid:border-error"
     >
       <Icon name="git-branch" className="text-muted-foreground" />

@@ -1,5 +1,6 @@
 import { globalIdentityId, type GitIdentity, type SeenRemote } from '../../contract/git-identities'
 import type { GitRemote } from '../../contract/git-network'
+import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -33,7 +34,7 @@ export async function chooseIdentity(directory: string, identity: GitIdentity | 
     if (!runtime.isCurrent()) return
     showBinding(binding)
     // The button shows the rest.
-    if (released.length > 0) toast.warning(translateNow('gitView.toast.releasedRemotes', { remotes: released.join(', ') }))
+    if (released.length > 0) toast.warning(translateNow('gitView.toast.releasedRemotes', { remotes: formatList(released) }))
   } catch (error) {
     if (runtime.isCurrent()) toast.failure(translateNow('gitView.toast.applyIdentityFailed'), error)
   }

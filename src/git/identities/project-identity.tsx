@@ -30,7 +30,7 @@ export function useProjectIdentity(addresses: readonly string[]): { identity: Gi
 
   const name = identity?.name ?? t('gitView.identity.machine')
   const trigger = (
-    <Button variant="outline" size="sm" aria-label={`${t('gitView.identity.commitsAs')}: ${name}`} className="max-w-60 min-w-0 px-2">
+    <Button variant="outline" size="sm" aria-label={t('common.labelled', { label: t('gitView.identity.commitsAs'), value: name })} className="max-w-60 min-w-0 px-2">
       <IdentityIcon look={identity ?? globalIdentityLook} />
       <bdi className="truncate">{name}</bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />

@@ -46,7 +46,7 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
   const addresses = remote ? addressesOf(remote) : []
   const chosen = known?.identities.find(({ id }) => id === identity?.identityId)
   const author = identity?.author ? describeAuthor(identity.author) : t('gitView.header.noIdentity')
-  const label = `${t('gitView.header.identityTooltip')}: ${author}${isWaiting ? `. ${t('gitView.identity.attention')}` : ''}`
+  const label = t('common.labelled', { label: t('gitView.header.identityTooltip'), value: author }) + (isWaiting ? `. ${t('gitView.identity.attention')}` : '')
   const trigger = (
     <Button
       variant="ghost"

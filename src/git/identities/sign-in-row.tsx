@@ -56,7 +56,7 @@ export function SignInRow({ directory, name, addresses, signIn, problem, bind, r
   }
   const label = isOfMachine ? t('gitView.identity.machine') : (chosen?.name ?? t('gitView.remotes.otherSignIn'))
   const trigger = (
-    <Button variant="outline" size="sm" disabled={isBusy || !known} aria-label={`${t('gitView.remotes.signInOf', { name })}: ${label}`} className="max-w-44 min-w-0 px-2">
+    <Button variant="outline" size="sm" disabled={isBusy || !known} aria-label={t('common.labelled', { label: t('gitView.remotes.signInOf', { name }), value: label })} className="max-w-44 min-w-0 px-2">
       {isBusy ? <Spinner /> : <IdentityIcon look={chosen ?? globalIdentityLook} />}
       <bdi className="truncate">{label}</bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />

@@ -69,7 +69,7 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
               hint={isUnknown ? t('gitView.publish.fetchFirst') : addressOf(remotes, fromRemote, 'fetch')}
             >
               <Choice
-                label={`${t('gitView.publish.fetchSource')}: ${t('gitView.publish.remote')}`}
+                label={t('common.labelled', { label: t('gitView.publish.fetchSource'), value: t('gitView.publish.remote') })}
                 placeholder={t('gitView.publish.selectRemote')}
                 value={fromRemote}
                 options={remotes.map(({ name }) => name)}
@@ -79,7 +79,7 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
                 }}
               />
               <Choice
-                label={`${t('gitView.publish.fetchSource')}: ${t('gitView.publish.sourceBranch')}`}
+                label={t('common.labelled', { label: t('gitView.publish.fetchSource'), value: t('gitView.publish.sourceBranch') })}
                 placeholder={t('gitView.publish.sourceBranch')}
                 value={fromBranch}
                 options={sources}
@@ -92,7 +92,7 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
             hint={isNew ? t('gitView.publish.newBranch') : addressOf(remotes, toRemote, 'push')}
           >
             <Choice
-              label={`${t('gitView.publish.pushDestination')}: ${t('gitView.publish.remote')}`}
+              label={t('common.labelled', { label: t('gitView.publish.pushDestination'), value: t('gitView.publish.remote') })}
               placeholder={t('gitView.publish.selectRemote')}
               value={toRemote}
               options={remotes.map(({ name }) => name)}
@@ -102,7 +102,7 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
             <Input
               value={toBranch}
               list={suggestions}
-              aria-label={`${t('gitView.publish.pushDestination')}: ${t('gitView.publish.destinationBranch')}`}
+              aria-label={t('common.labelled', { label: t('gitView.publish.pushDestination'), value: t('gitView.publish.destinationBranch') })}
               onChange={(event) => setToBranch(event.target.value)}
             />
             <datalist id={suggestions}>{branchesOf(toRemote).map((name) => <option key={name} value={name} />)}</datalist>

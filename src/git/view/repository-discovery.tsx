@@ -70,7 +70,7 @@ export function RepositorySelect({ directory: path }: { directory: string }) {
           <Button
             variant="ghost"
             size="sm"
-            aria-label={`${t('gitView.header.repository')}: ${nameOf(shown)}`}
+            aria-label={t('common.labelled', { label: t('gitView.header.repository'), value: nameOf(shown) })}
             className="min-w-0 px-2 text-foreground"
           >
             <Icon name="git-repository" />

@@ -1,3 +1,4 @@
+import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { toast } from '../../ui/toast'
@@ -22,7 +23,7 @@ export async function offerMissingParts(directory: string): Promise<void> {
     if (remote && runtime.isCurrent()) void runTransfer(directory, { operation: 'hydrate', from: { remote: remote.name, endpoint: remote.fetch } })
   }
   toast.info(translateNow('session.newWorktree.toast.emptySubmodules'), {
-    description: missing.map(({ path }) => path).join(', '),
+    description: formatList(missing.flatMap(({ path }) => path ?? [])),
     duration: 20_000,
     action: remote ? { label: translateNow('session.newWorktree.toast.fetchSubmodules'), onClick: fetchThem } : undefined,
   })

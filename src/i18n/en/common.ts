@@ -48,6 +48,7 @@ export const common = {
   'common.failure.sessionGone': 'The session was deleted.',
   'common.failure.namedSessionGone': 'The session “{title}” was deleted.',
   'common.failure.folderUnknown': 'The folder of the session is not known. Reload the page, then try again.',
+  'common.labelled': '{label}: {value}',
   'common.loading': 'Loading',
   'common.tryAgain': 'Try again',
   'common.unavailable': 'Unavailable',

@@ -23,7 +23,7 @@ export function VariantChipSelector({ value, options, disabled, onChange, classN
   return (
     <DropdownMenu>
       <DropdownMenuTrigger
-        aria-label={name && `${name}: ${label}`}
+        aria-label={name && t('common.labelled', { label: name, value: label })}
         disabled={disabled}
         className={mergeClassNames(fieldClasses, className)}
       >

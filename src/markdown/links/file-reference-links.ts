@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { translateNow } from '../../i18n/translate-now'
 import { resolvePath } from '../../lib/paths'
 import type { RuntimeApis } from '../../runtime/apis'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
@@ -174,7 +175,7 @@ async function findTokens({ paths }: CodeBlock, directory: string): Promise<Code
 // ---- how it shows
 
 function decorate(element: HTMLElement, path: string): void {
-  const attributes = { [linkName]: 'true', [pathName]: path, title: 'Open file' }
+  const attributes = { [linkName]: 'true', [pathName]: path, title: translateNow('chat.toolPart.openFile') }
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value)
   if (element.localName === 'a') return
   element.setAttribute('role', 'button')

@@ -28,7 +28,7 @@ export function BaseBranchPicker({ directory: path, branch, base }: BaseBranchPi
     <ComparisonPicker
       icon="git-branch"
       label={label}
-      description={`${t('gitView.pr.field.baseBranch')}: ${label}`}
+      description={t('common.labelled', { label: t('gitView.pr.field.baseBranch'), value: label })}
       searchLabel={t('diffView.branch.search')}
       {...{ query, setQuery }}
     >

@@ -22,7 +22,7 @@ export function CommitPicker({ commits, selectedHash, isLoading, error, refresh,
     <ComparisonPicker
       icon="git-commit"
       label={label}
-      description={selectedHash ? `${t('commitComparison.mode')}: ${label} (${selectedHash.slice(0, 8)})` : label}
+      description={selectedHash ? t('common.labelled', { label: t('commitComparison.mode'), value: `${label} (${selectedHash.slice(0, 8)})` }) : label}
       searchLabel={t('commitComparison.search')}
       onOpen={isLoading ? undefined : refresh}
       {...{ query, setQuery }}

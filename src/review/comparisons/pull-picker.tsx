@@ -31,7 +31,7 @@ export function PullPicker({ folder, context, label }: PullPickerProps) {
     <ComparisonPicker
       icon="git-pull-request"
       label={text}
-      description={`${t('diffView.scope.pull', provider)}: ${text}`}
+      description={t('common.labelled', { label: t('diffView.scope.pull', provider), value: text })}
       searchLabel={t('references.picker.search')}
       {...{ query, setQuery }}
     >

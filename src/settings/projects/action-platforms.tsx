@@ -1,3 +1,4 @@
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { DropdownMenuCheckboxItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { type ActionEntry, actionPlatforms, offerAction, platformsOf, type ProjectAction } from './action-entries'
@@ -8,7 +9,7 @@ const systems = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' } as const
 /** Null: the action is offered everywhere. */
 export function describePlatforms(action: ProjectAction): string | null {
   const offered = platformsOf(action)
-  return offered.length === actionPlatforms.length ? null : offered.map((platform) => systems[platform]).join(', ')
+  return offered.length === actionPlatforms.length ? null : formatList(offered.map((platform) => systems[platform]))
 }
 
 /** Some commands exist on one system only. */

@@ -1,4 +1,5 @@
 import { useState, type FormEvent } from 'react'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { addressValues, readNamedAddress } from '../../terminal/actions/named-address'
@@ -138,7 +139,7 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
               onCommit={changeAddress}
             />
             <span className="px-2.25 text-meta text-muted-foreground">
-              {t('settings.projects.actions.addressValues', { values: addressValues.map((value) => `{${value}}`).join(', ') })}
+              {t('settings.projects.actions.addressValues', { values: formatList(addressValues.map((value) => `{${value}}`)) })}
             </span>
           </>
         )}

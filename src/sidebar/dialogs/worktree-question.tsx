@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { IgnoredFiles } from '../../contract/git'
 import { getWorktreeStatus, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { formatPathForDisplay } from '../../lib/paths'
@@ -89,7 +90,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
             <p key={warning} className="flex gap-2 text-warning">
               <Icon name="alert" className="mt-0.5" />
               <span className="min-w-0">
-                {t(`${texts}.worktree.${warning}Warning`, { commands: status?.commands.join(', ') ?? '', branch: status?.waitingPick?.targetBranch ?? '' })}
+                {t(`${texts}.worktree.${warning}Warning`, { commands: formatList(status?.commands ?? []), branch: status?.waitingPick?.targetBranch ?? '' })}
                 {warning === 'ignored' && status && <IgnoredPaths {...status.ignored} />}
               </span>
             </p>

@@ -124,7 +124,7 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
         <div className="session-tab-controls" {...ownEvents}>
           <SessionMenu
             {...{ session, commands, hasOtherTabs }}
-            label={`${t('header.sessionTabs.tabMenuAria')}: ${title}`}
+            label={t('common.labelled', { label: t('header.sessionTabs.tabMenuAria'), value: title })}
             place={menuPlace}
             onPlaceChange={setMenuPlace}
             findFocus={findFocus}

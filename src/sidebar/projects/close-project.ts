@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { formatList } from '../../i18n/format-list'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
@@ -51,8 +52,8 @@ export async function closeProject(projectId: string): Promise<void> {
   const texts = 'sessions.sidebar.project.closed'
   const description = [
     sessionCount > 0 && t(`${texts}.${byCount(sessionCount, 'sessionSingle', 'sessionPlural')}`, { count: sessionCount }),
-    commands.length > 0 && t(`${texts}.commands`, { commands: commands.join(', ') }),
-    busySpaces.size > 0 && t(`${texts}.spaces`, { names: [...busySpaces].map(({ name }) => name).join(', ') }),
+    commands.length > 0 && t(`${texts}.commands`, { commands: formatList(commands) }),
+    busySpaces.size > 0 && t(`${texts}.spaces`, { names: formatList([...busySpaces].map(({ name }) => name)) }),
     taskCount > 0 && t(`${texts}.tasks`),
   ].filter(Boolean).join(' ')
   toast.success(t(`${texts}.title`, { project: projectName(project) }), {

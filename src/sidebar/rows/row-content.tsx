@@ -1,4 +1,5 @@
 import { createContext, useContext, type ReactNode } from 'react'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
@@ -42,7 +43,7 @@ export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; h
     <span id={id} className="mv-row-marks ms-auto flex shrink-0 items-center gap-1 text-micro text-faint-foreground tabular-nums">
       {hasMark && <StatusGlyph mark={state.mark} />}
       {readMorvalenMetadata(row.node.session).goal && <SessionGoalMark session={row.node.session} />}
-      {works[0] && <Mark icon={workIcons[works[0].kind]} label={works.map(({ label }) => label).join(', ')} />}
+      {works[0] && <Mark icon={workIcons[works[0].kind]} label={formatList(works.map(({ label }) => label))} />}
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
       {state.runsAction && <Mark icon="pulse" label={t('sessions.sidebar.projectAction.active')} className="text-info" />}
       {state.looksDone && <Mark icon="check" label={t('sessions.sidebar.session.work.doneSuggested')} className="text-success" />}

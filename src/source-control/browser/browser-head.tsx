@@ -37,7 +37,7 @@ export function BrowserHead({ browser, provider }: { browser: Browser; provider?
       <SearchInput className="min-w-40 flex-1" value={query} label={t('references.picker.search')} ref={hasTouchOnlyPointer ? undefined : focusInFront} aria-activedescendant={idOfHighlighted(browser)} onValueChange={browser.search} />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button variant="outline" aria-label={`${t('references.picker.filter.label')}: ${summary}`}>
+          <Button variant="outline" aria-label={t('common.labelled', { label: t('references.picker.filter.label'), value: summary })}>
             <Icon name="filter-3" className="text-muted-foreground" />
             {summary}
           </Button>

@@ -1,4 +1,5 @@
 import type { ItemState, RepositoryReference } from '../../contract/trackers'
+import { formatList } from '../../i18n/format-list'
 import type { Translate } from '../../i18n/translate'
 import { Icon } from '../../ui/icons/icon'
 import { itemLabel, lookOfItem } from '../items/item-looks'
@@ -20,7 +21,7 @@ export function describeItem(item: RepositoryReference, t: Translate, state: Ite
       <ItemTime time={updatedAt} />
       {commentCount > 0 && <span className="inline-flex items-center gap-1"><Icon name="chat-1" className="size-3" />{commentCount}</span>}
       {assignees.length > 0 && (
-        <span title={`${t('references.picker.preview.assignees')}: ${assignees.map(({ login }) => login).join(', ')}`} className="inline-flex gap-0.5">
+        <span title={t('common.labelled', { label: t('references.picker.preview.assignees'), value: formatList(assignees.map(({ login }) => login)) })} className="inline-flex gap-0.5">
           {assignees.slice(0, 3).map((person) => <Avatar key={person.login} person={person} />)}
         </span>
       )}

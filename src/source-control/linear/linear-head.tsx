@@ -36,7 +36,7 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
     <div className="flex flex-wrap items-center gap-2">
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button variant="outline" aria-label={`${t('linear.team')}: ${place}`} className="max-w-64">
+          <Button variant="outline" aria-label={t('common.labelled', { label: t('linear.team'), value: place })} className="max-w-64">
             <Icon name="linear" className="text-muted-foreground" />
             <bdi className="truncate">{place}</bdi>
           </Button>
@@ -68,7 +68,7 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
       />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button variant="outline" aria-label={`${t('references.picker.filter.label')}: ${summary}`}>
+          <Button variant="outline" aria-label={t('common.labelled', { label: t('references.picker.filter.label'), value: summary })}>
             <Icon name="filter-3" className="text-muted-foreground" />
             {summary}
           </Button>

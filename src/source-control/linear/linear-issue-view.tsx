@@ -152,7 +152,7 @@ function StateControl({ issue: { id, state, team }, workspaceId, identifier, onC
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="outline" size="xs" disabled={isBusy} aria-label={`${t('references.picker.filter.group.status')}: ${state.name}`}>
+        <Button variant="outline" size="xs" disabled={isBusy} aria-label={t('common.labelled', { label: t('references.picker.filter.group.status'), value: state.name })}>
           {isBusy ? <Spinner className="size-3.5" /> : <Icon name={looks[state.type].icon} className={`size-3.5 ${looks[state.type].color}`} />}
           <bdi>{state.name}</bdi>
           <Icon name="arrow-down-s" className="size-3.5" />

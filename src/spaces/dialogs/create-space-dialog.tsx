@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useCallback, useRef, useState } from 'react'
 import { type NewSpace, spaceEntry, type SpacePlaceId } from '../../contract/spaces'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../i18n/file-size'
 import { byCount } from '../../i18n/plural-forms'
@@ -128,7 +129,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 {files && files.length > 0 && <FileList files={files} />}
               </Choice>
             )}
-            {missing.length > 0 && <p className="text-warning">{t('spaces.create.start.missingSubmodules', { paths: missing.join(', ') })}</p>}
+            {missing.length > 0 && <p className="text-warning">{t('spaces.create.start.missingSubmodules', { paths: formatList(missing) })}</p>}
           </Part>
           <Part label={t('spaces.create.network.label')} info={t('spaces.create.network.info')}>
             <Choice group="network" label={t('spaces.create.network.allowlist')} isChosen={mode === 'allowlist'} onChoose={() => setMode('allowlist')}>

@@ -1,6 +1,7 @@
 import { useCallback } from 'react'
 import { flattenTerminalOutput } from '../../chat/tools/terminal-output'
 import { setupOutput, type SpaceEntry } from '../../contract/spaces'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import { Button } from '../../ui/button'
@@ -44,7 +45,7 @@ export function SetupOutput({ space: { id, name, state, setup, wantedDomains } }
       {value?.setup?.timedOut && <p className="text-warning">{t('spaces.setup.output.timedOut')}</p>}
       {wantedDomains.length > 0 && (
         <p className="text-warning">
-          {t('spaces.wanted.text', { domain: wantedDomains.join(', ') })}{' '}
+          {t('spaces.wanted.text', { domain: formatList(wantedDomains) })}{' '}
           <LinkButton type="button" onClick={() => openSpaceDialog('access', id)}>{t('spaces.wanted.decide')}</LinkButton>
         </p>
       )}

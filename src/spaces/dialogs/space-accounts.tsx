@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react'
 import { credentialsOf, type IntegrationRecord, listModelIntegrations, type SignInMethod } from '../../config/models/accounts/integrations'
 import { loadProviders } from '../../config/models/load-providers'
 import type { SpaceEntry } from '../../contract/spaces'
+import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../runtime/opencode/errors'
@@ -55,7 +56,7 @@ function AccountRow({ directory, integration, onChange }: AccountRowProps) {
     <div className="flex flex-col gap-2">
       <div className="flex items-center gap-3">
         <bdi className="min-w-0 grow truncate">{name || id}</bdi>
-        {accounts.length > 0 && <span className="min-w-0 truncate text-meta text-muted-foreground">{accounts.map(({ label }) => label).join(', ')}</span>}
+        {accounts.length > 0 && <span className="min-w-0 truncate text-meta text-muted-foreground">{formatList(accounts.map(({ label }) => label))}</span>}
         {accounts.length > 0
           ? <Button type="button" variant="outline" size="xs" disabled={isBusy} onClick={() => void signOut()}>{t('spaces.accounts.signOut')}</Button>
           : <Button type="button" variant="outline" size="xs" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>{t('spaces.accounts.signIn')}</Button>}

@@ -30,7 +30,7 @@ function ActionButton({ place, action }: { place: ActionPlace; action: ProjectAc
         variant="ghost"
         size="sm"
         className="max-w-40 px-2 pointer-coarse:h-9 pointer-coarse:min-w-9"
-        title={`${name}: ${command}`}
+        title={t('common.labelled', { label: name, value: command })}
         aria-label={t(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name })}
         disabled={run?.status === 'stopping'}
         onClick={() => void (isLive ? stopAction(place, action, t) : runAction(place, action, t))}

@@ -1,3 +1,4 @@
+import { formatList } from '../../i18n/format-list'
 import type { Translate } from '../../i18n/translate'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
@@ -12,7 +13,7 @@ export async function endTabTerminal({ terminalId, label, status }: TerminalTab,
     const commands = status === 'exited' ? [] : await listTerminalCommands({ id: terminalId })
     const question = {
       title: t('terminalView.close.title', { name: label }),
-      message: t('terminalView.close.message', { commands: commands.join(', ') }),
+      message: t('terminalView.close.message', { commands: formatList(commands) }),
       action: t('terminalView.close.confirm'),
       destructive: true,
     }

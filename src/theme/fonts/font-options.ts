@@ -1,4 +1,5 @@
 import { cleanFontName } from '../../contract/themes'
+import type { Words } from '../../i18n/words'
 import { operatingSystem } from '../../runtime/platform'
 
 export type FontSource = {
@@ -8,7 +9,7 @@ export type FontSource = {
 
 export type FontOption = {
   id: string
-  label: string
+  label: Words
   description: string
   /** A value for the CSS property font-family. */
   stack: string
@@ -31,7 +32,7 @@ const systemStack =
   '"Apple Color Emoji", "Segoe UI Emoji", "Noto Color Emoji"'
 
 function uiFont(id: string, label: string, description: string, weights: readonly number[] = [400, 500, 600]): FontOption {
-  return { id, label, description, stack: `"${label}", ${systemStack}`, source: uiFontSource(id, label, weights) }
+  return { id, label: { text: label }, description, stack: `"${label}", ${systemStack}`, source: uiFontSource(id, label, weights) }
 }
 
 function uiFontSource(id: string, family: string, weights: readonly number[]): FontSource {
@@ -39,7 +40,7 @@ function uiFontSource(id: string, family: string, weights: readonly number[]): F
 }
 
 export const uiFontOptions: readonly FontOption[] = [
-  { id: 'system', label: 'System', description: 'The font of your operating system.', stack: systemStack, source: systemSource },
+  { id: 'system', label: 'settings.appearance.font.system', description: 'The font of your operating system.', stack: systemStack, source: systemSource },
   uiFont('inter', 'Inter', 'Clear at small sizes, with even spacing.'),
   uiFont('geist-sans', 'Geist Sans', 'Geometric and compact.'),
   uiFont('ibm-plex-sans', 'IBM Plex Sans', 'Upright, with distinct letters.'),
@@ -51,7 +52,7 @@ export const uiFontOptions: readonly FontOption[] = [
 
 function monoFont(id: string, label: string, description: string): FontOption & { source: FontSource } {
   const source = { family: label, packageName: `@fontsource/${id}`, filePrefix: id, weights: [400, 500, 600] }
-  return { id, label, description, stack: `"${label}", "SFMono-Regular", "Menlo", monospace`, source }
+  return { id, label: { text: label }, description, stack: `"${label}", "SFMono-Regular", "Menlo", monospace`, source }
 }
 
 const jetBrainsMono = monoFont('jetbrains-mono', 'JetBrains Mono', 'Developer-focused monospace with strong punctuation clarity.')
@@ -70,7 +71,7 @@ export const monoFontOptions: readonly FontOption[] = [
   monoFont('iosevka', 'Iosevka', 'Compact monospace for dense code and terminal layouts.'),
   {
     id: 'system-mono',
-    label: 'System Mono',
+    label: 'settings.appearance.font.systemMono',
     description: 'Native operating system monospace font.',
     stack: `${systemMonoSource ? `"${systemMonoSource.family}", ` : ''}ui-monospace, "SFMono-Regular", "Menlo", "Cascadia Mono", "Segoe UI Mono", monospace`,
     source: systemMonoSource,

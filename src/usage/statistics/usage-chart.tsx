@@ -28,7 +28,7 @@ export function UsageChart({ stats, metric }: { stats: UsageStats; metric: Usage
     const value = values[index] ?? null
     const text = formats.metric(value, metric)
     const amount = value === null ? t('usageStats.unknown') : metric === 'cost' ? text : t(`usageStats.activity.${metric}`, { count: text })
-    return `${nameOf(bars[index]!)}: ${amount}`
+    return t('common.labelled', { label: nameOf(bars[index]!), value: amount })
   }
 
   const moveMark = (event: KeyboardEvent) => {

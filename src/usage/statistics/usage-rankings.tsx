@@ -107,5 +107,5 @@ function Ranking({ title, rows, metric }: { title: string; rows: readonly Ranked
 function FigureText({ metric, value, text }: { metric: UsageMetric; value: number | null; text: string }) {
   const { t } = useI18n()
   const name = t(`usageStats.metric.${metric}`)
-  return <span role="img" title={name} aria-label={`${name}: ${value === null ? t('usageStats.unknown') : text}`}>{text}</span>
+  return <span role="img" title={name} aria-label={t('common.labelled', { label: name, value: value === null ? t('usageStats.unknown') : text })}>{text}</span>
 }

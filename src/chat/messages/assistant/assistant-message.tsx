@@ -58,7 +58,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AssistantM
       id={`message-${info.id}`}
       data-message-id={info.id}
       role="article"
-      aria-label={formatAgentLabel([], info.agent || 'agent')}
+      aria-label={info.agent ? formatAgentLabel([], info.agent) : t('chat.message.agent')}
       aria-busy={streamPhase === 'streaming'}
       className="group/message w-full"
     >

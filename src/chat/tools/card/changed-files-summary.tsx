@@ -20,7 +20,7 @@ export function ChangedFilesSummary({ metadata, currentDirectory, showFileIcons 
     <ul className="flex flex-wrap gap-x-1 ps-5.5">
       {entries.map(({ file, path, name, added, removed }) => {
         const { patch = '' } = file
-        const label = `${t('chat.toolPart.openFileDiff')}: ${path}`
+        const label = t('common.labelled', { label: t('chat.toolPart.openFileDiff'), value: path })
         const content = (
           <>
             {showFileIcons && <FileIcon filePath={path} className="size-3.5" />}

@@ -12,7 +12,7 @@ export function OpenSubagentButton({ sessionId, agent, isMobile }: { sessionId: 
   const { t } = useI18n()
   const directory = useChatDirectory()
   const { pinned, openSession } = useChatActions()
-  const type = capitalize(agent ?? 'subagent')
+  const type = agent ? capitalize(agent) : t('chat.modelControls.modeValue.subagent')
 
   function open(): void {
     if (!directory) return

@@ -1,3 +1,4 @@
+import { formatList } from '../../../i18n/format-list'
 import { byCount } from '../../../i18n/plural-forms'
 import type { Translate } from '../../../i18n/translate'
 import { pathBaseName, relativePath } from '../../../lib/paths'
@@ -20,7 +21,7 @@ export function formatToolSummaryTitle(summary: ToolCallSummary | null, director
     case 'files': return t('chat.toolPart.filesCount', { count: summary.count })
     case 'tools': {
       const calls = summary.calls.map(({ name, count }) => (count > 1 ? `${name} ×${count}` : name))
-      return [...calls, ...(summary.overflow > 0 ? [t('chat.toolPart.moreToolCalls', { count: summary.overflow })] : [])].join(', ')
+      return formatList([...calls, ...(summary.overflow > 0 ? [t('chat.toolPart.moreToolCalls', { count: summary.overflow })] : [])])
     }
   }
 }

@@ -52,7 +52,7 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
 
   return (
     <section id={`turn-${turnId}`} data-turn-id={turnId}>
-      {prompt && <MessageHeading label={`${t('chat.message.you')}: ${prompt.preview || t('chat.timeline.noTextContent')}`} />}
+      {prompt && <MessageHeading label={t('common.labelled', { label: t('chat.message.you'), value: prompt.preview || t('chat.timeline.noTextContent') })} />}
       {userMessage.info.role === 'user' && (
         <ChatMessage
           message={userMessage}
@@ -65,7 +65,7 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
           <SpecialMessageRow message={userMessage.info} />
         </div>
       )}
-      {assistantMessages.length > 0 && <MessageHeading label={nameAgent(assistantMessages[0]!)} />}
+      {assistantMessages.length > 0 && <MessageHeading label={nameAgent(assistantMessages[0]!) ?? t('chat.message.agent')} />}
       {isGrouped ? (
         <LiveTurnActivity
           {...{ turnId, assistantMessages }}
@@ -82,7 +82,7 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
   )
 }
 
-const nameAgent = ({ info }: MessageWithParts) => formatAgentLabel([], (info.role === 'assistant' && info.agent) || 'agent')
+const nameAgent = ({ info }: MessageWithParts) => (info.role === 'assistant' && info.agent ? formatAgentLabel([], info.agent) : undefined)
 
 function describePlace(turn: ChatTurn, messageId: string, isLatestTurn: boolean, isOver: boolean): TurnGroupingContext {
   const { assistantMessages } = turn

@@ -9,12 +9,12 @@ const shortestDisplayTime = 900
 
 /** The sentence that says what the agent is doing. */
 export function useStatusLine({ statusText, isGenericStatus, isWaitingForUser, retryInfo, modelName }: SessionWorkingRecord): string {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   // That the agent waits is said at once, and no longer than it is true.
   const steady = useSteadyText(isWaitingForUser ? t('chat.statusRow.activity.working') : statusText, isGenericStatus)
   const status = isWaitingForUser ? statusText : steady
   const seconds = useCountdown(retryInfo?.next ?? 0)
-  if (!retryInfo) return modelName ? t('chat.statusRow.modelStatus', { model: modelName, status }) : capitalize(status)
+  if (!retryInfo) return modelName ? t('chat.statusRow.modelStatus', { model: modelName, status }) : capitalize(status, locale)
   const line = seconds > 0 ? t('chat.statusRow.retryingIn', { duration: formatElapsed(seconds * 1000) }) : t('chat.statusRow.retrying')
   return retryInfo.attempt > 1 ? t('chat.statusRow.retryAttempt', { line, attempt: retryInfo.attempt }) : line
 }

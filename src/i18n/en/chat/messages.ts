@@ -1,5 +1,6 @@
 export const messages = {
   'chat.message.you': 'You',
+  'chat.message.agent': 'Agent',
   'chat.message.time': 'Message time: {time}',
   'chat.message.duration': 'Took {duration}',
   'chat.message.unnamedFile': 'Unnamed file',

@@ -30,6 +30,11 @@ export const pickers = {
   'chat.modelControls.capability.reasoning': 'Reasoning',
   'chat.modelControls.input': 'Input',
   'chat.modelControls.output': 'Output',
+  'chat.modelControls.modality.text': 'text',
+  'chat.modelControls.modality.image': 'image',
+  'chat.modelControls.modality.audio': 'audio',
+  'chat.modelControls.modality.video': 'video',
+  'chat.modelControls.modality.pdf': 'pdf',
   'chat.modelControls.costPerMillion': 'Per million tokens',
   'chat.modelControls.cost': 'In {input} · Out {output}',
 

@@ -14,6 +14,8 @@ export const appearance = {
   'settings.appearance.language.label': 'Language',
   'settings.appearance.uiFont.label': 'Interface font',
   'settings.appearance.monoFont.label': 'Code font',
+  'settings.appearance.font.system': 'System',
+  'settings.appearance.font.systemMono': 'System Mono',
   'settings.appearance.customFont.option': 'Another font',
   'settings.appearance.customFont.name': 'Name of a font on this device',
   'settings.appearance.fontSize.label': 'Size',

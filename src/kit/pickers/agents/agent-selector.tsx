@@ -46,7 +46,7 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
   const trigger = (
     <button
       type="button"
-      aria-label={name && `${name}: ${labelOf(agentName)}`}
+      aria-label={name && t('common.labelled', { label: name, value: labelOf(agentName) })}
       disabled={!isReady}
       className={mergeClassNames(fieldClasses, className)}
       {...(isMobile && { onClick: () => setOpen(true) })}

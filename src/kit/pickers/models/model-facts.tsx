@@ -1,6 +1,8 @@
 import { Fragment, type ReactNode } from 'react'
 import { getModelMetadata } from '../../../config/config-reads'
 import { type ModelMetadata, toModelMetadata } from '../../../config/models/model-metadata'
+import { formatList } from '../../../i18n/format-list'
+import { formatNumber } from '../../../i18n/format-number'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { ModelListEntry } from './model-sections'
 
@@ -8,17 +10,18 @@ export function metadataOf({ providerId, model }: ModelListEntry): ModelMetadata
   return getModelMetadata(providerId, model.id) ?? toModelMetadata(providerId, model)
 }
 
-const compact = new Intl.NumberFormat('en', {
-  notation: 'compact',
-  maximumFractionDigits: 1,
-  maximumSignificantDigits: 3,
-  roundingPriority: 'lessPrecision',
-})
-const dollars = new Intl.NumberFormat('en', { style: 'currency', currency: 'USD', minimumFractionDigits: 0, maximumFractionDigits: 3 })
+const compact = { notation: 'compact', maximumFractionDigits: 1, maximumSignificantDigits: 3, roundingPriority: 'lessPrecision' } as const
+const dollars = { style: 'currency', currency: 'USD', minimumFractionDigits: 0, maximumFractionDigits: 3 } as const
+
+const knownModalities = ['text', 'image', 'audio', 'video', 'pdf'] as const
+
+function isKnownModality(modality: string): modality is (typeof knownModalities)[number] {
+  return (knownModalities as readonly string[]).includes(modality)
+}
 
 /** "200K"; empty where it is not known. */
 export function formatContextSize({ limit }: ModelMetadata): string {
-  return limit?.context ? compact.format(limit.context) : ''
+  return limit?.context ? formatNumber(limit.context, compact) : ''
 }
 
 export function ModelFacts({ metadata: { tool_call, reasoning, modalities, cost } }: { metadata: ModelMetadata }) {
@@ -27,13 +30,14 @@ export function ModelFacts({ metadata: { tool_call, reasoning, modalities, cost 
     tool_call && t('chat.modelControls.capability.toolCalling'),
     reasoning && t('chat.modelControls.capability.reasoning'),
   ]
-  const price = cost && t('chat.modelControls.cost', { input: dollars.format(cost.input ?? 0), output: dollars.format(cost.output ?? 0) })
+  const nameOf = (modality: string) => (isKnownModality(modality) ? t(`chat.modelControls.modality.${modality}`) : modality)
+  const price = cost && t('chat.modelControls.cost', { input: formatNumber(cost.input ?? 0, dollars), output: formatNumber(cost.output ?? 0, dollars) })
   return (
     <FactTable
       facts={[
-        [t('chat.modelControls.capabilities'), capabilities.filter(Boolean).join(', ')],
-        [t('chat.modelControls.input'), modalities?.input?.join(', ')],
-        [t('chat.modelControls.output'), modalities?.output?.join(', ')],
+        [t('chat.modelControls.capabilities'), formatList(capabilities.filter((name) => typeof name === 'string'))],
+        [t('chat.modelControls.input'), formatList((modalities?.input ?? []).map(nameOf))],
+        [t('chat.modelControls.output'), formatList((modalities?.output ?? []).map(nameOf))],
         [t('chat.modelControls.costPerMillion'), price],
       ]}
     />

@@ -51,7 +51,7 @@ export function ModelSelector(props: ModelSelectorProps) {
   const trigger = (
     <button
       type="button"
-      aria-label={name && `${name}: ${label}`}
+      aria-label={name && t('common.labelled', { label: name, value: label })}
       disabled={!isReady}
       className={mergeClassNames(fieldClasses, className)}
       {...(isMobile && { onClick: () => setOpen(true) })}

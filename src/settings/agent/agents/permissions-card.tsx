@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import type { AgentPermissionRule } from '../../../contract/config'
+import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
@@ -91,7 +92,7 @@ function ActionRow({ action, label, example = '', rules, inherited, edit, choose
       label={label}
       description={overruled.length > 0 && (
         <span className="wrap-anywhere text-warning">
-          {t('settings.agents.page.permissionsEditor.overrules', { rules: overruled.map(describe).join(', ') })}
+          {t('settings.agents.page.permissionsEditor.overrules', { rules: formatList(overruled.map(describe)) })}
         </span>
       )}
       footer={patterns.length > 0 && (

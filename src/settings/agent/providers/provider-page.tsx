@@ -6,6 +6,7 @@ import { useIntegrationsStore } from '../../../config/models/accounts/integratio
 import { useSignInStore } from '../../../config/models/accounts/sign-ins'
 import { looksLikeCustomProvider } from '../../../config/models/custom/provider-form'
 import type { ProviderRecord } from '../../../config/models/provider-records'
+import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useRefusedMessage } from '../../../shell/refused-message'
 import { useUIStore } from '../../../shell/ui-store'
@@ -131,7 +132,7 @@ function ConnectMethods({ providerId, name, integration, onConnected }: ConnectM
       )}
       {hasNone && <p className="px-3.5 py-2.5 text-ui text-muted-foreground">{t('settings.providers.page.noMethods')}</p>}
       {variables.length > 0 && (
-        <p className="px-3.5 py-2.5 text-meta text-muted-foreground">{t('settings.providers.page.connectEnv', { names: variables.join(', ') })}</p>
+        <p className="px-3.5 py-2.5 text-meta text-muted-foreground">{t('settings.providers.page.connectEnv', { names: formatList(variables) })}</p>
       )}
     </SettingsCard>
   )

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useRoutingStore } from '../../../config/models/routing-store'
 import type { ClassifierSource, ClassifierState } from '../../../contract/routing'
+import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import { reportSettingsSaveState } from '../../../runtime/settings/settings-record'
@@ -67,7 +68,7 @@ export function ClassifierCard() {
           )
         })}
       </div>
-      {!isGoverned && missing.length > 0 && <MoreSources names={missing.map((id) => t(sourceNames[id]!)).join(', ')} />}
+      {!isGoverned && missing.length > 0 && <MoreSources names={formatList(missing.map((id) => t(sourceNames[id]!)))} />}
       {classifier.selected !== 'off' && (
         <SettingsCardRow label={t('settings.classification.test.label')} description={<ClassifierStatus classifier={classifier} />}>
           <ClassifierTestButton disabled={!classifier.effective} />

@@ -32,7 +32,7 @@ export function CatalogIdentity({ identityId = globalIdentityId, source, disable
   const name = isOfMachine ? t('gitView.identity.machine') : (chosen?.name ?? t('settings.skills.catalog.shared.auth.gone'))
   const addresses = source ? [repositoryAddress(source)] : []
   const trigger = (
-    <Button variant="outline" size="sm" disabled={disabled} aria-label={`${label}: ${name}`} className="max-w-60 min-w-0 px-2">
+    <Button variant="outline" size="sm" disabled={disabled} aria-label={t('common.labelled', { label, value: name })} className="max-w-60 min-w-0 px-2">
       <IdentityIcon look={chosen ?? globalIdentityLook} />
       <bdi className="truncate">{name}</bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />

@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog-store'
 import type { SkillCatalogError } from '../../../contract/config'
 import type { SkillCatalog } from '../../../contract/settings'
+import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import { randomId } from '../../../lib/random-id'
@@ -214,7 +215,7 @@ const mostNames = 8
 
 function FoundSkills({ names }: { names: readonly string[] }) {
   const { t } = useI18n()
-  const text = names.slice(0, mostNames).join(', ') + (names.length > mostNames ? ', …' : '')
+  const text = formatList(names.length > mostNames ? [...names.slice(0, mostNames), '…'] : names)
   if (names.length === 0) return <p className="text-warning">{t('settings.skills.catalog.add.noSkillsFound')}</p>
   return <p>{t(byCount(names.length, 'settings.skills.catalog.add.scanResult.one', 'settings.skills.catalog.add.scanResult'), { count: names.length, names: text })}</p>
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog-store'
 import type { SkillCatalogItem, SkillConflict, SkillInstallation } from '../../../contract/config'
+import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { projectName } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
@@ -69,7 +70,7 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
     const skipped = answer.skipped.map(({ skillName }) => skillName)
     const installed = items.map(({ skillName }) => skillName).filter((name) => !skipped.includes(name))
     if (installed.length > 0) {
-      const skills = installed.join(', ')
+      const skills = formatList(installed)
       // The project may be another one than the page shows.
       const text = scope === 'project' && project
         ? t('settings.skills.catalog.installSkill.toast.installedIn', { skills, project: projectName(project) })
@@ -77,7 +78,7 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
       if (answer.requiresManualRestart) toast.warning(text, { description: t('settings.item.restartFirst') })
       else toast.success(text)
     }
-    if (skipped.length > 0) toast.warning(t('settings.skills.catalog.installSkill.toast.skipped', { skills: skipped.join(', ') }))
+    if (skipped.length > 0) toast.warning(t('settings.skills.catalog.installSkill.toast.skipped', { skills: formatList(skipped) }))
     onClose()
   }
   return (

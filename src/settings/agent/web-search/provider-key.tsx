@@ -4,6 +4,7 @@ import { useWebSearchStore, type WebSearchSnapshot } from '../../../config/catal
 import { selectProvidersForDirectory } from '../../../config/config-reads'
 import { useConfigStore } from '../../../config/config-store'
 import { useEnterpriseMode } from '../../../config/enterprise-policy-store'
+import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
@@ -19,7 +20,7 @@ export function ConnectableRow({ provider, snapshot }: { provider: NamedProvider
   const { t } = useI18n()
   const { control, form } = useProviderKey(provider, snapshot)
   const { connect = null, envNames = [] } = snapshot.access?.[provider.id] ?? {}
-  const names = envNames.join(', ')
+  const names = formatList(envNames)
   const note = connect ? undefined : names ? t('settings.webSearch.keys.onlyEnv', { names }) : t('settings.webSearch.keys.elsewhere')
   return <SettingsCardRow label={<bdi>{provider.name}</bdi>} description={note} footer={form}>{control}</SettingsCardRow>
 }
@@ -121,7 +122,7 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
       )}
       <div className="flex items-center justify-end gap-2">
         {envNames.length > 0 && (
-          <span className="grow text-meta text-muted-foreground">{t('settings.webSearch.keys.envHint', { names: envNames.join(', ') })}</span>
+          <span className="grow text-meta text-muted-foreground">{t('settings.webSearch.keys.envHint', { names: formatList(envNames) })}</span>
         )}
         <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
         <Button type="submit" size="sm" disabled={!isComplete || isBusy}>{t('settings.webSearch.keys.save')}</Button>

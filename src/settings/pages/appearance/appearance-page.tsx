@@ -1,7 +1,9 @@
 import { useId } from 'react'
 import { longestAppName } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { languageLabelKeys, type Locale } from '../../../i18n/locales'
+import type { Locale } from '../../../i18n/locales'
+import { readWords } from '../../../i18n/words'
+import { capitalize } from '../../../lib/capitalize'
 import { useUIStore } from '../../../shell/ui-store'
 import { customFontId, type FontOption, monoFontOptions, uiFontOptions } from '../../../theme/fonts/font-options'
 import { useThemeSystem } from '../../../theme/theme-system'
@@ -59,6 +61,12 @@ function ThemeModeRow() {
   )
 }
 
+/** For whoever can't read the language that the page is in. Chinese is told apart by its writing, not by country. */
+function ownNameOf(locale: Locale): string {
+  const tag = locale === 'zh-CN' ? 'zh-Hans' : locale === 'zh-TW' ? 'zh-Hant' : locale
+  return capitalize(new Intl.DisplayNames(locale, { type: 'language' }).of(tag) ?? locale, locale)
+}
+
 function LanguageRow() {
   const { t, locale, locales, setLocale, label } = useI18n()
   const labelId = useId()
@@ -67,7 +75,12 @@ function LanguageRow() {
       <Select value={locale} onValueChange={(next) => setLocale(next as Locale)}>
         <SelectTrigger aria-labelledby={labelId}><SelectValue>{label(locale)}</SelectValue></SelectTrigger>
         <SelectContent>
-          {locales.map((one) => <SelectItem key={one} value={one}>{t(languageLabelKeys[one])}</SelectItem>)}
+          {locales.map((one) => (
+            <SelectItem key={one} value={one}>
+              {label(one)}
+              {one !== locale && <span lang={one} className="text-muted-foreground">{ownNameOf(one)}</span>}
+            </SelectItem>
+          ))}
         </SelectContent>
       </Select>
     </SettingsCardRow>
@@ -103,7 +116,8 @@ function FontRow({ item, kind, options }: FontRowProps) {
   const [font, setFont] = useSetting(isUi ? 'uiFont' : 'monoFont')
   const [customName, setCustomName] = useSetting(isUi ? 'customUiFont' : 'customMonoFont')
   const custom = t('settings.appearance.customFont.option')
-  const shown = font === customFontId ? custom : (options.find(({ id }) => id === font)?.label ?? options[0]?.label)
+  const chosen = options.find(({ id }) => id === font) ?? options[0]!
+  const shown = font === customFontId ? custom : readWords(chosen.label, t)
   const label = t(isUi ? 'settings.appearance.uiFont.label' : 'settings.appearance.monoFont.label')
   return (
     <SettingsCardRow
@@ -113,7 +127,7 @@ function FontRow({ item, kind, options }: FontRowProps) {
       settings={isUi ? ['uiFont', 'customUiFont'] : ['monoFont', 'customMonoFont']}
       footer={font === customFontId && (
         <Input
-          aria-label={`${label}: ${t('settings.appearance.customFont.name')}`}
+          aria-label={t('common.labelled', { label, value: t('settings.appearance.customFont.name') })}
           placeholder={t('settings.appearance.customFont.name')}
           value={customName ?? ''}
           onChange={(event) => setCustomName(event.target.value)}
@@ -124,7 +138,7 @@ function FontRow({ item, kind, options }: FontRowProps) {
         <SelectTrigger aria-labelledby={labelId}><SelectValue>{shown}</SelectValue></SelectTrigger>
         <SelectContent fitContent>
           {options.map((option) => (
-            <SelectItem key={option.id} value={option.id}><span style={{ fontFamily: option.stack }}>{option.label}</span></SelectItem>
+            <SelectItem key={option.id} value={option.id}><span style={{ fontFamily: option.stack }}>{readWords(option.label, t)}</span></SelectItem>
           ))}
           <SelectItem value={customFontId}>{custom}</SelectItem>
         </SelectContent>

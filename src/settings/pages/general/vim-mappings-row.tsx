@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import { parseVimMappings } from '../../../files/editor/vim/vim-mappings'
+import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Textarea } from '../../../ui/textarea'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
@@ -23,7 +24,7 @@ export function VimMappingsRow() {
         onChange={(event) => change(event.currentTarget.value)}
       />
       <p id={`${id}lines`} role="status" className="text-meta text-error empty:hidden">
-        {invalidLines.length > 0 && t('settings.morvalen.visual.field.fileEditorVimMappingsInvalid', { lines: invalidLines.join(', ') })}
+        {invalidLines.length > 0 && t('settings.morvalen.visual.field.fileEditorVimMappingsInvalid', { lines: formatList(invalidLines.map(String)) })}
       </p>
     </div>
   )

@@ -151,7 +151,10 @@ function Templates() {
       {kinds.map((kind) => {
         const field = (name: 'title' | 'message') => (
           <Input
-            aria-label={`${t(`settings.notifications.page.template.kind.${kind}`)}: ${t(`settings.notifications.page.template.field.${name}`)}`}
+            aria-label={t('common.labelled', {
+              label: t(`settings.notifications.page.template.kind.${kind}`),
+              value: t(`settings.notifications.page.template.field.${name}`),
+            })}
             placeholder={builtInNotificationTexts[kind][name]}
             value={templates[kind][name]}
             onChange={(event) => change({ ...templates, [kind]: { ...templates[kind], [name]: event.target.value } })}

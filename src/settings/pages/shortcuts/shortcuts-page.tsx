@@ -103,7 +103,7 @@ function ShortcutRow({ action, overrides, onEdit, onReset }: ShortcutRowProps) {
           variant="ghost"
           size="sm"
           className="-me-1.5 px-1.5"
-          aria-label={`${name}: ${spellKeys(action, overrides, t)}. ${t('settings.morvalen.keyboardShortcuts.actions.edit')}`}
+          aria-label={`${t('common.labelled', { label: name, value: spellKeys(action, overrides, t) })}. ${t('settings.morvalen.keyboardShortcuts.actions.edit')}`}
           onClick={onEdit}
         >
           <ShortcutKeys action={action} binding={getShortcutBinding(id, overrides)} />

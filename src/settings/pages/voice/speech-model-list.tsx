@@ -181,8 +181,9 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
 const best = 5
 
 function ModelMeter({ label, value }: { label: string; value: number }) {
+  const { t } = useI18n()
   return (
-    <span className="flex items-center gap-1.5" title={`${label}: ${value}/${best}`}>
+    <span className="flex items-center gap-1.5" title={t('common.labelled', { label, value: `${value}/${best}` })}>
       {label}
       <span aria-hidden="true" className="h-1 w-12 overflow-hidden rounded-full bg-active">
         <span className="block h-full rounded-full bg-muted-foreground" style={{ width: `${(value / best) * 100}%` }} />

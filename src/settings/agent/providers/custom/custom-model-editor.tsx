@@ -2,6 +2,7 @@ import { useId } from 'react'
 import type { ModelErrors } from '../../../../config/models/custom/check-form'
 import type { CustomModelRow } from '../../../../config/models/custom/provider-form'
 import { modalities } from '../../../../config/models/custom/protocols'
+import { formatList } from '../../../../i18n/format-list'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { formatTokenCount } from '../../../../i18n/token-count'
 import { Checkbox } from '../../../../ui/checkbox'
@@ -78,7 +79,7 @@ function ModelSummary({ model }: { model: CustomModelRow }) {
   const parts = [
     context > 0 && t('settings.providers.page.custom.discovery.contextValue', { value: formatTokenCount(context) }),
     output > 0 && t('settings.providers.page.custom.discovery.outputValue', { value: formatTokenCount(output) }),
-    inputs.join(', '),
+    formatList(inputs),
     !model.tools && t('settings.providers.page.custom.models.toolsOff'),
   ].filter(Boolean)
   return parts.length > 0 && <span className="truncate text-meta text-muted-foreground">{parts.join(' · ')}</span>

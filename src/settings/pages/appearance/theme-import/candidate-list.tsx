@@ -1,3 +1,4 @@
+import { formatList } from '../../../../i18n/format-list'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import type { ReadyTheme, ThemeCandidate } from '../../../../theme/editor-themes/theme-candidates'
 import { Checkbox } from '../../../../ui/checkbox'
@@ -65,7 +66,7 @@ function Notes({ isMended, leftOut }: Pick<ReadyTheme, 'isMended' | 'leftOut'>) 
     <>
       {isMended && <span className="text-meta text-info">{t('settings.themeImport.mended')}</span>}
       {leftOut.length > 0 && (
-        <span className="text-meta wrap-anywhere text-warning">{t('settings.themeImport.leftOut', { names: names.join(', ') })}</span>
+        <span className="text-meta wrap-anywhere text-warning">{t('settings.themeImport.leftOut', { names: formatList(names) })}</span>
       )}
     </>
   )
