@@ -29,3 +29,10 @@ test('an English sentence keeps its full stop at the end between Arabic ones', (
   expect(translate({}, 'common.failure.noAnswer', {}, 'ar')).toBe('The server does not answer.\u200e')
   expect(translate({}, 'common.failure.noAnswer')).toBe('The server does not answer.')
 })
+
+test('paths and commands keep their signs in front between Arabic words', () => {
+  const written = (text: string, params?: TranslationParams) => translate({ [key]: text }, key, params, 'ar')
+  expect(written('في ~/.ssh أو https:// فقط.')).toBe('في \u2066~/.ssh\u2069 أو \u2066https://\u2069 فقط.')
+  expect(written('حذف /{name}؟', { name: 'tidy' })).toBe('حذف \u2066/\u2068tidy\u2069\u2069؟')
+  expect(written('فرع {a}/{b}. 1.5', { a: 'x', b: 'y' })).toBe('فرع \u2068x\u2069/\u2068y\u2069. 1.5')
+})

@@ -17,6 +17,9 @@ export function languageOf(dictionary: Dictionary, locale: Locale): Locale {
 /** Translates a key; `{name}` in the text is replaced by the parameter of that name. */
 export type Translate = (key: TranslationKey, params?: TranslationParams) => string
 
+/** "/{name}", "~/.ssh", "https://": between Arabic or Hebrew words the signs in front would move behind the rest. */
+const code = /(?<![\w}])(?:https?:\/\/|[~$@./]+(?=[\w{]))[\w./~-]*(?:\{\w+\}[\w./~-]*)*/g
+
 /** `locale` is the language of the dictionary; `usual`: parameters for when none of that name are given. */
 export function translate(
   dictionary: Dictionary, key: TranslationKey, given?: TranslationParams, locale: Locale = 'en', usual?: TranslationParams,
@@ -25,11 +28,13 @@ export function translate(
   // A key put together at run time can name a text that was never written: the key itself then tells more than nothing.
   const text: string = dictionary[key] ?? english[key] ?? key
   // Without a mark behind it, the full stop of an English sentence would stand in front of it.
-  const end = !isTranslated && textDirectionForLocale(locale) === 'rtl' && /[.?:…]$/.test(text) ? '\u200e' : ''
-  if (!given && !text.includes(', select,')) return text + end
+  const isInRightToLeft = textDirectionForLocale(locale) === 'rtl'
+  const end = !isTranslated && isInRightToLeft && /[.?:…]$/.test(text) ? '\u200e' : ''
+  const ordered = isTranslated && isInRightToLeft ? text.replace(code, '\u2066$&\u2069') : text
+  if (!given && !text.includes(', select,')) return ordered + end
   const params = { ...usual, ...given }
   const isRightToLeft = /[\u0590-\u08ff]/.test(text)
-  return writeNumbers(text, params, isTranslated ? locale : 'en').replace(/\{(\w+)\}/g, (placeholder, name: string) => {
+  return writeNumbers(ordered, params, isTranslated ? locale : 'en').replace(/\{(\w+)\}/g, (placeholder, name: string) => {
     if (!Object.hasOwn(params, name)) return placeholder
     // Between marks of their own, paths and addresses keep their order inside Arabic and Hebrew.
     return isRightToLeft ? `\u2068${params[name]}\u2069` : String(params[name])
