@@ -97,8 +97,8 @@ test('a send that fails gives all back, and one cut off by a reload goes out aft
   expect(data.map(({ type }) => type).filter((type) => type === 'user' || type === 'synthetic')).toEqual(['user', 'synthetic', 'user'])
 })
 
-test('a command that arrived without an answer stays as it was sent', async ({ page, expectedErrors, workspace: { agent } }) => {
-  expectedErrors.push(/ERR_FAILED/)
+test('a command whose answer is lost comes back with a warning, and never goes out again by itself', async ({ page, expectedErrors, workspace: { agent } }) => {
+  expectedErrors.push(/ERR_FAILED/, /Message send failed/)
   const session = await agent.createSession({ title: 'Far away', model: 'steady' })
   const chat = await openChat(page, session)
   await page.route(/\/api\/session\/[^/]+\/command/, async (route) => {
@@ -107,12 +107,11 @@ test('a command that arrived without an answer stays as it was sent', async ({ p
   })
   await chat.send('/show stream seconds=120 rate=5')
   await expect(page.getByText('Show stream seconds=120 rate=5')).toBeVisible()
-  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
-  await chat.expectEmpty()
+  await expect(page.getByText(/did not confirm the command/)).toBeVisible()
+  await expect(chat.field).toHaveText('/show stream seconds=120 rate=5')
   await expect(chat.queue).toBeHidden()
-  await expect.poll(() => readPromptTexts(agent, session)).toHaveLength(1)
-  // It may just be asking once more.
   await page.unrouteAll({ behavior: 'ignoreErrors' })
+  expect(await readPromptTexts(agent, session)).toHaveLength(1)
 })
 
 test('a failed send returns the queue, and a very long draft outlives a reload', async ({ page, expectedErrors, workspace: { agent } }) => {
