@@ -104,15 +104,8 @@ export class Delivery {
     if (running || !this.#isDue(sessionId)) return
     const attempt = { isOutdated: false }
     this.#attempts.set(sessionId, attempt)
-    const firstOf = () => this.book.queueOf(sessionId).items[0]?.id
-    const wanted = firstOf()
     void this.#deliver(sessionId)
-      .catch((error) => {
-        // What failed may have been deleted meanwhile: the next one doesn't wait for it.
-        if (firstOf() === wanted) return this.#tryLater(sessionId, error)
-        this.#endPause(sessionId)
-        attempt.isOutdated = true
-      })
+      .catch((error) => this.#tryLater(sessionId, error))
       .finally(() => {
         this.#attempts.delete(sessionId)
         if (attempt.isOutdated) this.consider(sessionId)

@@ -310,7 +310,9 @@ test('a message never goes to another agent than the one it is for, and holds up
   await server.add('next')
   // The third try would come four seconds later.
   await eventually(async () => expect(tries).toBe(2))
-  await server.call('DELETE', `/items/${(await server.items())[0]!.id}`)
+  const [first] = await server.items()
+  // While it is on its way it can't be deleted.
+  await eventually(async () => expect(await (await server.call('DELETE', `/items/${first!.id}`)).json()).toMatchObject({ isRemoved: true }))
   await vi.waitFor(async () => expect(await prompts()).toEqual(['next']), { timeout: 3_000 })
 })
 
