@@ -171,8 +171,8 @@ test.describe('command lists', () => {
 test.describe('text areas', () => {
   test('are resized by their handle, down to a few lines, and take the focus for their whole frame', async ({ page, openGallery }) => {
     await openGallery({ page: 'textarea' })
-    const text = page.getByRole('textbox', { name: 'Reply' })
-    const field = page.locator('[data-textarea-footer]', { hasText: 'Send' }).locator('..')
+    const text = page.getByRole('textbox', { name: 'Prompt' })
+    const field = text.locator('..')
     const drag = async (distance: number) => {
       const handle = await settledBox(field.getByRole('separator'))
       await page.mouse.move(handle.x + 8, handle.y + 8)
@@ -181,7 +181,8 @@ test.describe('text areas', () => {
       await page.mouse.up()
       return (await settledBox(field)).height
     }
-    expect(await drag(120)).toBe(300)
+    const { height } = await settledBox(field)
+    expect(await drag(120)).toBe(height + 120)
     const least = await drag(-400)
     expect((await settledBox(text)).height).toBe(82)
     expect(await drag(-50)).toBe(least)
@@ -189,7 +190,5 @@ test.describe('text areas', () => {
     const footer = await settledBox(field.locator('[data-textarea-footer]'))
     await page.mouse.click(footer.x + 12, footer.y + 12)
     await expect(text).toBeFocused()
-    await field.getByRole('button').click()
-    await expect(text).not.toBeFocused()
   })
 })

@@ -24,6 +24,9 @@ for (const { name, hand, width, colorScheme, locale } of ways) {
       const step = stepsOf(page, outputDir)
       await workspace.saveSettings({ projects: [], defaultModel: 'demonstration/instant' })
       await page.addInitScript((chosen) => localStorage.setItem('morvalen.i18n.v1', JSON.stringify({ locale: chosen })), locale)
+      // The direction is what counts here: its texts stay away, and the English ones, by which everything is found, show in their place.
+      const withoutTexts = { contentType: 'text/javascript', body: 'export const dict = {}' }
+      await page.route(/\/assets\/ar\.[\w-]+\.js$/, (route) => route.fulfill(withoutTexts))
 
       await step('1 start', async () => {
         await openWindow(page)

@@ -16,7 +16,7 @@ export function recordReplies(page: Page): string[] {
   }
   page.on('request', (request) => {
     const id = /\/permission\/([^/]+)\/reply/.exec(request.url())?.[1]
-    if (id) replies.push(`${id}:${request.postDataJSON().reply}`)
+    if (id) replies.push(`${id}:${request.postDataJSON().decision}`)
   })
   return replies
 }
@@ -27,7 +27,7 @@ function reportReplies(): void {
     const id = /\/permission\/([^/]+)\/reply/.exec(input instanceof Request ? input.url : String(input))?.[1]
     if (!id) return send(input, init)
     const request = new Request(input, init)
-    void request.clone().json().then(({ reply }) => console.info(`reply ${id}:${reply}`))
+    void request.clone().json().then(({ decision }) => console.info(`reply ${id}:${decision}`))
     return send(request)
   }
 }

@@ -15,8 +15,8 @@ export function enterPlainViews(): void {
   for (const mode of ['notes', 'browser', 'terminal', 'walkthrough', 'pr'] as const) {
     registerContextSurface(mode, { load: async () => PlainSurface })
   }
-  // Keys would wait for a terminal that never comes.
-  useAwaitedFocus.subscribe(({ place }) => place === 'terminal' && settleFocus(place))
+  // Keys would wait for a terminal or notes that never come.
+  useAwaitedFocus.subscribe(({ place }) => (place === 'terminal' || place === 'notes') && settleFocus(place))
 }
 
 function PlainPage() {
