@@ -25,7 +25,7 @@ async function openChanges(page: Page, { agent }: Workspace): Promise<string> {
 
 async function choose(page: Page, scope: string): Promise<void> {
   await panelOf(page).getByRole('button', { name: 'Shown changes' }).click()
-  await page.getByRole('menuitemradio', { name: scope }).click()
+  await page.getByRole('menuitemradio', { name: new RegExp(`^${scope}`) }).click()
 }
 
 /** A file with three changes that lie far apart. Answers its path. */

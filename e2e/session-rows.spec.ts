@@ -166,7 +166,9 @@ test('several are selected, filed and archived; what the server refuses stays as
   await page.keyboard.press('Escape')
   await expect(page.getByText('0 selected')).toBeHidden()
 
-  await page.route('**/rename*', (route) => route.fulfill({ status: 500, json: {} }))
+  await page.route(/\/api\/session\/[^/]+$/, (route) => {
+    return route.request().method() === 'PATCH' ? route.fulfill({ status: 500, json: {} }) : route.fallback()
+  })
   await row(page, 'Alpha').dblclick()
   await page.keyboard.type('Refused')
   await page.keyboard.press('Enter')
