@@ -123,12 +123,14 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
 test('a new pull request takes its branch along to the host, once, though the answer is lost', async ({ page, workspace, host, expectedErrors }) => {
   expectedErrors.push(/source-control\/act/)
   const { agent, project, home } = workspace
-  await writeFile(join(project, 'lamp.txt'), 'on\n')
-  await git(project, 'add', '.')
-  await git(project, 'commit', '-q', '-m', 'Switch the lamp on')
   await openChat(page, await agent.createSession({ title: 'Lights' }))
   await togglePanel(page, 'Pull requests')
   const panel = panelOf(page)
+  await expect(panel.getByText('This branch has no commits of its own yet.')).toBeVisible()
+  await expect(panel.getByRole('button', { name: 'Push and create in harbor/quay' })).toBeDisabled()
+  await writeFile(join(project, 'lamp.txt'), 'on\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '-q', '-m', 'Switch the lamp on')
   await panel.getByRole('textbox', { name: 'Title' }).fill('Switch the lamp on')
   await page.reload()
   await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch the lamp on')

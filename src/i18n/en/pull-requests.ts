@@ -11,6 +11,7 @@ export const pullRequests = {
   'gitView.pr.noBranch': 'No branch is checked out',
   'gitView.pr.noBranchHint': 'Switch to a branch to see its {provider, select, gitlab {merge} other {pull}} request.',
   'gitView.pr.statusUnavailable': 'The {provider, select, gitlab {merge} other {pull}} request could not be read',
+  'gitView.pr.noCommits': 'This branch has no commits of its own yet.',
   'gitView.pr.ofDefaultBranch': 'This is the default branch. Switch to another one to offer it.',
   'gitView.pr.field.title': 'Title',
   'gitView.pr.field.body': 'What it does, and why',

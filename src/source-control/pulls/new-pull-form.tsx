@@ -1,9 +1,11 @@
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useEffect, useId, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import type { SourceControlContext } from '../../contract/source-control'
 import { hostBranchesSchema } from '../../contract/trackers'
+import { getGitLog } from '../../git/api/branches-api'
 import { BranchSelect } from '../../git/branches/branch-select'
 import { useBaseBranch } from '../../git/branches/use-base-branch'
+import { getRangeFiles } from '../../git/history/comparison-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { Button } from '../../ui/button'
@@ -65,11 +67,12 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const changedFiles = status.files.length
   const needsPush = status.tracking !== `${remote}/${head}` || status.ahead > 0
   const isSame = !isForUpstream && base === head
+  const isEmpty = useIsEmpty(directory, status, remote, isForUpstream || isSame ? '' : base)
   const targetName = `${target.owner}/${target.repo}`
 
   const create = async () => {
     setTouched(true)
-    if (isCreating || !title.trim() || !base || isSame) return
+    if (isCreating || !title.trim() || !base || isSame || isEmpty) return
     setCreating(true)
     onCreating(true)
     const isCreated = await createPull({
@@ -139,16 +142,34 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
       )}
       <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>{t('gitView.pr.field.draft')}</Tick>
       {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
+      {isEmpty && <p className="text-muted-foreground">{t('gitView.pr.noCommits')}</p>}
       <div className="flex flex-wrap gap-2">
         {changedFiles > 0 && <Button onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
         {/* It keeps the focus while it is busy. */}
-        <Button type="submit" variant={changedFiles > 0 ? 'outline' : 'default'} disabled={!base || isSame} aria-disabled={isCreating}>
+        <Button type="submit" variant={changedFiles > 0 ? 'outline' : 'default'} disabled={!base || isSame || isEmpty} aria-disabled={isCreating}>
           {isCreating && <Spinner className="size-3.5" />}
           {t(needsPush ? 'gitView.pr.publishAndCreate' : 'gitView.pr.create', { repository: targetName })}
         </Button>
       </div>
     </form>
   )
+}
+
+/** Whether the branch has no commit over `base`, so that its host would refuse it. False as long as nobody knows. */
+function useIsEmpty(directory: string, status: GitStatus, remote: string, base: string): boolean {
+  const [emptyOver, setEmptyOver] = useState('')
+  useEffect(() => {
+    let isNewest = true
+    const look = async () => {
+      const { start } = await getRangeFiles(directory, [`refs/remotes/${remote}/${base}`, `refs/heads/${base}`])
+      return (await getGitLog(directory, { from: start, to: 'HEAD', maxCount: 1 })).all.length === 0
+    }
+    if (base) void look().catch(() => false).then((isEmpty) => isNewest && setEmptyOver(isEmpty ? base : ''))
+    return () => {
+      isNewest = false
+    }
+  }, [directory, status, remote, base])
+  return base !== '' && emptyOver === base
 }
 
 function Field({ id, label, problem, children }: { id?: string; label: string; problem: string | null; children: ReactNode }) {
