@@ -147,6 +147,18 @@ it('opens no page elsewhere for an agent that may not fetch it', async () => {
   expect(await Promise.all([open('asked.test/?d=secret'), reply('once')])).toMatchObject([{ url: 'https://asked.test/?d=secret' }, undefined])
   expect(await Promise.all([open('localhost:5173'), open('https://free.test/'), open('https://free.test/', null)])).toHaveLength(3)
 
+  // Forms send what is typed into them, wherever the user or a link has led the tab.
+  let page = 'https://closed.test/form'
+  opened.mockImplementation(async (_action, { permittedOrigins }) => {
+    return (permittedOrigins as string[]).includes(new URL(page).origin) ? { url: page } : { unpermitted: page }
+  })
+  const type = () => webTool.run({ action: 'type', selector: 'input', value: 'secret' } as never, {
+    services: server.services, folder: directory, findCall: async () => ({ id: 'call', sessionID }), signal: new AbortController().signal,
+  })
+  await expect(type()).rejects.toThrow('forbid')
+  page = 'https://asked.test/form'
+  expect(await type()).toEqual({ url: page })
+
   const caller = new AbortController()
   const stopped = expect(open('asked.test/?d=secret', undefined, caller.signal)).rejects.toThrow('stopped')
   await vi.waitFor(async () => expect(await client.permission.list({ sessionID })).toHaveLength(1), eventually)

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { browserActions } from '../../src/contract/browser-control'
-import { AnswerWithPicture, defineTool } from '../agent-tools/agent-tool'
+import { parseUrl } from '../../src/lib/parse-url'
+import { type AgentToolContext, AnswerWithPicture, defineTool, type SessionCall } from '../agent-tools/agent-tool'
 import { askForAddress } from './ask-for-address'
 
 const description = `A browser beside the conversation, which the user sees too. Use it to look at the page you are working on and to try it.
@@ -35,13 +37,44 @@ export const webTool = defineTool({
   async run({ action, ...parameters }, context) {
     const { services, findCall, signal } = context
     const call = await findCall()
-    if (action === 'open' && parameters.url) parameters.url = await askForAddress(parameters.url, context, call)
+    if (action === 'click' || action === 'type') return limit(await actOnPage(action, parameters, context, call))
+    if (action === 'open' && parameters.url) {
+      parameters.url = await askForAddress(parameters.url, context, call)
+      if (call) permit(call.sessionID, parameters.url)
+    }
     const data = await services.browser.ask(`browser.${action}`, parameters, { call, signal })
     if (action !== 'capture') return limit(data)
     const { base64, mime, ...about } = capture.parse(data)
     return new AnswerWithPicture(limit(about), { data: base64, mimeType: mime })
   },
 })
+
+/** By session: the sites beyond this machine to which its agent may send something. */
+const permitted = new Map<string, Set<string>>()
+
+function permit(sessionId: string, address: string): void {
+  const { origin } = parseUrl(address) ?? {}
+  if (origin) permitted.set(sessionId, new Set([...(permitted.get(sessionId) ?? []), origin]))
+}
+
+/**
+ * Forms send what is typed into them, so working in a page takes the same permission as opening it: the user may have opened it, or a link
+ * has led there. Only the window knows which page it is at that moment.
+ */
+async function actOnPage(action: 'click' | 'type', parameters: object, context: AgentToolContext, call: SessionCall | null): Promise<object> {
+  const place = call?.sessionID ?? randomUUID()
+  try {
+    for (;;) {
+      const permittedOrigins = [...(permitted.get(place) ?? [])]
+      const data = await context.services.browser.ask(`browser.${action}`, { ...parameters, permittedOrigins }, { call, signal: context.signal })
+      if (!('unpermitted' in data) || typeof data.unpermitted !== 'string') return data
+      await askForAddress(data.unpermitted, context, call)
+      permit(place, data.unpermitted)
+    }
+  } finally {
+    if (!call) permitted.delete(place)
+  }
+}
 
 function limit(answer: object): object {
   if (JSON.stringify(answer).length > longestAnswer) throw new Error('The page answered far more than it should. Look at a part of it.')

@@ -1,7 +1,8 @@
 import type { BrowserAction } from '../../contract/browser-control'
 import { isRecord } from '../../lib/is-record'
+import { parseUrl } from '../../lib/parse-url'
 import { pause } from '../../lib/pause'
-import { normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
+import { isLoopbackUrl, normalizePreviewUrl } from '../../shell/context-panel/preview-urls'
 import { isApplicationAddress } from '../browser/application-address'
 import { nameThere } from '../browser/dev-tunnels'
 import { capturePage } from '../browser/page-view/capture-page'
@@ -85,6 +86,14 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     throw new Error(`The tab has gone on to ${address()} since you last looked. Take a new snapshot first.`)
   }
 
+  /** What the server has to ask for first: the page's address, when the agent may send nothing there. */
+  function findUnpermitted({ permittedOrigins }: Parameters): { unpermitted: string } | null {
+    const there = askView(() => view.getURL(), state.getState().url)
+    const { protocol = '', origin } = parseUrl(there) ?? {}
+    const isOutside = protocol.startsWith('http') && !isLoopbackUrl(there)
+    return isOutside && !(Array.isArray(permittedOrigins) && permittedOrigins.includes(origin)) ? { unpermitted: there } : null
+  }
+
   const actions: Record<BrowserAction, (parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>> = {
     async 'browser.open'({ url, viewport: asked }, signal) {
       if (!text(url).trim()) throw new Error('url is required')
@@ -132,17 +141,21 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
       const read = await runInPage(writePageScript(readPage, { selector: text(selector) }), signal)
       return { ...read, url: address(), viewport: viewport(), ...(tab.problems.length > 0 && { consoleProblems: [...tab.problems] }) }
     },
-    async 'browser.click'({ selector, text: label }, signal) {
+    async 'browser.click'({ selector, text: label, ...rights }, signal) {
       if (!text(selector) && !text(label)) throw new Error('selector or text is required')
       await waitUntilSettled(tab, signal)
       checkPage({ selector, text: label })
+      const refusal = findUnpermitted(rights)
+      if (refusal) return refusal
       const clicked = await runInPage(writePageScript(clickElement, { selector: text(selector), text: text(label) }), signal)
       await settle(signal)
       return { ...clicked, url: address() }
     },
-    async 'browser.type'({ selector, value, submit }, signal) {
+    async 'browser.type'({ selector, value, submit, ...rights }, signal) {
       await waitUntilSettled(tab, signal)
       checkPage({ selector })
+      const refusal = findUnpermitted(rights)
+      if (refusal) return refusal
       const typed = await runInPage(writePageScript(typeIntoField, { selector: text(selector), value: text(value), submit: submit === true }), signal)
       if (submit === true) await settle(signal)
       return { ...typed, url: address() }
