@@ -1,12 +1,7 @@
 import { useEffect } from 'react'
-import { translateNow as t } from '../../i18n/translate-now'
 import { takeOpenedConnectLinks } from '../../runtime/desktop-windows'
-import { nameOfLink, parseConnectLink } from '../../runtime/hosts/connect-link'
 import { isDesktopShell } from '../../runtime/platform'
-import { returnToChat } from '../../shell/show-chat'
-import { confirmQuestion } from '../../ui/dialogs/confirm-question'
-import { toast } from '../../ui/toast'
-import { connectByLink } from './go-to-server'
+import { askToConnect, connectAsAgreed, readServerName } from './asked-connection'
 
 /** Draws nothing. Offers the servers whose links somebody opens on this computer. */
 export function OpenedLinks() {
@@ -22,17 +17,7 @@ export function OpenedLinks() {
   return null
 }
 
-/** Any page can open a link: nobody is connected unasked. */
 async function offerServer(text: string): Promise<void> {
-  const link = parseConnectLink(text)
-  if (!link) return void toast.error(t('settings.remoteInstances.direct.error.invalidConnectLink'))
-  const server = nameOfLink(link)
-  const isMeant = await confirmQuestion.ask({
-    title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
-  })
-  if (!isMeant || !(await returnToChat())) return
-  const notice = toast.loading(t('mobile.connect.connecting'))
-  const problem = await connectByLink(text, () => true)
-  toast.dismiss(notice)
-  if (problem) toast.error(server, { description: problem })
+  const server = readServerName(text)
+  if (server !== null && (await askToConnect(server))) await connectAsAgreed(text, server)
 }

@@ -1,11 +1,11 @@
 import { isWindowLocked } from '../../access/gate/session-lock'
-import { connectBy, goToServer } from '../../access/servers/go-to-server'
+import { askToConnect, connectAsAgreed, readServerName } from '../../access/servers/asked-connection'
+import { goToServer } from '../../access/servers/go-to-server'
 import { useOfferedLink } from '../../access/servers/offered-server'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { normalizePath } from '../../lib/paths'
 import { disconnectedRuntimeKey, getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
-import { nameOfLink, parseConnectLink } from '../../runtime/hosts/connect-link'
 import { currentHostId } from '../../runtime/hosts/current-host'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hostServerId } from '../../runtime/hosts/host-addresses'
@@ -79,23 +79,16 @@ async function openNotice({ url, deeplink, sessionId, serverId }: Record<string,
 }
 
 async function offerServer(text: string): Promise<void> {
-  const link = parseConnectLink(text)
-  if (!link) return void toast.error(t('settings.remoteInstances.direct.error.invalidConnectLink'))
+  const server = readServerName(text)
+  if (server === null) return
   // Where the question can't be seen, or is covered before there is an answer, the screen in its place offers the link.
   useOfferedLink.setState({ link: text })
   if (getRuntimeKey() === disconnectedRuntimeKey || isWindowLocked()) return
-  const server = nameOfLink(link)
   const stop = useOfferedLink.subscribe((offered) => offered.link !== text && confirmQuestion.answer(false))
-  const isMeant = await confirmQuestion.ask({
-    title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
-  })
+  const isMeant = await askToConnect(server)
   stop()
   if (useOfferedLink.getState().link === text) useOfferedLink.setState({ link: null })
-  if (!isMeant || !(await returnToChat())) return
-  const notice = toast.loading(t('mobile.connect.connecting'))
-  const problem = await connectBy(text, () => true)
-  toast.dismiss(notice)
-  if (problem) toast.error(server, { description: problem })
+  if (isMeant) await connectAsAgreed(text, server)
 }
 
 let followed = 0

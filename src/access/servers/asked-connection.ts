@@ -1,0 +1,30 @@
+import { translateNow as t } from '../../i18n/translate-now'
+import { nameOfLink, parseConnectLink } from '../../runtime/hosts/connect-link'
+import { returnToChat } from '../../shell/show-chat'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { connectByLink } from './go-to-server'
+
+// For links to servers that come from outside. Any page can open one: nobody is connected unasked.
+
+/** The name of the link's server. Null: it is none, which the user is told. */
+export function readServerName(text: string): string | null {
+  const link = parseConnectLink(text)
+  if (!link) toast.error(t('settings.remoteInstances.direct.error.invalidConnectLink'))
+  return link && nameOfLink(link)
+}
+
+export function askToConnect(server: string): Promise<boolean> {
+  return confirmQuestion.ask({
+    title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
+  })
+}
+
+/** After the user has agreed. */
+export async function connectAsAgreed(text: string, server: string): Promise<void> {
+  if (!(await returnToChat())) return
+  const notice = toast.loading(t('mobile.connect.connecting'))
+  const problem = await connectByLink(text, () => true)
+  toast.dismiss(notice)
+  if (problem) toast.error(server, { description: problem })
+}
