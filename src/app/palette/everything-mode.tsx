@@ -113,9 +113,9 @@ function EntryRow({ entry, onChoose }: { entry: PaletteEntry; onChoose: (run: ()
         {title}
       </span>
       {detail && (
-        // The place of the detail follows the direction of the page, its text its own.
+        // The place of the detail follows the direction of the page, its text its own: that of what is around names.
         <span className="ms-auto flex max-w-2/5 shrink-0 ps-3 text-meta text-muted-foreground">
-          <span dir="auto" className="truncate">
+          <span className="truncate [unicode-bidi:plaintext]">
             {detail}
           </span>
         </span>

@@ -48,7 +48,7 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
     <SettingsPageFrame
       title={projectName(project, home)}
       titleLeading={<ProjectIcon project={project} className="mx-1 scale-125" />}
-      description={<span dir="ltr" title={project.path} className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</span>}
+      description={<bdi dir="ltr" title={project.path} className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</bdi>}
       showSaveStatus
     >
       <div className="mb-6"><ProjectTabSwitch tab={tab} onChange={setTab} /></div>

@@ -32,7 +32,7 @@ export function StoredFile({ file, directory }: StoredFileProps) {
   return (
     <SettingsPageFrame
       title={file.fileName}
-      description={<span dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(file.absolutePath, home)}</span>}
+      description={<bdi dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(file.absolutePath, home)}</bdi>}
     >
       {content === null && <PageProblem text={t('settings.plugins.page.file.failed')} onRetry={read} />}
       <StatusCard item={file} />

@@ -130,7 +130,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
         <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={submit}>
           <Input
             ref={field}
-            dir="ltr"
+            dir={text ? 'ltr' : undefined}
             aria-labelledby={labelId}
             placeholder={t('settings.morvalen.opencodeCli.field.binaryPathPlaceholder', { example })}
             value={text}
