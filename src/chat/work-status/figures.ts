@@ -1,3 +1,4 @@
+import { formatNumber } from '../../i18n/format-number'
 import { translateNow } from '../../i18n/translate-now'
 
 // How the panel writes its figures, and the arithmetic of those that may be unknown: null.
@@ -46,11 +47,12 @@ export function formatTokensPerSecond(rate: number): string {
 }
 
 export function formatContextPercent(percent: number): string {
-  return `${Math.min(999, percent).toFixed(1)}%`
+  return formatNumber(Math.min(999, percent) / 100, { style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 })
 }
 
 /** In US dollars. OpenCode counts 0 where it doesn't know a model's price, so that is no amount. */
 export function formatCost(cost: number | null | undefined): string {
   if (!cost || !(cost > 0)) return unknownFigure
-  return cost < 0.0001 ? '<$0.0001' : `$${Number(cost.toFixed(4))}`
+  const amount = formatNumber(Math.max(0.0001, cost), { style: 'currency', currency: 'USD', minimumFractionDigits: 0, maximumFractionDigits: 4 })
+  return cost < 0.0001 ? `<${amount}` : amount
 }

@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback } from 'react'
 import { formatMeasured } from '../../i18n/durations'
+import { formatNumber } from '../../i18n/format-number'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatTokenCount } from '../../i18n/token-count'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
@@ -69,7 +70,7 @@ function TurnRows(turn: TurnTelemetry) {
         <TelemetryRow
           label={t('chat.workStatus.telemetry.cacheHit')}
           description={t('chat.workStatus.telemetry.cacheHitDescription')}
-          value={<WorkStatusText tone={cacheHitPercent >= 50 ? 'success' : 'default'}>{cacheHitPercent}%</WorkStatusText>}
+          value={<WorkStatusText tone={cacheHitPercent >= 50 ? 'success' : 'default'}>{formatNumber(cacheHitPercent / 100, { style: 'percent' })}</WorkStatusText>}
         />
       )}
       <FigureRow name="cost" figure={turn.cost} format={formatCost} />

@@ -3,7 +3,9 @@ export const contextRail = {
   /** Leads back from a panel that lies over the chat. */
   'contextRail.chat': 'Chat',
   /** On phones, where a button has little room. */
+  'contextRail.context': 'Context',
   'contextRail.pulls': '{provider, select, gitlab {Merges} other {Pulls}}',
+  'contextRail.terminal': 'Terminal',
   'contextRail.chatAwaited': 'Chat. The agent waits for you.',
 
   'contextRail.surface.notes': 'Notes',

@@ -1,20 +1,21 @@
+import { translateNow } from '../../i18n/translate-now'
 import { capitalize } from '../../lib/capitalize'
 import { isUnassignedShortcut, parseShortcutBinding, type ShortcutChord, type ShortcutModifier } from './binding'
 import { isApplePlatform } from './platform-keys'
 
 const appleModifiers: [ShortcutModifier, string][] = [['ctrl', '⌃'], ['alt', '⌥'], ['shift', '⇧'], ['mod', '⌘']]
-const otherModifiers: [ShortcutModifier, string][] = [['mod', 'Ctrl'], ['ctrl', 'Ctrl'], ['super', 'Meta'], ['shift', 'Shift'], ['alt', 'Alt']]
+const otherModifiers: [ShortcutModifier, string][] = [['mod', 'ctrl'], ['ctrl', 'ctrl'], ['super', 'meta'], ['shift', 'shift'], ['alt', 'alt']]
+
+/** Keyboards of several countries have other words on them. */
+const namedKeys = ['ctrl', 'shift', 'escape', 'enter', 'backspace', 'delete', 'pageup', 'pagedown'] as const
 
 const keyLabels: Record<string, string> = {
   comma: ',',
   plus: '+',
-  escape: 'Esc',
   arrowleft: '←',
   arrowright: '→',
   arrowup: '↑',
   arrowdown: '↓',
-  pageup: 'Page Up',
-  pagedown: 'Page Down',
 }
 
 const appleKeyLabels: Record<string, string> = { enter: '↩', backspace: '⌫', delete: '⌦', tab: '⇥' }
@@ -43,12 +44,13 @@ function formatAppleChord({ modifiers, key }: ShortcutChord): string {
 }
 
 function formatChord({ modifiers, key }: ShortcutChord): string {
-  const names = otherModifiers.filter(([modifier]) => modifiers.has(modifier)).map(([, name]) => name)
+  const names = otherModifiers.filter(([modifier]) => modifiers.has(modifier)).map(([, name]) => formatKey(name))
   return [...new Set(names), formatKey(key)].filter(Boolean).join('+')
 }
 
 function formatKey(key: string): string {
-  return keyLabels[key] ?? capitalize(key)
+  const named = namedKeys.find((name) => name === key)
+  return named ? translateNow(`common.key.${named}`) : (keyLabels[key] ?? capitalize(key))
 }
 
 /** In a text that runs from right to left the signs would change places, so there the label stands for itself. */

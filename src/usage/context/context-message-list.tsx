@@ -96,7 +96,7 @@ function ContextMessageRow({ message, isOpen, isCopied, onToggle, onCopy }: Cont
         onClick={onToggle}
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 shrink-0 text-muted-foreground rtl:-scale-x-100" />
-        <span className="w-14 shrink-0 truncate font-medium">{t(roleKeys[info.role] ?? 'contextSidebar.role.other')}</span>
+        <span className="w-20 shrink-0 truncate font-medium">{t(roleKeys[info.role] ?? 'contextSidebar.role.other')}</span>
         <bdi className="min-w-0 grow truncate text-muted-foreground">{summarizeMessage(message) || '—'}</bdi>
         {tokens && read !== undefined && (
           <span className="hidden shrink-0 text-meta text-muted-foreground tabular-nums @sm:inline">

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import type { TranslationKey } from '../../../i18n/translate'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
 import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-menu-items'
 import { useUIStore } from '../../../shell/ui-store'
@@ -34,6 +35,9 @@ export const railButtonLook = mergeClassNames(
   'hover:bg-hover hover:text-foreground active:bg-active aria-pressed:bg-selection aria-pressed:text-primary',
 )
 
+/** On phones, where few letters fit below a button. */
+const shortNames: Record<string, TranslationKey> = { pr: 'contextRail.pulls', context: 'contextRail.context', terminal: 'contextRail.terminal' }
+
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
   const { t, direction } = useI18n()
   // There a panel has the whole width wherever it is docked.
@@ -60,7 +64,7 @@ export function ContextRailButton({ surface, label, description, isActive, badge
                   badge && <Mark className="bg-info text-info-foreground">{badge.count > 99 ? '99+' : badge.count}</Mark>
                 )}
               </span>
-              <span className="mv-rail-name">{surface.id === 'pr' ? t('contextRail.pulls') : label}</span>
+              <span className="mv-rail-name">{Object.hasOwn(shortNames, surface.id) ? t(shortNames[surface.id]!) : label}</span>
             </button>
           </TooltipTrigger>
         </ContextMenuTrigger>

@@ -12,8 +12,9 @@ export const general = {
   'settings.morvalen.visual.field.fileEditorVimMappingsInvalid': 'Not understood: line {lines}',
   'settings.morvalen.visual.field.editorFontSize': 'Text size in the file editor',
   'settings.morvalen.visual.field.fileTreeSide': 'File tree',
-  'settings.morvalen.visual.option.fileTreeSide.left': 'Left',
-  'settings.morvalen.visual.option.fileTreeSide.right': 'Right',
+  /** The side on which lines begin: in Arabic the right one. */
+  'settings.morvalen.visual.option.fileTreeSide.lineStart': 'Left',
+  'settings.morvalen.visual.option.fileTreeSide.lineEnd': 'Right',
   'settings.morvalen.visual.field.confirmFileTreeMove': 'Ask before a file is moved in the tree',
   'settings.layout.general.terminal.title': 'Terminal',
   'settings.morvalen.visual.field.terminalShell': 'Shell',

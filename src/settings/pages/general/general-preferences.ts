@@ -47,8 +47,8 @@ export const generalSections: readonly PreferenceSection[] = [
         label: 'settings.morvalen.visual.field.fileTreeSide',
         keywords: 'explorer position', isOffered: notOnPhone,
         options: [
-          { value: 'left', label: 'settings.morvalen.visual.option.fileTreeSide.left' },
-          { value: 'right', label: 'settings.morvalen.visual.option.fileTreeSide.right' },
+          { value: 'left', label: 'settings.morvalen.visual.option.fileTreeSide.lineStart' },
+          { value: 'right', label: 'settings.morvalen.visual.option.fileTreeSide.lineEnd' },
         ],
       },
       {

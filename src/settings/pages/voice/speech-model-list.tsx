@@ -155,7 +155,7 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
     return (
       <>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
-          <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')} · {megabytes} MB
+          <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')} · {t('common.size.megabytes', { size: megabytes })}
         </span>
         {deleteButton}
       </>
@@ -171,7 +171,7 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
         aria-label={t(state?.isBegun ? 'settings.voice.page.stt.modelContinue' : 'settings.voice.page.stt.modelDownload', { name })}
         onClick={() => download(id)}
       >
-        <Icon name="download" />{state?.isBegun ? t('settings.voice.page.stt.continue') : `${megabytes} MB`}
+        <Icon name="download" />{state?.isBegun ? t('settings.voice.page.stt.continue') : t('common.size.megabytes', { size: megabytes })}
       </Button>
       {state?.isBegun && deleteButton}
     </>
