@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { githubInstance, gitlabInstance, type Provider, type SourceControlInstance } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
+import { joinSentences } from '../../i18n/join-sentences'
 import { SettingsCard } from '../../kit/settings/settings-card'
 import { Button } from '../../ui/button'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
@@ -35,7 +36,7 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
     >
       {unreachable.map((status) => (
         <p key={status.instance} role="alert" className="px-3.5 py-2.5 text-meta text-warning">
-          {status.problem ?? t('settings.integrations.unreachable', { host: hostNameOf(status) })} {t('settings.integrations.outdated')}{' '}
+          {joinSentences([status.problem ?? t('settings.integrations.unreachable', { host: hostNameOf(status) }), t('settings.integrations.outdated')])}{' '}
           <LinkButton onClick={() => void loadAccounts()}>{t('common.tryAgain')}</LinkButton>
         </p>
       ))}

@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import { formatList } from '../../i18n/format-list'
+import { joinSentences } from '../../i18n/join-sentences'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SecretField } from '../../kit/settings/secret-field'
 import { Button } from '../../ui/button'
@@ -64,7 +65,7 @@ export function EntrySetup({ entry, missing, directory }: EntrySetupProps) {
           <label htmlFor={`${fieldId}token`} className="font-medium">{t('integrationsCatalog.token.label')}</label>
           <SecretField id={`${fieldId}token`} readOnly={isInstalling} value={answers.token} onChange={(event) => changeAnswers(id, { token: event.target.value })} />
           <p className="text-meta text-muted-foreground">
-            {token.isOptional && t('integrationsCatalog.token.optional')} {t('settings.mcp.page.entries.plainText')}{' '}
+            {joinSentences([token.isOptional && t('integrationsCatalog.token.optional'), t('settings.mcp.page.entries.plainText')])}{' '}
             {tokenPage && <LinkButton onClick={() => void openExternalLink(tokenPage)}>{t('integrationsCatalog.token.getToken')}</LinkButton>}
           </p>
         </div>

@@ -69,7 +69,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         data-depth={depth}
         tabIndex={tabIndex}
         title={described}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-sm text-start"
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-sm text-start focus-visible:-outline-offset-2"
         onClick={() => onView({ path, group })}
         onKeyDown={onKeyDown}
       >

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
+import { joinSentences } from '../../i18n/join-sentences'
 import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { recoverFocus } from '../../ui/row-focus'
@@ -95,7 +96,7 @@ function Banner({ directory, status, operation }: BannerProps) {
       onBlur={({ relatedTarget }) => (hadFocus.current &&= relatedTarget === null)}
     >
       <PanelNotice tone="warning" icon={<Icon name="git-merge" className="size-3.5" />} title={title} actions={actions}>
-        {describeOperation(status)} {t(hintOf(operation, count))}
+        {joinSentences([describeOperation(status), t(hintOf(operation, count))])}
       </PanelNotice>
     </section>
   )

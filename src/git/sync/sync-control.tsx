@@ -2,6 +2,7 @@ import { memo, useState } from 'react'
 import { hasUncommittedChanges, type GitStatus } from '../../contract/git'
 import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
+import { joinSentences } from '../../i18n/join-sentences'
 import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
@@ -139,7 +140,7 @@ function useTooltip({ status, remotes, plan }: Omit<ControlProps, 'directory'>):
   const places = { from: placeOf(targets.from ?? targets.to), to: placeOf(targets.to) }
   const pulls = behind === 0 ? 'gitView.sync.pullsNews' : byCount(behind, 'gitView.sync.pullsSingle', 'gitView.sync.pulls')
   const pushes = ahead > 0 && t(byCount(ahead, 'gitView.sync.pushesSingle', 'gitView.sync.pushes'), { count: ahead, ...places })
-  return [t(pulls, { count: behind, ...places }), pushes].filter(Boolean).join(' ')
+  return joinSentences([t(pulls, { count: behind, ...places }), pushes])
 }
 
 type SyncMenuProps = ControlProps & { onPush: () => void; onAsk: () => void }

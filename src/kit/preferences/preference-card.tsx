@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import type { SettingKey, SettingValue } from '../../contract/settings'
 import { useI18n } from '../../i18n/i18n-provider'
+import { joinSentences } from '../../i18n/join-sentences'
 import { NumberInput } from '../../ui/number-input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -20,11 +21,11 @@ type PreferenceCardProps = {
 export function PreferenceCard({ section, own = {}, description }: PreferenceCardProps) {
   const { t } = useI18n()
   const { id, title, rows } = section
-  const descriptions = [section.description && t(section.description), description].filter(Boolean)
+  const descriptions = [section.description && t(section.description), description]
   const offered = rows.filter(({ isOffered }) => isOffered?.() ?? true)
   if (offered.length === 0) return null
   return (
-    <SettingsCard title={t(title)} description={descriptions.join(' ')} settingsItem={id}>
+    <SettingsCard title={t(title)} description={joinSentences(descriptions)} settingsItem={id}>
       {offered.map((row) => (row.control === 'own' ? own[row.id] : <PreferenceRow key={row.id} preference={row} />))}
     </SettingsCard>
   )

@@ -54,7 +54,7 @@ export function MainHeader() {
   const isCovered = useUIStore((state) => getOpenMainSurface(state) !== null)
   const hasTabs = useUIStore((state) => state.sessionTabsEnabled) && !isPhone && !isVSCodeWebView()
   const sessionTitle = useShownTitle(session ?? unknownSession)
-  const title = session ? sessionTitle : currentId ? '' : t('sessions.sidebar.header.actions.newSession')
+  const title = session ? sessionTitle : currentId ? '' : t('miniChat.header.newSession')
   const headerRef = useRef<HTMLElement>(null)
 
   // `asker`: what had the focus, and gets it back.

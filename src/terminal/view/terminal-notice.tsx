@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { joinSentences } from '../../i18n/join-sentences'
 import type { Translate } from '../../i18n/translate'
 import { lacksSockets } from '../../runtime/endpoint'
 import { Button } from '../../ui/button'
@@ -53,7 +54,7 @@ export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) 
 }
 
 function describeEnd({ status, actionId, label: name, exitCode, signal, isStopped, failure }: TerminalTab, t: Translate): string {
-  if (status === 'failed') return [t('terminalView.failed.start'), failure].filter(Boolean).join(' ')
+  if (status === 'failed') return joinSentences([t('terminalView.failed.start'), failure])
   if (status === 'lost') return t('terminalView.ended.lost')
   const isRun = actionId !== null
   if (signal && !isStopped) return isRun ? t('projectActions.endedBySignal', { name, signal }) : t('terminalView.ended.shellBySignal', { signal })

@@ -4,6 +4,7 @@ import {
   type DisabledAgent, selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore,
 } from '../../../config/catalogues/agents-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { joinSentences } from '../../../i18n/join-sentences'
 import type { AgentRecord } from '../../../runtime/opencode/records'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { toast } from '../../../ui/toast'
@@ -61,7 +62,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
   const remove = ({ name, scope, path }: Pick<AgentRecord, 'name' | 'scope' | 'path'>) => ask({
     kind: 'remove',
     title: t('settings.agents.sidebar.dialog.deleteTitle', { name }),
-    description: `${t('settings.agents.sidebar.dialog.deleteDescription')} ${t(path?.endsWith('.md') ? 'settings.item.file' : 'settings.item.entry')}`,
+    description: joinSentences([t('settings.agents.sidebar.dialog.deleteDescription'), t(path?.endsWith('.md') ? 'settings.item.file' : 'settings.item.entry')]),
     path,
     action: t('settings.common.actions.delete'),
     async run() {

@@ -1,6 +1,7 @@
 import { type ReactNode } from 'react'
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { joinSentences } from '../../../i18n/join-sentences'
 import { describeInterruption } from '../kit/editing/interruption'
 import { dropEdits, itemEditsKey } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
@@ -14,7 +15,7 @@ export function useMcpDeletion(directory: string | null): { askToDelete: (name: 
   const askToDelete = (name: string) => ask({
     kind: 'remove',
     title: t('settings.mcp.page.deleteDialog.title', { name }),
-    description: [t('settings.mcp.page.deleteDialog.description'), describeInterruption(t)].filter(Boolean).join(' '),
+    description: joinSentences([t('settings.mcp.page.deleteDialog.description'), describeInterruption(t)]),
     action: t('settings.common.actions.delete'),
     async run() {
       dropEdits(itemEditsKey(mcpEditsOf(directory, name)))

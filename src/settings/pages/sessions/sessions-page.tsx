@@ -6,6 +6,7 @@ import { canAnswerInForm, useCallableModelProviders } from '../../../config/mode
 import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
 import type { PermissionMode } from '../../../contract/permissions'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { joinSentences } from '../../../i18n/join-sentences'
 import { useUIStore } from '../../../shell/ui-store'
 import { LinkButton } from '../../../ui/link-button'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
@@ -72,7 +73,7 @@ function PermissionModeRow() {
   return (
     <SettingsCardRow
       label={label}
-      description={`${explanation} ${t('settings.sessions.permissions.defaultModeInfo')}`}
+      description={joinSentences([explanation, t('settings.sessions.permissions.defaultModeInfo')])}
       settingsItem="sessions.permission-default"
       settings={['permissionDefaultMode']}
     >
