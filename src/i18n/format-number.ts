@@ -6,7 +6,12 @@ const formats = new Map<string, Intl.NumberFormat>()
 /** In the language of the interface. */
 export function formatNumber(value: number, options: Intl.NumberFormatOptions = {}): string {
   const key = JSON.stringify([getCurrentLocale(), options])
-  const known = formats.get(key) ?? new Intl.NumberFormat(getCurrentLocale(), options)
+  const known = formats.get(key) ?? createNumberFormat(getCurrentLocale(), options)
   formats.set(key, known)
   return known.format(value)
+}
+
+/** Where people else count in ten thousands, developers still say "200K" of tokens. */
+export function createNumberFormat(locale: string, options: Intl.NumberFormatOptions): Intl.NumberFormat {
+  return new Intl.NumberFormat(options.notation === 'compact' && /^(?:ja|ko|zh)/.test(locale) ? 'en' : locale, options)
 }

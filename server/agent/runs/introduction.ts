@@ -17,7 +17,7 @@ export async function introduce(turn: Turn, input: RunInput): Promise<void> {
       + '- `/show` lists what else Morvalen can show: questions, permissions, subagents, long outputs, errors.\n'
       + '- `list files`, `read README.md`, `search README` and `run git status` do what they say.\n'
       + '- In comments on changed lines, so do `rename one to another` and `remove this`.',
-    'To work with a real agent, start OpenCode and tell Morvalen where it is:\n\n```sh\nOPENCODE_URL=http://127.0.0.1:4096 npm start\n```',
+    'To work with a real agent, open Settings, General: OpenCode is found there or installed.',
   ]
   await turn.say(parts.join('\n\n'))
 }

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { createNumberFormat } from '../../i18n/format-number'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { UsageMetric } from './figures'
 
@@ -7,7 +8,7 @@ export function useFormats() {
   const { locale } = useI18n()
   return useMemo(() => {
     const make = (options: Intl.NumberFormatOptions) => {
-      const format = new Intl.NumberFormat(locale, options)
+      const format = createNumberFormat(locale, options)
       return (value: number | null) => (value === null ? '—' : format.format(value))
     }
     const day = new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' })
