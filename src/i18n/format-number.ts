@@ -13,5 +13,6 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions = 
 
 /** Where people else count in ten thousands, developers still say "200K" of tokens. */
 export function createNumberFormat(locale: string, options: Intl.NumberFormatOptions): Intl.NumberFormat {
-  return new Intl.NumberFormat(options.notation === 'compact' && /^(?:ja|ko|zh)/.test(locale) ? 'en' : locale, options)
+  const writing = options.notation === 'compact' && /^(?:ja|ko|zh)/.test(locale) ? 'en' : locale
+  return new Intl.NumberFormat(writing, { currencyDisplay: 'narrowSymbol', ...options })
 }

@@ -1,3 +1,4 @@
+import { getToolDisplayInfo } from '../../chat/tools/tool-registry'
 import type { MessageWithParts } from '../../runtime/opencode/records'
 
 /** Longer ones don't fit in a line. */
@@ -7,7 +8,7 @@ const mostCharacters = 200
 export function summarizeMessage({ info, parts }: MessageWithParts): string {
   const texts = parts.flatMap((part) => {
     if (part.type === 'text') return part.text
-    if (part.type === 'tool') return part.tool
+    if (part.type === 'tool') return getToolDisplayInfo(part.tool).displayName
     return part.type === 'file' ? (part.filename ?? part.mime) : []
   })
   const own = info.role === 'compaction' ? info.summary : 'text' in info ? info.text : 'command' in info ? info.command : ''
