@@ -4,6 +4,8 @@ export const contextRail = {
   'contextRail.chat': 'Chat',
   /** On phones, where a button has little room. */
   'contextRail.context': 'Context',
+  'contextRail.diff': 'Changes',
+  'contextRail.browser': 'Browser',
   'contextRail.pulls': '{provider, select, gitlab {Merges} other {Pulls}}',
   'contextRail.terminal': 'Terminal',
   'contextRail.chatAwaited': 'Chat. The agent waits for you.',

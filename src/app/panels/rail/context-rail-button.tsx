@@ -36,7 +36,9 @@ export const railButtonLook = mergeClassNames(
 )
 
 /** On phones, where few letters fit below a button. */
-const shortNames: Record<string, TranslationKey> = { pr: 'contextRail.pulls', context: 'contextRail.context', terminal: 'contextRail.terminal' }
+const shortNames: Record<string, TranslationKey> = {
+  pr: 'contextRail.pulls', context: 'contextRail.context', diff: 'contextRail.diff', terminal: 'contextRail.terminal', browser: 'contextRail.browser',
+}
 
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
   const { t, direction } = useI18n()
