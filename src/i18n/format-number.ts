@@ -11,8 +11,8 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions = 
   return known.format(value)
 }
 
-/** Where people else count in ten thousands, developers still say "200K" of tokens. */
+/** Whatever people else shorten thousands to, developers say "200K" of tokens. */
 export function createNumberFormat(locale: string, options: Intl.NumberFormatOptions): Intl.NumberFormat {
-  const writing = options.notation === 'compact' && /^(?:ja|ko|zh)/.test(locale) ? 'en' : locale
+  const writing = options.notation === 'compact' && /^(?:ja|ko|tr|zh)/.test(locale) ? 'en' : locale
   return new Intl.NumberFormat(writing, { currencyDisplay: 'narrowSymbol', ...options })
 }

@@ -1,4 +1,5 @@
 import { formatDate } from './format-date'
+import { getCurrentLocale } from './i18n-store'
 import { translateNow } from './translate-now'
 
 export type TimeFormatPreference = 'auto' | '12h' | '24h'
@@ -7,7 +8,18 @@ export const hourCycles = { auto: undefined, '12h': 'h12', '24h': 'h23' } as con
 
 /** For dates, too: the language decides what stands first. */
 export function timeOfDay(preference: TimeFormatPreference) {
-  return { hour: preference === '24h' ? '2-digit' : 'numeric', minute: '2-digit', hourCycle: hourCycles[preference] } as const
+  const hasTwoDigits = preference === '24h' || (preference === 'auto' && writesTwoDigits(getCurrentLocale()))
+  return { hour: hasTwoDigits ? '2-digit' : 'numeric', minute: '2-digit', hourCycle: hourCycles[preference] } as const
+}
+
+const twoDigits = new Map<string, boolean>()
+
+/** "09:07" or "9:07". */
+function writesTwoDigits(locale: string): boolean {
+  const format = () => new Intl.DateTimeFormat(locale, { timeStyle: 'short', timeZone: 'UTC' })
+  const known = twoDigits.get(locale) ?? format().formatToParts(0).some(({ type, value }) => type === 'hour' && value === '00')
+  twoDigits.set(locale, known)
+  return known
 }
 
 export function formatTimeOfDay(timestamp: number, preference: TimeFormatPreference): string {

@@ -4,7 +4,7 @@ import type { Client } from '../../contract/devices'
 import { formatDate } from '../../i18n/format-date'
 import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
-import { hourCycles } from '../../i18n/message-time'
+import { timeOfDay } from '../../i18n/message-time'
 import { useUIStore } from '../../shell/ui-store'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
@@ -23,7 +23,7 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
   const [isRenaming, setRenaming] = useState(false)
   const preference = useUIStore((state) => state.timeFormatPreference)
   const formatTime = (time: number) =>
-    formatDate(time, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', hourCycle: hourCycles[preference] })
+    formatDate(time, { month: 'short', day: 'numeric', ...timeOfDay(preference) })
   const { isConnected, text: [key, params] } = describeDevice(client, useMinuteClock(), formatTime)
   const { id, label, devicePlatform, revokedAt, isCaller } = client
 

@@ -5,7 +5,17 @@ import { operatingSystem } from '../../runtime/platform'
 export type FontSource = {
   family: string
   weights: readonly number[]
-} & ({ urls: Record<number, string> } | { packageName: string; filePrefix: string })
+} & ({ urls: Record<number, string> } | { packageName: string; filePrefix: string; moreLetters: readonly MoreLetters[] })
+
+/** What some fonts have in files of their own. */
+export type MoreLetters = 'latin-ext' | 'cyrillic'
+
+/** These have one file each, or nothing beyond it. */
+const letters: Record<string, readonly MoreLetters[]> = { 'geist-sans': [], 'commit-mono': [], iosevka: [], 'atkinson-hyperlegible': ['latin-ext'] }
+
+function fontSource(id: string, family: string, weights: readonly number[]): FontSource {
+  return { family, packageName: `@fontsource/${id}`, filePrefix: id, weights, moreLetters: letters[id] ?? ['latin-ext', 'cyrillic'] }
+}
 
 export type FontOption = {
   id: string
@@ -22,7 +32,7 @@ export const customFontId = 'custom'
 
 // ---- interface
 
-const inter = uiFontSource('inter', 'Inter', [400, 500, 600])
+const inter = fontSource('inter', 'Inter', [400, 500, 600])
 
 /** On Linux the system's own font may be any, often one that is too wide: there Inter stands in for it. */
 const systemSource = operatingSystem() === 'linux' ? inter : undefined
@@ -32,11 +42,7 @@ const systemStack =
   '"Apple Color Emoji", "Segoe UI Emoji", "Noto Color Emoji"'
 
 function uiFont(id: string, label: string, description: string, weights: readonly number[] = [400, 500, 600]): FontOption {
-  return { id, label: { text: label }, description, stack: `"${label}", ${systemStack}`, source: uiFontSource(id, label, weights) }
-}
-
-function uiFontSource(id: string, family: string, weights: readonly number[]): FontSource {
-  return { family, packageName: `@fontsource/${id}`, filePrefix: id, weights }
+  return { id, label: { text: label }, description, stack: `"${label}", ${systemStack}`, source: fontSource(id, label, weights) }
 }
 
 export const uiFontOptions: readonly FontOption[] = [
@@ -51,7 +57,7 @@ export const uiFontOptions: readonly FontOption[] = [
 // ---- code
 
 function monoFont(id: string, label: string, description: string): FontOption & { source: FontSource } {
-  const source = { family: label, packageName: `@fontsource/${id}`, filePrefix: id, weights: [400, 500, 600] }
+  const source = fontSource(id, label, [400, 500, 600])
   return { id, label: { text: label }, description, stack: `"${label}", "SFMono-Regular", "Menlo", monospace`, source }
 }
 

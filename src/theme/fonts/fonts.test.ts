@@ -11,12 +11,14 @@ test('puts a typed name in front of the fallback, without what could end the val
 
 test('loads each weight once, and again only after a failure', async () => {
   const faces: { file: string; weight: string }[] = []
+  const more: string[] = []
   const present = new Set<unknown>()
   let isReachable = true
   vi.stubGlobal('document', { fonts: present })
   vi.stubGlobal('FontFace', class {
-    constructor(_family: string, file: string, { weight }: { weight: string }) {
-      faces.push({ file, weight })
+    constructor(_family: string, file: string, { weight, unicodeRange }: { weight: string; unicodeRange?: string }) {
+      if (unicodeRange) more.push(file)
+      else faces.push({ file, weight })
     }
     async load() {
       if (!isReachable) throw new Error('offline')
@@ -29,12 +31,15 @@ test('loads each weight once, and again only after a failure', async () => {
   expect(faces.map(({ weight }) => weight)).toEqual(['400', '500', '600'])
   expect(faces[0]?.file).toBe(`url("/npm/@fontsource/inter/files/inter-latin-400-normal.woff2") format('woff2')`)
 
+  expect(more).toHaveLength(6)
+  expect(more[0]).toContain('inter-latin-ext-400-normal')
+
   isReachable = false
   await loadMonoFont('fira-code')
   expect(warn).toHaveBeenCalledWith('Failed to load font: Fira Code 400', expect.any(Error))
-  expect([faces.length, present.size]).toEqual([6, 3])
+  expect([faces.length, present.size]).toEqual([6, 9])
   isReachable = true
   await loadMonoFont('fira-code')
-  expect([faces.length, present.size]).toEqual([9, 6])
+  expect([faces.length, present.size]).toEqual([9, 18])
   vi.unstubAllGlobals()
 })
