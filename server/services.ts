@@ -21,6 +21,7 @@ import type { PhoneRegistration, PushActivity, PushSubscriptionRecord } from '..
 import type { KnowledgeSummary } from '../src/contract/session-knowledge'
 import type { PageNotice, SessionActivities, SessionActivity, SessionStatuses } from '../src/contract/sessions'
 import type { RelayStatus } from '../src/contract/relay'
+import type { ServerText } from '../src/contract/write-server-text'
 import type { EnterprisePolicy } from '../src/contract/settings'
 import type { AccountRef, AuxiliaryEndpoint, BindingRead, ExpectedBinding, SourceControlInstance, Transport } from '../src/contract/source-control'
 import type { Checkout } from './git/checkout'
@@ -379,7 +380,7 @@ export type NoticeHub = {
 /** The ends of runs and the agent's forms it notices by itself. */
 export type Notifier = {
   /** In the user's words and if they want to hear of such things. `message`: in place of the agent's last answer. */
-  tell(kind: Exclude<SessionNoticeKind, 'subtask'>, sessionId: string, message?: string): void
+  tell(kind: Exclude<SessionNoticeKind, 'subtask'>, sessionId: string, message?: ServerText): void
   /** In the caller's own words. */
   notify(notice: ServerEvents['morvalen:notification']): void
   /** Enters a reason for which a session goes on by itself: the end of its run is no news then. */

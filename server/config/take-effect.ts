@@ -1,6 +1,7 @@
 import type { ConfigEntry, SkillInfo } from '@opencode/client'
 import { randomUUID } from 'node:crypto'
 import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
+import { serverTexts } from '../../src/contract/server-texts'
 import { isBelow, isSameOrBelow, resolveLinks } from '../files/paths'
 import { answerJson } from '../http/answer-json'
 import { askOpenCode, readOpenCodeData } from '../opencode/ask-opencode'
@@ -36,8 +37,6 @@ export async function answerChange(
   return answerJson(await takeEffect(services, { ...notice, path, directory: scope === 'project' ? directory : null }))
 }
 
-const notYet = 'Saved. It takes effect when the sessions at work are done.'
-
 /** Before these changes the windows ask whether sessions at work may be stopped. */
 const askedBefore: readonly ConfigChange['event'][] = ['mcp.status.changed', 'plugin.updated', 'websearch.updated']
 
@@ -56,7 +55,7 @@ async function bringIntoForce(services: Services, change: ConfigChange): Promise
   const { folders, stream } = services
   const options = { mayInterrupt: askedBefore.includes(change.event), onLater: () => publishChange(stream, change) }
   try {
-    if (!(await folders.renew(change.directory, options))) return { requiresManualRestart: true, message: notYet }
+    if (!(await folders.renew(change.directory, options))) return { requiresManualRestart: true, message: serverTexts['server.config.savedForLater'] }
     return (await isTakenUp(services, change)) ? {} : { requiresManualRestart: true }
   } catch {
     return { requiresManualRestart: true }

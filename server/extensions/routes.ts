@@ -70,7 +70,7 @@ async function openDesk(services: Services): Promise<Desk> {
 export const extensionFilesRoom: Room = (routes, services) => {
   const open = deskOf(services)
   enterPackageFiles(routes, async () => (await open()).extensions)
-  routes.http.get(extensionCallbackPath, async ({ req }) => (await open()).integrations.signIns.finish(req.query()))
+  routes.http.get(extensionCallbackPath, async ({ req }) => (await open()).integrations.signIns.finish(req.raw))
   routes.http.all(`${extensionToolsPath}:id`, async ({ req }) => (await open()).tools.answer(req.param('id'), req.raw))
 }
 

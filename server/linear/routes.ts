@@ -34,7 +34,7 @@ function openDesk(services: Services) {
 
 /** Linear leads browsers here that may have no sign-in of this server. The one-time state in the address speaks for them. */
 export const linearCallbackRoom: Room = ({ http }, services) => {
-  http.get(callbackPath, async ({ req }) => (await openDesk(services)).signIns.finish(req.query()))
+  http.get(callbackPath, async ({ req }) => (await openDesk(services)).signIns.finish(req.raw))
 }
 
 /** Issues at Linear. */

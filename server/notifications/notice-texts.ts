@@ -1,6 +1,7 @@
 import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { basename } from 'node:path'
-import { builtInNotificationTexts, type SessionNoticeKind } from '../../src/contract/notifications'
+import { builtInMessage, builtInTitles, type NoticeWords, type SessionNoticeKind, wordNotice } from '../../src/contract/notifications'
+import type { ServerText } from '../../src/contract/write-server-text'
 import { readSetting } from '../../src/contract/settings'
 import { findCheckout } from '../git/checkout'
 import { listWorktrees, readCurrentBranch } from '../git/repository'
@@ -9,26 +10,28 @@ import { readProjects } from '../projects/known-projects'
 import type { Services } from '../services'
 
 type Needs = Pick<Services, 'openCode' | 'settings'>
-type Occasion = { kind: SessionNoticeKind; session: SessionInfo; /** In place of the agent's last answer. */ message?: string }
+type Occasion = { kind: SessionNoticeKind; session: SessionInfo; /** In place of the agent's last answer. */ message?: ServerText }
 
 const longestMessage = 200
 const placeholder = /\{(\w+)\}/g
 
 /** The user's template for this kind, or the built-in one, filled in. Only what it names is looked up. */
-export async function composeNotice(services: Needs, occasion: Occasion): Promise<{ title: string; body: string }> {
+export async function composeNotice(services: Needs, occasion: Occasion): Promise<NoticeWords> {
   const own = readSetting(services.settings.read(), 'notificationTemplates')[occasion.kind]
-  const builtIn = builtInNotificationTexts[occasion.kind]
   const readers = placeholderReaders(services, occasion)
-  const fill = async (template: string) => {
-    const names = [...template.matchAll(placeholder)].map(([, name]) => name!).filter((name) => Object.hasOwn(readers, name))
-    // A notice with a gap is better than none.
-    const values = new Map(await Promise.all(names.map(async (name) => [name, await readers[name]!().catch(() => '')] as const)))
-    return template.replace(placeholder, (written, name: string) => values.get(name) ?? written).trim()
+  // A notice with a gap is better than none.
+  const read = async (name: string) => readers[name]!().catch(() => '')
+  const fill = async (template: string): Promise<ServerText> => {
+    // Every second one is the name of a placeholder.
+    const parts = await Promise.all(template.split(placeholder).map((part, index) =>
+      index % 2 === 0 ? part : Object.hasOwn(readers, part) ? read(part) : `{${part}}`))
+    return parts.every((part) => typeof part === 'string') ? parts.join('').trim() : parts
   }
-  return { title: await fill(own.title || builtIn.title), body: await fill(own.message || builtIn.message) }
+  const title = own.title ? await fill(own.title) : { key: builtInTitles[occasion.kind], values: { session_name: await read('session_name') } }
+  return wordNotice(title, await fill(own.message || builtInMessage))
 }
 
-function placeholderReaders({ openCode, settings }: Needs, { session, message }: Occasion): Record<string, () => Promise<string>> {
+function placeholderReaders({ openCode, settings }: Needs, { session, message }: Occasion): Record<string, () => Promise<ServerText>> {
   const { directory } = session.location
   const readAnswer = async () => {
     const path = `${sessionPath(session.id)}/message?limit=10`
@@ -45,15 +48,18 @@ function placeholderReaders({ openCode, settings }: Needs, { session, message }:
     },
     worktree: async () => basename((await findCheckout(directory))?.root ?? directory),
     branch: async () => ((await findCheckout(directory)) ? readCurrentBranch(directory) : ''),
-    session_name: async () => session.title || 'Untitled session',
+    session_name: async () => session.title || { key: 'server.notice.untitledSession' },
     agent_name: async () => session.agent ?? (await readAnswer())?.agent ?? '',
     model_name: async () => session.model?.id ?? (await readAnswer())?.model.id ?? '',
-    last_message: async () => toOneLine(message ?? (await readAnswer())?.content.findLast((part) => part.type === 'text')?.text ?? ''),
+    async last_message() {
+      if (typeof message === 'object') return message
+      return toOneLine(message ?? (await readAnswer())?.content.findLast((part) => part.type === 'text')?.text ?? '')
+    },
   }
 }
 
 /** A notification shows no markdown, so the most common marks go. */
-function toOneLine(text: string): string {
+export function toOneLine(text: string): string {
   const plain = text
     .slice(0, 20 * longestMessage)
     .replace(/^\s*(```.*|#{1,6} |> )/gm, '')

@@ -3,7 +3,6 @@ import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { builtInNotificationTexts } from '../../src/contract/notifications'
 import { startAgent } from '../agent/start-agent'
 import { readEnvironment } from '../environment'
 import { runGit } from '../git/run/run-git'
@@ -18,6 +17,8 @@ let server: RunningServer
 let agent: Awaited<ReturnType<typeof startAgent>>
 let client: OpenCodeClient
 const notices: Record<string, unknown>[] = []
+const empty = { title: '', message: '' }
+const builtIn = { completion: empty, subtask: empty, error: empty, question: empty }
 
 beforeAll(async () => {
   folder = await realpath(await mkdtemp(join(tmpdir(), 'morvalen-notifier-')))
@@ -34,7 +35,7 @@ beforeAll(async () => {
   })
   client = OpenCode.make({ baseUrl: server.address })
 })
-beforeEach(() => server.services.settings.change({ notifyOnError: true, notificationTemplates: builtInNotificationTexts }))
+beforeEach(() => server.services.settings.change({ notifyOnError: true, notificationTemplates: builtIn }))
 afterAll(async () => {
   await server.close()
   await agent.close()
@@ -61,7 +62,7 @@ test.each([
 ])('the run "%s" is told as %s', async (script, kind, title, body) => {
   const sessionId = await createSession()
   await show(sessionId, script)
-  const notice = { kind, title, body: expect.stringMatching(body), tag: `${kind}-${sessionId}`, sessionId, directory }
+  const notice = { kind, title, body: expect.stringMatching(body), texts: expect.anything(), tag: `${kind}-${sessionId}`, sessionId, directory }
   await eventually(() => noticesOf(sessionId)).toEqual([notice])
 })
 
@@ -98,7 +99,7 @@ test('a queue is told of once, when it has run empty', async () => {
 test('the user\'s template is filled in; an empty text is the built-in one, an unknown name stays', async () => {
   const completion = { title: '', message: '{project_name}, {worktree}, {branch}, {agent_name}, {model_name}, {constructor}' }
   const projects = [{ id: 'any', path: directory, label: 'The Harbor' }]
-  await server.services.settings.change({ projects, notificationTemplates: { ...builtInNotificationTexts, completion } })
+  await server.services.settings.change({ projects, notificationTemplates: { ...builtIn, completion } })
   const sessionId = await createSession()
   await show(sessionId, 'markdown')
   const body = 'The Harbor, harbor, tide, build, instant, {constructor}'

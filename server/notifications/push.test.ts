@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ClientCreated } from '../../src/contract/devices'
+import { wordNotice } from '../../src/contract/notifications'
 import { createVisitor } from '../access/test-visitor'
 import { readEnvironment } from '../environment'
 import { eventually } from '../opencode/test-opencode'
@@ -39,7 +40,7 @@ async function call(method: string, path: string, body?: object) {
 const receiver = createReceiver()
 const subscriptionOf = (installId: string, endpoint = `${service.address}/${installId}`) =>
   ({ endpoint, keys: receiver.keys, origin: 'https://desk.example', platform: 'web', installId })
-const notice = { kind: 'completion', title: 'Done: Bread ✓', body: 'It rose.', tag: 'completion-ses_1', sessionId: 'ses_1' }
+const notice = { kind: 'completion' as const, title: 'Done: Bread ✓', body: 'It rose.', tag: 'completion-ses_1', sessionId: 'ses_1' }
 const tell = () => server.services.stream.publish({ type: 'morvalen:notification', properties: notice })
 const reached = () => service.deliveries.splice(0).map(({ path }) => path).sort()
 
@@ -75,6 +76,21 @@ test('a device has one subscription; one that is gone, taken back or before its 
   await call('POST', 'activity', { installId: 'phone', active: false, at: 2 })
   await eventually(() => service.deliveries.length).toBe(1)
   expect(reached()).toEqual(['/phone'])
+})
+
+test('each device is told in its own language, with the times as they are written there', async () => {
+  const devices = { german: 'de-AT', british: 'en-GB', klingon: '../../tlh', old: undefined }
+  for (const [installId, locale] of Object.entries(devices)) await call('POST', 'subscriptions', { ...subscriptionOf(installId), locale })
+  const time = { time: Date.UTC(2031, 11, 24, 17, 5), timezone: 'UTC' }
+  const words = wordNotice({ key: 'server.notice.scheduledTask', values: { name: 'Bread {time}' } }, { key: 'server.task.missed', values: { time } })
+  service.deliveries.length = 0
+  server.services.notifier.notify({ ...notice, ...words })
+  await eventually(() => service.deliveries.filter(({ path }) => path.slice(1) in devices).length).toBe(4)
+  const told = new Map(service.deliveries.splice(0).map(({ path, body }) => [path, receiver.read(body)]))
+  expect(told.get('/german')).toMatchObject({ title: 'Geplante Aufgabe: Bread {time}', body: expect.stringContaining('24.12.2031, 17:05') })
+  for (const path of ['/british', '/klingon', '/old']) {
+    expect(told.get(path)).toMatchObject({ title: 'Scheduled task: Bread {time}', body: expect.stringMatching(/off.*Dec 24, 2031/) })
+  }
 })
 
 test('a device that was revoked hears nothing more of the agent’s questions', async () => {

@@ -4,11 +4,13 @@ import { request as requestSafely } from 'node:https'
 import { join } from 'node:path'
 import type { RequestDetails } from 'web-push'
 import { z } from 'zod'
-import { opencodeRestartTexts } from '../../src/contract/notifications'
+import { wordNotice } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
 import { type PushPayload, pushSubscription, type PushSubscriptionRecord } from '../../src/contract/push'
+import type { Locale } from '../../src/lib/locales'
 import type { Authority, Holder, Log, Push } from '../services'
 import { JsonFile } from '../storage/json-file'
+import { writeIn } from '../texts'
 import { createAttention } from './attention'
 import { openPhones } from './phones'
 import { isPushEndpoint, lookupPublic } from './push-address'
@@ -45,10 +47,11 @@ export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, se
   const remove = (endpoint: string) =>
     file.change((all) => (all.some((one) => one.endpoint === endpoint) ? all.filter((one) => one.endpoint !== endpoint) : all))
 
-  async function sendTo(subscription: HeldSubscription, payload: string, topic: string | undefined): Promise<void> {
+  async function sendTo(subscription: HeldSubscription, notice: Notice, topic: string | undefined): Promise<void> {
     if (!authority.isValid(subscription.holder)) return remove(subscription.endpoint)
     // With its sixty files it would take a sixth of the server's start.
     const { generateRequestDetails } = await import('web-push')
+    const payload = JSON.stringify(await describe(notice, subscription.locale))
     const details = generateRequestDetails(subscription, payload, {
       vapidDetails: { subject: subjectOf(subscription), ...keys }, TTL: lifetime, urgency: 'high', topic,
     })
@@ -75,19 +78,18 @@ export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, se
       return true
     },
     send(notice) {
-      const described = describe(notice)
-      const payload = JSON.stringify(described)
       const topic = notice.tag && createHash('sha256').update(notice.tag).digest('base64url').slice(0, 32)
       for (const subscription of file.value) {
         // The address itself is a secret: whoever knows it can write to this browser.
         const service = new URL(subscription.endpoint).host
         attention.tellWhenAway(subscription.installId, () => {
-          sendTo(subscription, payload, topic).catch((error) => log.warn('notifications', `A notice could not be sent by ${service}`, error))
+          sendTo(subscription, notice, topic).catch((error) => log.warn('notifications', `A notice could not be sent by ${service}`, error))
         })
       }
       for (const phone of phones.list()) {
         attention.tellWhenAway(phone.installId, () => {
-          const sending = authority.isValid(phone.holder) ? phones.send(phone, described) : phones.remove(phone.token)
+          const send = async () => phones.send(phone, await describe(notice, phone.locale))
+          const sending = authority.isValid(phone.holder) ? send() : phones.remove(phone.token)
           sending.catch((error) => log.warn('notifications', 'A notice could not be sent to a phone', error))
         })
       }
@@ -111,12 +113,15 @@ async function openKeys(dataDirectory: string): Promise<z.output<typeof keyPair>
   return keys
 }
 
+const restartWords = wordNotice({ key: 'server.notice.opencodeRestarted' }, { key: 'server.notice.agentStopped' })
+
 /** What a window would show. */
-function describe({ kind, title, body, tag, sessionId }: Notice): PushPayload {
-  const texts = kind === 'opencode-restart-interrupted' ? opencodeRestartTexts : { title, body }
+async function describe({ kind, tag, sessionId, ...notice }: Notice, locale: Locale): Promise<PushPayload> {
+  const { title, body, texts } = kind === 'opencode-restart-interrupted' ? restartWords : notice
+  const [ownTitle, ownBody] = texts ? await Promise.all([writeIn(locale, texts.title), writeIn(locale, texts.body)]) : [title, body]
   return {
-    title: texts.title?.slice(0, longest.title),
-    body: texts.body?.slice(0, longest.body),
+    title: ownTitle?.slice(0, longest.title),
+    body: ownBody?.slice(0, longest.body),
     tag: tag ?? (kind === 'opencode-restart-interrupted' ? kind : undefined),
     data: { sessionId },
   }

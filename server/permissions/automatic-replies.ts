@@ -1,5 +1,6 @@
 import type { PermissionRequest } from '@opencode/client'
 import type { PermissionMode } from '../../src/contract/permissions'
+import { toOneLine } from '../notifications/notice-texts'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
 import type { ModeBook } from './mode-book'
@@ -87,7 +88,7 @@ export class AutomaticReplies {
   #tellUser({ id, sessionID, action, resources }: PermissionRequest): void {
     if (this.#told.has(id)) return
     this.#told.add(id)
-    this.#services.notifier.tell('question', sessionID, `Permission for ${action} ${resources.join(', ')}`)
+    this.#services.notifier.tell('question', sessionID, { key: 'server.notice.permission', values: { action, resources: toOneLine(resources.join(', ')) } })
   }
 
   /** Answers false when the request still waits. */

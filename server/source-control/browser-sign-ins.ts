@@ -1,8 +1,10 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import type { DeviceResult } from '../../src/contract/source-control'
+import { normalizeLocale } from '../../src/lib/locales'
 import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
+import { writeIn } from '../texts'
 
 /** What a service wants to see again before it hands out a token. */
 export type CodeProof = { grant_type: 'authorization_code'; code: string; redirect_uri: string; code_verifier: string }
@@ -50,30 +52,36 @@ export class BrowserSignIns {
   }
 
   /** The browser has come back. Answers the page that it shows. */
-  async finish({ state = '', code }: { state?: string; code?: string }): Promise<Response> {
+  async finish(request: Request): Promise<Response> {
+    const { state = '', code } = Object.fromEntries(new URL(request.url).searchParams)
+    const show = (outcome: Outcome, service = '') => showOutcome(request, outcome, service)
     const flow = this.#flows.get(state)
-    if (!flow || flow.isUsed || flow.expiresAt < Date.now()) return showSentence('This sign-in has ended. Begin it again in Morvalen.')
+    if (!flow || flow.isUsed || flow.expiresAt < Date.now()) return show('ended')
     flow.isUsed = true
     const { service, verifier, redirectUri } = flow
-    const end = (result: DeviceResult, sentence: string) => {
+    const end = (result: DeviceResult, outcome: Outcome) => {
       flow.result = result
-      return showSentence(sentence)
+      return show(outcome, service)
     }
-    if (!code) return end({ status: 'failed', reason: 'denied' }, 'Morvalen was not connected. You can close this page.')
+    if (!code) return end({ status: 'failed', reason: 'denied' }, 'denied')
     try {
       return (await flow.redeem({ grant_type: 'authorization_code', code, redirect_uri: redirectUri, code_verifier: verifier }))
-        ? end({ status: 'connected' }, `Morvalen is connected with ${service}. You can close this page.`)
-        : end({ status: 'failed', reason: 'refused' }, `${service} has refused the sign-in. Begin it again in Morvalen.`)
+        ? end({ status: 'connected' }, 'connected')
+        : end({ status: 'failed', reason: 'refused' }, 'refused')
     } catch {
-      return end({ status: 'failed', reason: 'refused' }, `${service} could not be asked. Begin the sign-in again in Morvalen.`)
+      return end({ status: 'failed', reason: 'refused' }, 'unreachable')
     }
   }
 }
 
+type Outcome = 'connected' | 'denied' | 'refused' | 'unreachable' | 'ended'
+
 /** An extension chooses what its service is called. */
-function showSentence(sentence: string): Response {
+async function showOutcome({ headers }: Request, outcome: Outcome, service: string): Promise<Response> {
+  const locale = normalizeLocale(headers.get('accept-language')?.split(/[,;]/)[0])
+  const sentence = await writeIn(locale, { key: `server.signIn.${outcome}`, values: { service } })
   const text = sentence.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
-  const page = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Morvalen</title><body style="font: 16px system-ui; margin: 15vh auto; max-width: 30rem; text-align: center">${text}`
+  const page = `<!doctype html><html lang="${locale}" dir="auto"><meta charset="utf-8"><title>Morvalen</title><body style="font: 16px system-ui; margin: 15vh auto; max-width: 30rem; text-align: center">${text}`
   return new Response(page, { headers: {
     'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store', 'referrer-policy': 'no-referrer',
     'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",

@@ -17,7 +17,6 @@ export type MagicPromptDefinition = {
   id: MagicPromptId
   /** The built-in text. `{{name}}` stands for a value. */
   template: string
-  description: string
   placeholders: { key: string }[]
 }
 
@@ -30,8 +29,8 @@ function isMagicPromptId(id: string): id is MagicPromptId {
 
 export function getMagicPromptDefinition(id: string): MagicPromptDefinition {
   if (!isMagicPromptId(id)) throw new Error(`Unknown magic prompt id: ${id}`)
-  const { template, description, placeholders } = prompts[id]
-  return { id, template, description, placeholders: placeholders.map((key) => ({ key })) }
+  const { template, placeholders } = prompts[id]
+  return { id, template, placeholders: placeholders.map((key) => ({ key })) }
 }
 
 export function getMagicPromptDefaultTemplate(id: string): string {

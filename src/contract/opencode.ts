@@ -1,6 +1,7 @@
 import type { V2Event } from '@opencode/client'
 import { z } from 'zod'
 import type { AppEvents } from './events'
+import type { NoticeWords } from './notifications'
 import type { PageNotice } from './sessions'
 
 // What the server adds to OpenCode's published API, and the message stream.
@@ -112,6 +113,7 @@ export type ServerEvents = {
     kind: NoticeKind
     title?: string
     body?: string
+    texts?: NoticeWords['texts']
     tag?: string
     sessionId?: string
     directory?: string

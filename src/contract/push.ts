@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { normalizeLocale } from '../lib/locales'
 
 // Notices that reach a browser while none of its windows is open: the server hands them to the browser's push service.
 
@@ -6,6 +7,8 @@ import { z } from 'zod'
 export const pushKey = z.object({ publicKey: z.string() })
 
 const shortText = z.string().min(1).max(200)
+/** The language in which its user reads. */
+const locale = z.string().default('en').transform(normalizeLocale)
 
 /** POST /api/push/subscriptions. A device has one; a new one takes its place. */
 export const pushSubscription = z.object({
@@ -16,6 +19,7 @@ export const pushSubscription = z.object({
   platform: shortText,
   /** Tells this installation of the application from others. */
   installId: shortText,
+  locale,
 })
 export type PushSubscriptionRecord = z.output<typeof pushSubscription>
 export const pushSubscribed = z.object({ ok: z.boolean() })
@@ -34,6 +38,7 @@ export const phoneRegistration = z.object({
   environment: z.enum(['sandbox', 'production']).optional(),
   pushKey: z.string().regex(/^[A-Za-z\d+/]{43}=$/).optional(),
   installId: shortText,
+  locale,
 })
 
 export type PhoneRegistration = z.output<typeof phoneRegistration>

@@ -1,4 +1,6 @@
 import { z } from 'zod'
+import { recognizeServerText, writeInEnglish } from './server-texts'
+import type { ServerText } from './write-server-text'
 
 // The calls below /api/projects/{projectId}/scheduled-tasks: prompts that the server sends by itself.
 
@@ -61,11 +63,19 @@ const taskStateSchema = z.object({
   /** Missing while the task is switched off. */
   nextRunAt: z.number().optional(),
   lastError: z.string().optional(),
+  /** The same for readers of other languages, when the server has worded it. */
+  lastErrorText: z.custom<ServerText>((text) => typeof text === 'object').optional(),
   lastSessionId: z.string().optional(),
   /** The run waits for an answer of the user. */
   waitsForUser: z.literal(true).optional(),
 })
 export type TaskState = z.output<typeof taskStateSchema>
+
+/** Takes the place of a former one as a whole. */
+export function wordError(reason: ServerText): Pick<TaskState, 'lastError' | 'lastErrorText'> {
+  const text = typeof reason === 'string' ? recognizeServerText(reason) : reason
+  return { lastError: writeInEnglish(text), lastErrorText: typeof text === 'string' ? undefined : text }
+}
 
 export const scheduledTaskSchema = taskDraftSchema.extend({
   id: z.string(),

@@ -1,5 +1,5 @@
 import { english } from './en'
-import type { Locale } from './locales'
+import type { Locale } from '../lib/locales'
 import type { Dictionary } from './translate'
 
 type Unit = {

@@ -51,6 +51,7 @@ import { saveProjectPlanDialog } from './en/save-project-plan-dialog'
 import { sessionAuth } from './en/session-auth'
 import { sessionRows } from './en/session-rows'
 import { searchInput } from './en/search-input'
+import { server } from './en/server'
 import { session } from './en/session'
 import { sessions } from './en/sessions'
 import { settings } from './en/settings'
@@ -122,6 +123,7 @@ export const english = {
   ...routing,
   ...saveProjectPlanDialog,
   ...searchInput,
+  ...server,
   ...sessionAuth,
   ...sessionRows,
   ...session,

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import { capitalize } from '../lib/capitalize'
 import { formatList } from './format-list'
 import { useI18nStore } from './i18n-store'
-import type { Locale } from './locales'
+import type { Locale } from '../lib/locales'
 import { formatExportTimestamp } from './message-time'
 
 afterEach(() => useI18nStore.setState({ locale: 'en' }))

@@ -3,7 +3,8 @@ import { createContext, use, useContext, useEffect, useInsertionEffect, useMemo,
 import { invokeDesktopCommand } from '../runtime/desktop-bridge'
 import { isDesktopShell } from '../runtime/platform'
 import { initialTexts, useI18nStore } from './i18n-store'
-import { languageLabelKeys, supportedLocales, textDirectionForLocale, type Locale, type TextDirection } from './locales'
+import { languageLabelKeys, textDirectionForLocale, type TextDirection } from './locales'
+import { supportedLocales, type Locale } from '../lib/locales'
 import { languageOf, translate, type Translate } from './translate'
 
 export type LocaleContextValue = {

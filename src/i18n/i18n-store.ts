@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { cachedDictionary, loadFirstTexts, loadLocaleDictionary } from './dictionaries'
 import { english } from './en'
-import type { Locale } from './locales'
+import type { Locale } from '../lib/locales'
 import { initialLocale, persistLocale } from './stored-locale'
 import type { Dictionary } from './translate'
 

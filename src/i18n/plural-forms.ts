@@ -1,4 +1,4 @@
-import type { Locale } from './locales'
+import type { Locale } from '../lib/locales'
 
 // A text about a number may hold the forms that its language has for it, as translators know them:
 // `{count, plural, one {# plik} few {# pliki} many {# plików} other {# pliku}}`. `#` is the number itself, and so is

@@ -1,6 +1,6 @@
 import { readHostText } from '../runtime/host-globals'
 import { getLocalStorage } from '../runtime/storage'
-import { normalizeLocale, type Locale } from './locales'
+import { normalizeLocale, type Locale } from '../lib/locales'
 
 const storageKey = 'morvalen.i18n.v1'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { english } from './en'
-import { type Locale, supportedLocales } from './locales'
+import { type Locale, supportedLocales } from '../lib/locales'
 import type { Dictionary } from './translate'
 
 // What is missing shows in English (`node scripts/texts.mjs de` lists it). What is here has to be right, or people read

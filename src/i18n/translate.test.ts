@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Locale } from './locales'
+import type { Locale } from '../lib/locales'
 import { translate, type TranslationParams } from './translate'
 
 const key = 'gitView.history.count'

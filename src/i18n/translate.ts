@@ -1,5 +1,6 @@
 import { english } from './en'
-import { textDirectionForLocale, type Locale } from './locales'
+import { textDirectionForLocale } from './locales'
+import type { Locale } from '../lib/locales'
 import { writeNumbers } from './plural-forms'
 
 export type TranslationKey = keyof typeof english

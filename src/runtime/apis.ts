@@ -44,14 +44,14 @@ export type NotificationsApi = {
 /** Notices that the server sends through the browser's push service. */
 export type PushApi = {
   getVapidPublicKey(): Promise<{ publicKey: string }>
-  subscribe(subscription: Omit<PushSubscriptionRecord, 'installId'>): Promise<{ ok: boolean }>
+  subscribe(subscription: Omit<PushSubscriptionRecord, 'installId' | 'locale'>): Promise<{ ok: boolean }>
   unsubscribe(subscription: { endpoint: string }): Promise<void>
   /** For the application on a phone, which the system's own service reaches while it is closed. */
   registerApnsToken(phone: PhoneRegistration): Promise<void>
   unregisterApnsToken(phone: { token: string }): Promise<void>
 }
 
-export type PhoneRegistration = Omit<PhoneRecord, 'installId'>
+export type PhoneRegistration = Omit<PhoneRecord, 'installId' | 'locale'>
 
 export type PickedFiles = {
   files: { name: string; mimeType: string; dataUrl: string }[]

@@ -69,7 +69,7 @@ test.each([
   [null, { success: false, error: 'File selection cancelled' }],
 ])('a file dialog that answers %j gives %j', async (answer, expected) => {
   installBridge({ openDialog: async () => answer })
-  expect(await pickDesktopFile()).toEqual(expected)
+  expect(await pickDesktopFile({ title: 'Choose' })).toEqual(expected)
 })
 
 test('an installed application without a name is left out, the others stay', async () => {

@@ -119,11 +119,11 @@ export function resolveDesktopBootScreen(start: {
 type PickedPath = { success: true; path: string } | { success: false; error: string }
 type PickedFile = { success: true; path: string; outsideFileGrant?: string } | { success: false; error: string }
 
-export async function pickDesktopDirectory(defaultPath?: string): Promise<PickedPath> {
+export async function pickDesktopDirectory(title: string, defaultPath?: string): Promise<PickedPath> {
   const bridge = getDesktopBridge()
   if (typeof bridge?.openDialog !== 'function') return { success: false, error: 'Native directory picker not available' }
   try {
-    const options = { directory: true, multiple: false, title: 'Select Working Directory' }
+    const options = { directory: true, multiple: false, title }
     const picked = await bridge.openDialog(defaultPath ? { ...options, defaultPath } : options)
     if (typeof picked === 'string') return { success: true, path: picked }
     return { success: false, error: 'Directory selection cancelled' }
@@ -137,7 +137,7 @@ export async function pickDesktopDirectory(defaultPath?: string): Promise<Picked
 export const hasDesktopFilePicker = () => isDesktopLocalRuntime() && typeof getDesktopBridge()?.openDialog === 'function'
 
 export async function pickDesktopFile(
-  { filters, defaultPath }: { filters?: DesktopFileFilter[]; defaultPath?: string } = {},
+  { title, filters, defaultPath }: { title: string; filters?: DesktopFileFilter[]; defaultPath?: string },
 ): Promise<PickedFile> {
   const bridge = isDesktopLocalRuntime() ? getDesktopBridge() : null
   if (typeof bridge?.openDialog !== 'function') return { success: false, error: 'Native file picker not available' }
@@ -145,7 +145,7 @@ export async function pickDesktopFile(
     const picked: unknown = await bridge.openDialog({
       directory: false,
       multiple: false,
-      title: 'Select File',
+      title,
       returnGrant: true,
       ...(filters && { filters }),
       ...(defaultPath && { defaultPath }),

@@ -1,5 +1,6 @@
 import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import type { GoalMetadata } from '../../../src/contract/sessions'
+import { recognizeServerText, serverTexts } from '../../../src/contract/server-texts'
 import { readSetting } from '../../../src/contract/settings'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
@@ -56,7 +57,7 @@ export class GoalChecker {
   }
 
   async #pauseForgotten(): Promise<void> {
-    const statusReason = 'The server was off for long. Resume the goal if the agent is to go on.'
+    const statusReason = serverTexts['server.goal.forgotten']
     await Promise.all(this.#listActive().map(async (sessionId) => {
       const goal = activeGoalOf(this.services.sessions.metadata(sessionId))
       if (goal && isForgotten(goal.updatedAt)) await this.#pause(sessionId, statusReason)
@@ -206,7 +207,7 @@ export class GoalChecker {
   async #judge(session: SessionInfo, objective: string, messages: SessionMessageInfo[]): Promise<Verdict> {
     const stuck = (note: string, missing: string): Verdict => ({ verdict: 'stuck', note, missing, providerID: '', modelID: '' })
     // Whatever it has done by then, it was not done with it.
-    if (session.outcome === 'interrupted') return stuck('The last turn was cut off.', 'The last turn was cut off before its end.')
+    if (session.outcome === 'interrupted') return stuck(serverTexts['server.goal.cutOff'], 'The last turn was cut off before its end.')
     const error = session.outcome === 'failed' && messages.find(isAnswer)?.error
     if (error) return stuck(error.message, 'The last turn failed.')
     return judgeGoal(this.services, session, objective, messages)
@@ -228,11 +229,11 @@ export class GoalChecker {
     if (verdict === 'done') return this.#end(sessionId, goal, { status: 'complete', statusReason: '' })
     // An agent that doesn't answer would be told to go on for ever.
     const blockedStreak = verdict === 'stuck' || !isNewTurn ? goal.blockedStreak + 1 : 0
-    const hindrance = isNewTurn ? note || missing : 'The agent has not answered.'
+    const hindrance = isNewTurn ? note || missing : serverTexts['server.goal.unanswered']
     const mostTurns = readSetting(this.services.settings.read(), 'sessionGoalMaxTurns')
     const { tokenBudget, tokensUsed, turnsUsed, turnsBefore = 0 } = goal
-    const limit = tokenBudget && tokensUsed >= tokenBudget ? `The budget of ${tokenBudget} tokens is used up.`
-      : turnsUsed - turnsBefore >= mostTurns ? `It has had ${mostTurns} turns.`
+    const limit = tokenBudget && tokensUsed >= tokenBudget ? serverTexts['server.goal.tokensUsed']
+      : turnsUsed - turnsBefore >= mostTurns ? serverTexts['server.goal.turnsUsed']
       : null
     if (limit) return this.#end(sessionId, goal, { status: 'budgetLimited', statusReason: limit, blockedStreak })
     if (blockedStreak >= mostIdleTurns) return this.#end(sessionId, goal, { status: 'blocked', statusReason: hindrance, blockedStreak })
@@ -255,7 +256,7 @@ export class GoalChecker {
   async #end(sessionId: string, goal: GoalMetadata, change: Pick<GoalMetadata, 'status' | 'statusReason'> & Partial<GoalMetadata>): Promise<void> {
     if (!(await this.#write(sessionId, goal, { ...countsOf(goal), ...change }))) return
     const isReached = change.status === 'complete'
-    this.services.notifier.tell(isReached ? 'completion' : 'question', sessionId, isReached ? goal.note : change.statusReason)
+    this.services.notifier.tell(isReached ? 'completion' : 'question', sessionId, isReached ? goal.note : recognizeServerText(change.statusReason))
   }
 }
 

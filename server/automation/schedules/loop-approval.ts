@@ -1,4 +1,5 @@
 import type { ScheduledTask } from '../../../src/contract/scheduled-tasks'
+import { serverTexts } from '../../../src/contract/server-texts'
 import { HttpFailure } from '../../http/failure'
 import type { ProjectPlace } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
@@ -28,7 +29,6 @@ export async function requireApproval(
     return
   }
   await store.change(task, (stored) => ({ ...withNextRun(stored, undefined), enabled: false }))
-  const sentence = held?.approvedHash ? 'Its file has changed since you allowed it.'
-    : isWhole ? 'Nobody has allowed this file on this machine yet.' : 'Only OpenCode knows what its command says, so each run has to be allowed.'
-  throw new HttpFailure(409, `${sentence} Read it, and switch the task on again.`, { code: 'LOOP_NOT_APPROVED' })
+  const reason = held?.approvedHash ? 'fileChanged' : isWhole ? 'fileNotAllowed' : 'commandUnknown'
+  throw new HttpFailure(409, serverTexts[`server.task.${reason}`], { code: 'LOOP_NOT_APPROVED' })
 }

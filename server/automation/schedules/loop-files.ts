@@ -4,6 +4,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isCronExpression, isTimezone } from '../../../src/contract/schedule-times'
 import type { LoopText, TaskDraft } from '../../../src/contract/scheduled-tasks'
+import { serverTexts } from '../../../src/contract/server-texts'
 import { revealHiddenCharacters } from '../../../src/lib/hidden-characters'
 import { readPromptNotation, trimLineBreaks } from '../../../src/lib/prompt/read-notation'
 import { splitSlashInput } from '../../../src/lib/slash-input'
@@ -63,18 +64,18 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
   })
   const plainName = name.replace(/\.md$/i, '')
   try {
-    if ((await stat(path)).size > largestFile) throw new Error(`The file is larger than ${largestFile / 1024} KB.`)
+    if ((await stat(path)).size > largestFile) throw new Error(serverTexts['server.task.fileTooLarge'])
     const { fields, text } = parseDefinition(path, (await readText(path)) ?? '')
     const field = (key: string) => (typeof fields[key] === 'string' || typeof fields[key] === 'number' ? String(fields[key]).trim() : '')
     const [model, cron, timezone] = [parseModelName(field('model')), field('schedule'), field('timezone') || ownZone]
     const execution = model ? { ...model, variant: field('variant') || model.variant } : { useDefaults: true as const }
     const file = describe(field('name') || plainName, text, cron, timezone, { ...execution, agent: field('agent') || undefined })
-    const fault = !text.trim() ? 'The file has no prompt.'
-      : !isTimezone(timezone) ? `There is no time zone “${timezone}”.`
-      : !isCronExpression(cron) ? 'Its “schedule” is no schedule of five fields.'
-      : field('model') && !model ? 'Its “model” has to be written as provider/model.'
+    const fault = !text.trim() ? 'noPrompt'
+      : !isTimezone(timezone) ? 'noTimezone'
+      : !isCronExpression(cron) ? 'noSchedule'
+      : field('model') && !model ? 'noModel'
       : undefined
-    return fault ? { ...file, fault } : file
+    return fault ? { ...file, fault: serverTexts[`server.task.${fault}`] } : file
   } catch (error) {
     return { ...describe(plainName, '', '', ownZone, { useDefaults: true }), fault: (error as Error).message }
   }

@@ -1,4 +1,8 @@
+import { wordNotice } from '../../../src/contract/notifications'
 import { nextRuns } from '../../../src/contract/schedule-times'
+import { wordError } from '../../../src/contract/scheduled-tasks'
+import { recognizeServerText } from '../../../src/contract/server-texts'
+import type { ServerText } from '../../../src/contract/write-server-text'
 import { readSetting } from '../../../src/contract/settings'
 import { oneAtATime } from '../../../src/lib/in-turn'
 import { findProjectPlace, type ProjectPlace } from '../../projects/project-of-folder'
@@ -96,18 +100,17 @@ export class Scheduler {
       if (!isDue) return held
       return { ...withNextRun(held, isOver ? undefined : next), enabled: !isOver, lastDueAt: planned, dueAt }
     })
-    if (isDue && dueAt === undefined && !isNextSoon) await this.#skip(task, work, `The server was off, or the computer asleep, on ${formatTime(planned, work)}.`)
+    if (isDue && dueAt === undefined && !isNextSoon) await this.#skip(task, work, { key: 'server.task.missed', values: { time: momentOf(planned, work) } })
   }
 
   /** Its only time has passed while nobody could run it. */
   async #giveUp(task: StoredTask, work: TaskWork): Promise<void> {
-    const [time] = nextRuns(work.schedule, 0)
     let isLeft = false
     await this.store.change(task, (held) => {
       isLeft = held.enabled && held.state.nextRunAt === undefined
       return isLeft ? { ...held, enabled: false } : held
     })
-    if (isLeft) await this.#skip(task, work, `Its project was closed${time === undefined ? '' : ` on ${formatTime(time, work)}`}.`)
+    if (isLeft) await this.#skip(task, work, { key: 'server.task.projectClosed' })
   }
 
   /** The start of a task takes time, and others may be due. */
@@ -117,8 +120,8 @@ export class Scheduler {
     if (dueAt === undefined || this.#beginning.has(key)) return
     this.#beginning.add(key)
     try {
-      const at = formatTime(dueAt, work)
-      if (Date.now() - dueAt > longestDelay) return await this.#skip(task, work, `OpenCode could not be reached since ${at}.`)
+      const at = momentOf(dueAt, work)
+      if (Date.now() - dueAt > longestDelay) return await this.#skip(task, work, { key: 'server.task.opencodeGone', values: { time: at } })
       if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, at)
       const isReady = await this.services.openCode.waitUntilReady(openCodePatience)
       // The user may have paused, changed or deleted it meanwhile.
@@ -128,51 +131,53 @@ export class Scheduler {
       if (loop) await requireApproval(this.services, this.store, task, project, loop)
       const run = await this.runs.begin(held, held.draft ?? work, project)
       if (Date.now() - dueAt < punctuality) return
-      this.#notify(task, work, 'completion', `The run of ${at} begins only now: the server was off, the computer asleep or OpenCode away.`, run)
+      this.#notify(task, work, 'completion', { key: 'server.task.begunLate', values: { time: at } }, run)
     } catch (error) {
       // The user was a moment earlier.
-      if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, formatTime(dueAt, work))
-      await this.#skip(task, work, (error as Error).message, 'failed')
+      if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, momentOf(dueAt, work))
+      await this.#skip(task, work, recognizeServerText((error as Error).message), 'failed')
     } finally {
       this.#beginning.delete(key)
     }
   }
 
   /** It begins as soon as OpenCode is back. */
-  async #tellOfOutage(task: StoredTask, work: TaskWork, at: string): Promise<void> {
-    const lastError = `OpenCode could not be reached on ${at}. The task runs as soon as it is back.`
-    if (task.state.lastError === lastError) return
-    await this.store.change(task, (held) => ({ ...held, state: { ...held.state, lastError } }))
-    this.#notify(task, work, 'error', lastError)
+  async #tellOfOutage(task: StoredTask, work: TaskWork, time: ServerText): Promise<void> {
+    const reason: ServerText = { key: 'server.task.opencodeAway', values: { time } }
+    const error = wordError(reason)
+    if (task.state.lastError === error.lastError) return
+    await this.store.change(task, (held) => ({ ...held, state: { ...held.state, ...error } }))
+    this.#notify(task, work, 'error', reason)
   }
 
   /** A run that waits for its user would hold up all later ones without a word. */
-  async #tellOfDelay(task: StoredTask, work: TaskWork, at: string): Promise<void> {
+  async #tellOfDelay(task: StoredTask, work: TaskWork, time: ServerText): Promise<void> {
     const run = this.store.find(task.projectId, task.id)?.run
     if (!run) return
     const isWaiting = (await this.services.activity.stateOf(run.sessionId).catch(() => 'working')) === 'waiting'
-    const lastError = `The run before ${isWaiting ? 'waits for you' : 'was still at work'}, so the one on ${at} was left out.`
+    const reason: ServerText = { key: isWaiting ? 'server.task.formerWaits' : 'server.task.formerWorks', values: { time } }
     await this.store.change(task, (held) => ({
-      ...withoutDue(held), state: { ...held.state, lastError }, run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
+      ...withoutDue(held), state: { ...held.state, ...wordError(reason) }, run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
     }))
-    if (isWaiting && !run.hasToldOfDelay) this.#notify(task, work, 'error', lastError, run)
+    if (isWaiting && !run.hasToldOfDelay) this.#notify(task, work, 'error', reason, run)
   }
 
-  async #skip(task: StoredTask, work: TaskWork, lastError: string, lastStatus: 'skipped' | 'failed' = 'skipped'): Promise<void> {
-    await this.store.change(task, (held) => ({ ...withoutDue(held), state: { ...held.state, lastStatus, lastError } }))
+  async #skip(task: StoredTask, work: TaskWork, reason: ServerText, lastStatus: 'skipped' | 'failed' = 'skipped'): Promise<void> {
+    await this.store.change(task, (held) => ({ ...withoutDue(held), state: { ...held.state, lastStatus, ...wordError(reason) } }))
     this.services.notices.publish('morvalen:scheduled-task-ran', { projectId: task.projectId, taskId: task.id, ranAt: Date.now(), status: 'error' })
-    this.#notify(task, work, 'error', lastError)
+    this.#notify(task, work, 'error', reason)
   }
 
-  #notify({ id }: StoredTask, { name }: TaskWork, kind: 'error' | 'completion', body: string, run?: { sessionId: string; directory: string }): void {
+  #notify({ id }: StoredTask, { name }: TaskWork, kind: 'error' | 'completion', body: ServerText, run?: { sessionId: string; directory: string }): void {
     const { notifier, settings } = this.services
     if (!readSetting(settings.read(), kind === 'error' ? 'notifyOnError' : 'notifyOnCompletion')) return
-    notifier.notify({ kind, title: `Scheduled task: ${name}`, body, tag: `scheduled-${id}`, sessionId: run?.sessionId, directory: run?.directory })
+    const words = wordNotice({ key: 'server.notice.scheduledTask', values: { name } }, body)
+    notifier.notify({ kind, ...words, tag: `scheduled-${id}`, sessionId: run?.sessionId, directory: run?.directory })
   }
 }
 
-function formatTime(time: number, { schedule }: TaskWork): string {
-  return new Date(time).toLocaleString('en', { timeZone: schedule.timezone, dateStyle: 'medium', timeStyle: 'short' })
+function momentOf(time: number, { schedule }: TaskWork): ServerText {
+  return { time, timezone: schedule.timezone }
 }
 
 /** The same time doesn't come again when the clock was put back a little. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { z } from 'zod'
 import { findScheduleFault, nextRuns } from '../../../src/contract/schedule-times'
-import type { LoopText, saveTaskSchema, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
+import { type LoopText, type saveTaskSchema, type ScheduledTask, type TaskDraft, type TaskRun, wordError } from '../../../src/contract/scheduled-tasks'
 import { longestObjective } from '../../../src/contract/session-goals'
 import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
@@ -56,7 +56,7 @@ export class TaskDesk {
       enabled: task.enabled && canRun,
       loopFile: writePath(file.path),
       ...(approval && { loopApproval: approval }),
-      ...(file.fault && { state: { ...task.state, lastError: file.fault } }),
+      ...(file.fault && { state: { ...task.state, ...wordError(file.fault) } }),
     }
   }
 

@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import type { QueueItem } from '../../../src/contract/message-queue'
 import { chatsProjectId } from '../../../src/contract/projects'
-import type { TaskRun, TaskState } from '../../../src/contract/scheduled-tasks'
+import { type TaskRun, type TaskState, wordError } from '../../../src/contract/scheduled-tasks'
+import { serverTexts } from '../../../src/contract/server-texts'
 import { goalInstruction } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
 import { readSetting } from '../../../src/contract/settings'
@@ -25,7 +26,7 @@ import { isLoopTask, requireLoopFile } from './loop-files'
 import { parseModelName } from './model-name'
 import { type StoredRun, type StoredTask, type TaskStore, type TaskWork, withoutDue } from './task-store'
 
-type Outcome = Pick<TaskState, 'lastStatus' | 'lastError'>
+type Outcome = Pick<TaskState, 'lastStatus' | 'lastError' | 'lastErrorText'>
 
 /** A prompt that OpenCode has taken, and that nobody has answered after this time, is done with. */
 const longestSilence = 60_000
@@ -91,7 +92,7 @@ export class TaskRuns {
       await this.#sendPrompt(task, run)
     } catch (error) {
       if (!isTarget) await this.services.openCode.request(sessionPath(run.sessionId), { method: 'DELETE' }).catch(() => {})
-      await this.#end(task, run, { lastStatus: 'failed', lastError: (error as Error).message })
+      await this.#end(task, run, { lastStatus: 'failed', ...wordError((error as Error).message) })
       throw error
     }
     this.#announce(task, run, 'running')
@@ -126,11 +127,11 @@ export class TaskRuns {
     const isGone = sessions.archivedAt(targetSessionId) !== null || (await isSessionGone(openCode, targetSessionId))
     if (isGone) {
       await this.store.change(task, (held) => ({ ...held, enabled: false }))
-      throw new HttpFailure(409, 'Its session was deleted or is in the archive. The task is switched off.')
+      throw new HttpFailure(409, serverTexts['server.task.targetGone'])
     }
     const goal = goalOf(sessions.metadata(targetSessionId))
     if (execution.goalEnabled && goal && goal.status !== 'complete') {
-      throw new HttpFailure(409, 'Its session has a goal of its own that is not reached yet.')
+      throw new HttpFailure(409, serverTexts['server.task.targetHasGoal'])
     }
     return readOpenCodeData<SessionInfo>(openCode, sessionPath(targetSessionId), null)
   }
@@ -164,7 +165,7 @@ export class TaskRuns {
     const task = scheduledTask && this.store.find(scheduledTask.projectId, scheduledTask.taskId)
     const run = task?.run
     if (!run || run.sessionId !== sessionId) return
-    if (promptId === null) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its prompt was taken out of the queue.' })
+    if (promptId === null) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.takenFromQueue' }) })
     await this.#noteDelivery(task, run, promptId)
     this.lookAtAll()
   }
@@ -228,11 +229,11 @@ export class TaskRuns {
   async #look(task: StoredTask, run: StoredRun): Promise<void> {
     const { openCode, sessions, activity } = this.services
     if (!run.deliveredAt) return this.#lookIntoQueue(task, run)
-    if (await isSessionGone(openCode, run.sessionId)) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was deleted.' })
+    if (await isSessionGone(openCode, run.sessionId)) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionDeleted' }) })
     // The answer is looked for first: found after a look at a session that was about to begin, it would seem to be over.
     const hasAnswered = await this.#hasAnswered(run)
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
-    if (sessions.archivedAt(run.sessionId) !== null) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'Its session was archived.' })
+    if (sessions.archivedAt(run.sessionId) !== null) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) })
     if (!hasAnswered) return
     const goal = goalOf(sessions.metadata(run.sessionId))
     // Without a checker nobody goes on with it.
@@ -243,7 +244,7 @@ export class TaskRuns {
     const { outcome } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
     const newest = outcome === 'failed' ? await this.#readNewest(run) : []
     const error = newest.find((message) => message.type === 'assistant')?.error?.message
-    if (outcome === 'failed') await this.#end(task, run, { lastStatus: 'error', lastError: error ?? 'The agent could not finish.' })
+    if (outcome === 'failed') await this.#end(task, run, { lastStatus: 'error', ...wordError(error ?? { key: 'server.task.agentFailed' }) })
     else if (outcome === 'interrupted') await this.#endInterrupted(task, run)
     else await this.#end(task, run, { lastStatus: 'success' })
   }
@@ -252,14 +253,14 @@ export class TaskRuns {
   async #endInterrupted(task: StoredTask, run: StoredRun): Promise<void> {
     const held = this.store.find(task.projectId, task.id)
     const isStopped = this.#stopped.has(run.id) || held?.run?.isStopped
-    if (isStopped) return this.#end(task, run, { lastStatus: 'cancelled', lastError: 'It was stopped.' })
-    if (run.isRepeated || isForgotten(run.startedAt)) return this.#end(task, run, { lastStatus: 'error', lastError: 'OpenCode ended before the agent was done.' })
+    if (isStopped) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.stopped' }) })
+    if (run.isRepeated || isForgotten(run.startedAt)) return this.#end(task, run, { lastStatus: 'error', ...wordError({ key: 'server.task.opencodeEnded' }) })
     try {
       await this.#returnMode(held?.run ?? run)
       if (isLoopTask(task.id)) await this.#checkLoop(task)
       await this.begin(task, run.work, await requireProject(this.services, task.projectId), run)
     } catch (error) {
-      await this.#end(task, run, { lastStatus: 'failed', lastError: (error as Error).message })
+      await this.#end(task, run, { lastStatus: 'failed', ...wordError((error as Error).message) })
     }
   }
 
@@ -273,7 +274,7 @@ export class TaskRuns {
       await this.#sendPrompt(task, run)
     } catch (error) {
       // OpenCode may be away. Whatever else is in the way stays there.
-      if (this.services.openCode.state().ready) await this.#end(task, run, { lastStatus: 'failed', lastError: (error as Error).message })
+      if (this.services.openCode.state().ready) await this.#end(task, run, { lastStatus: 'failed', ...wordError((error as Error).message) })
       return
     }
     if (!isInQueue()) await this.#noteDelivery(task, run, undefined)
@@ -339,6 +340,8 @@ export function busy(run: StoredRun): HttpFailure {
 
 function outcomeOfGoal({ status, statusReason }: GoalMetadata): Outcome {
   if (status === 'complete') return { lastStatus: 'success' }
-  if (status === 'paused') return { lastStatus: 'cancelled', lastError: statusReason || 'Its goal was paused.' }
-  return { lastStatus: 'error', lastError: statusReason || 'Its goal was not reached.' }
+  // Those of the user's own doing are single words.
+  const isSentence = statusReason.endsWith('.')
+  if (status === 'paused') return { lastStatus: 'cancelled', ...wordError(isSentence ? statusReason : { key: 'server.task.goalPaused' }) }
+  return { lastStatus: 'error', ...wordError(statusReason || { key: 'server.task.goalMissed' }) }
 }

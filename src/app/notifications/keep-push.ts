@@ -19,6 +19,12 @@ export async function keepPush(isActive: boolean): Promise<void> {
   }
 }
 
+/** The server words its notices as this window does. */
+export async function renewForLanguage(): Promise<void> {
+  renewal = null
+  await keepPush(true)
+}
+
 /** A user who wants no notifications wants none from the server either. */
 export async function endPush(): Promise<void> {
   renewal = null

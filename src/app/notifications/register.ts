@@ -1,3 +1,4 @@
+import { getCurrentLocale, useI18nStore } from '../../i18n/i18n-store'
 import { type NotificationRequest, registerRuntimeApi } from '../../runtime/apis'
 import { isDesktopShell } from '../../runtime/platform'
 import { isPushOn } from '../../runtime/push/push-state'
@@ -18,7 +19,7 @@ const areOn = () => useUIStore.getState().nativeNotificationsEnabled && canNotif
 
 registerRuntimeApi('notifications', () => ({ notifyAgentCompletion: notify, canNotify }))
 
-const loadPush = () => import('../../runtime/push/push-api').then((module) => module.pushApi)
+const loadPush = () => import('../../runtime/push/push-api').then((module) => module.createPushApi(getCurrentLocale))
 registerRuntimeApi('push', () => ({
   getVapidPublicKey: async () => (await loadPush()).getVapidPublicKey(),
   subscribe: async (subscription) => (await loadPush()).subscribe(subscription),
@@ -38,6 +39,9 @@ registerActivityReport((isActive) => {
 useUIStore.subscribe((state, before) => {
   const isSwitchedOff = before.nativeNotificationsEnabled && !state.nativeNotificationsEnabled
   if (isSwitchedOff && isPushOn()) void latePushKeeping.load().then((module) => module?.endPush())
+})
+useI18nStore.subscribe(({ locale }, before) => {
+  if (locale !== before.locale && isPushOn()) void latePushKeeping.load().then((module) => module?.renewForLanguage())
 })
 
 // The server tells every window what happens in sessions; whether and when that is shown is each device's choice.

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import {
   type DesktopBootOutcome, type DesktopBootScreen, getDesktopBootOutcome, readDesktopBootOutcomeStatus, resolveDesktopBootScreen,
 } from '../../runtime/desktop-bridge'
+import { translateNow } from '../../i18n/translate-now'
 import { readHostGlobal } from '../../runtime/host-globals'
 import { isDesktopShell } from '../../runtime/platform'
 import { readSplash, sayOnSplash } from './splash/splash'
@@ -18,8 +19,6 @@ export type DesktopBoot = {
 const firstPoll = 200
 const longestPoll = 2000
 const patience = 50
-const malformedText = 'Desktop startup failed — please restart the app.'
-const slowText = 'Desktop startup is taking longer than expected...'
 
 function readDesktopBoot(): DesktopBoot {
   const isDesktop = isDesktopShell()
@@ -43,14 +42,15 @@ export function useDesktopBoot(): DesktopBoot {
       polls += 1
       const next = readDesktopBoot()
       if (next.status !== 'not-injected') return setBoot(next)
-      if (polls >= patience && !readSplash().includes('taking longer')) sayOnSplash(slowText)
+      const slowText = translateNow('startup.desktop.slow')
+      if (polls >= patience && readSplash() !== slowText) sayOnSplash(slowText)
       timer = setTimeout(poll, Math.min(firstPoll * 1.1 ** polls, longestPoll))
     }
     return () => clearTimeout(timer)
   }, [isWaiting])
 
   useEffect(() => {
-    if (boot.isDesktopShell && boot.status === 'malformed') sayOnSplash(malformedText)
+    if (boot.isDesktopShell && boot.status === 'malformed') sayOnSplash(translateNow('startup.desktop.failed'))
   }, [boot])
 
   return boot

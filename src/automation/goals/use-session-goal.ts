@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { TranslationKey, Translate } from '../../i18n/translate'
 import { formatTokenCount } from '../../i18n/token-count'
+import { translateServerWords } from '../../i18n/write-server-text'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { readSessionGoal, type SessionGoal } from '../../sessions/metadata/session-goal'
 import { useUIStore } from '../../shell/ui-store'
@@ -52,7 +53,7 @@ const knownReasons: Record<string, TranslationKey> = {
 export function describeReason({ status, statusReason }: SessionGoal, t: Translate): string {
   if (status === 'active' || status === 'complete') return ''
   const known = knownReasons[statusReason]
-  return known ? t(known) : statusReason
+  return known ? t(known) : translateServerWords(statusReason)
 }
 
 export function describeUsage({ tokenBudget, tokensUsed }: SessionGoal, t: Translate): string {

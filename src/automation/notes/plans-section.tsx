@@ -20,8 +20,6 @@ import { type EntryAction, EntryCard, EntryMenu, PinButton, shownWithEntry } fro
 import { matchesQuery, type SectionProps } from './section-props'
 import { deleteWithUndo, useDeletedEntries } from './undoable-delete'
 
-const planFiles = [{ name: 'Plan files', extensions: ['md', 'markdown', 'txt'] }, { name: 'All files', extensions: ['*'] }]
-
 const planKey = (projectId: string, id: string) => `plan:${projectId}:${id}`
 
 export function PlansSection({ project, directory, entry, query }: SectionProps) {
@@ -47,7 +45,10 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
   }
   const chooseFile = async () => {
     // The dialog of the desktop window begins in the project.
-    const picked = await pickDesktopFile({ defaultPath: project.path, filters: planFiles })
+    const filters = [
+      { name: t('common.pick.textFiles'), extensions: ['md', 'markdown', 'txt'] }, { name: t('common.pick.allFiles'), extensions: ['*'] },
+    ]
+    const picked = await pickDesktopFile({ title: t('common.pick.file'), defaultPath: project.path, filters })
     const readFile = getRuntimeApis()?.files?.readFile
     if (!picked.success || !readFile) return hasDesktopFilePicker() ? undefined : fileRef.current?.click()
     const { path, outsideFileGrant } = picked

@@ -4,6 +4,7 @@ import { useConfigStore } from '../../config/config-store'
 import { getModelDisplayName } from '../../config/models/model-labels'
 import type { ScheduledTask } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
+import { writeServerTextNow } from '../../i18n/write-server-text'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -221,7 +222,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       <TaskFacts task={task} directory={project.path} />
       {loopFile && <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>}
       {loopApproval && <p className="text-warning">{t(loopApproval === 'outdated' ? 'sessions.scheduledTasks.dialog.loopFile.changedSinceEnabled' : 'sessions.scheduledTasks.dialog.loopFile.enableOnThisComputer')}</p>}
-      {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastError}</p>}
+      {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastErrorText ? writeServerTextNow(state.lastErrorText) : state.lastError}</p>}
       <div className="mv-touch-buttons flex flex-wrap items-center gap-1">
         <span className="me-auto flex flex-wrap gap-x-3 text-meta text-muted-foreground">
           {state.nextRunAt && (

@@ -8,6 +8,7 @@ import { partsToPlainText } from '../context/plain-text'
 import { getToolDisplayInfo } from '../tools/tool-registry'
 import { foldSyntheticContextMessages } from '../transcript/turns/fold-context'
 import { formatExportTimestamp } from '../../i18n/message-time'
+import { translateNow as t } from '../../i18n/translate-now'
 
 export type ExportedSubSession = { title: string; agent?: string; records: readonly MessageWithParts[]; children: ExportedSubSession[] }
 
@@ -18,7 +19,7 @@ export function buildSessionMarkdown(
   subSessions: readonly ExportedSubSession[] = [],
 ): string {
   const children = subSessions.flatMap((child) => writeSubSession(child, 2))
-  const blocks = [heading(1, title?.trim() || 'Session'), ...writeConversation(records, 2), ...children]
+  const blocks = [heading(1, title?.trim() || t('chat.export.session')), ...writeConversation(records, 2), ...children]
   return `${blocks.filter(Boolean).join('\n\n')}\n`
 }
 
@@ -36,7 +37,7 @@ function oneLine(text: string): string {
 }
 
 function writeSubSession({ title, agent, records, children }: ExportedSubSession, level: number): string[] {
-  const name = heading(level, `Sub-session: ${title}${agent ? ` (${agent})` : ''}`)
+  const name = heading(level, `${t('chat.export.subSession', { title })}${agent ? ` (${agent})` : ''}`)
   return ['---', name, ...writeConversation(records, level + 1), ...children.flatMap((child) => writeSubSession(child, level + 1))]
 }
 
@@ -57,20 +58,20 @@ function writeConversation(records: readonly MessageWithParts[], level: number):
 function writeMessage({ info, parts }: MessageWithParts): string[] {
   switch (info.role) {
     case 'user': {
-      const files = parts.flatMap((part) => (part.type === 'file' ? `- Attached: ${inlineCode(part.filename || part.mime)}` : []))
-      return ['User', partsToPlainText(parts, { user: true }), files.join('\n')]
+      const files = parts.flatMap((part) => (part.type === 'file' ? `- ${t('chat.export.attached', { file: inlineCode(part.filename || part.mime) })}` : []))
+      return [t('chat.export.user'), partsToPlainText(parts, { user: true }), files.join('\n')]
     }
     case 'assistant': {
-      const speaker = info.agent ? `Assistant (${formatAgentLabel([], info.agent)})` : 'Assistant'
-      return [speaker, ...parts.map(writeAnswerPart), info.error ? quoteLines(`Error: ${info.error.message}`) : '']
+      const speaker = `${t('chat.export.assistant')}${info.agent ? ` (${formatAgentLabel([], info.agent)})` : ''}`
+      return [speaker, ...parts.map(writeAnswerPart), info.error ? quoteLines(t('chat.export.error', { message: info.error.message })) : '']
     }
     case 'shell':
-      return ['Shell', fenceCode(`$ ${info.command}\n${info.output?.output ?? ''}`.trimEnd(), 'console')]
+      return [t('chat.export.shell'), fenceCode(`$ ${info.command}\n${info.output?.output ?? ''}`.trimEnd(), 'console')]
     case 'compaction':
-      return ['Summary of the conversation so far', closeOpenFence(info.summary.trim())]
+      return [t('chat.export.summary'), closeOpenFence(info.summary.trim())]
     default: {
       const report = readSubagentRun(info) ?? parseSyntheticSessionMessage(info)
-      return report ? ['Report', closeOpenFence(report.output.trim())] : []
+      return report ? [t('chat.export.report'), closeOpenFence(report.output.trim())] : []
     }
   }
 }
@@ -83,7 +84,7 @@ function writeAnswerPart(part: PartRecord): string {
 function writeToolCall({ tool, state }: ToolPart): string {
   const subject = oneLine(firstText(state.input, 'command', 'pattern', 'path', 'filePath', 'url', 'query', 'description', 'name') ?? '')
   const shown = subject && ` ${inlineCode(subject.length > 160 ? `${subject.slice(0, 160)}…` : subject)}`
-  return `- **${getToolDisplayInfo(tool).displayName}**${shown}${state.status === 'error' ? (state.isRefused ? ' (not allowed)' : ' (failed)') : ''}`
+  return `- **${getToolDisplayInfo(tool).displayName}**${shown}${state.status === 'error' ? ` (${t(state.isRefused ? 'chat.export.notAllowed' : 'chat.export.failed')})` : ''}`
 }
 
 function inlineCode(text: string): string {

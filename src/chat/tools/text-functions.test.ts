@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { translateNow } from '../../i18n/translate-now'
 import { getToolLspErrors } from './body/lsp-errors'
 import {
   cleanSubagentOutput, detectJsonOutput, parseGlobOutput, parseGrepOutput, parseQuestionAnswers, parseReadOutput,
@@ -90,7 +91,7 @@ it.each([
   ['bash', { command: 'ls', timeout: 5 }, 'ls'],
   ['shell', { command: '', timeout: 5 }, 'Timeout: 5'],
   ['edit', { file_path: 'a', oldString: 'x' }, 'File path: a'],
-])('words the input of %s', (tool, input, text) => expect(formatToolInputSummary(input, tool)).toBe(text))
+])('words the input of %s', (tool, input, text) => expect(formatToolInputSummary(input, tool, translateNow)).toBe(text))
 
 it.each([
   ['read', '', { path: 'a/b.py' }, 'python'],

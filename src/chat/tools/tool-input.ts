@@ -1,3 +1,4 @@
+import type { Translate } from '../../i18n/translate'
 import { capitalize } from '../../lib/capitalize'
 import { isRecord } from '../../lib/is-record'
 import { getLanguageForPath } from '../../lib/languages'
@@ -14,30 +15,37 @@ function readInputField(input: ToolInput, ...keys: string[]): string | undefined
 }
 
 /** What a call was given, as plain text. */
-export function formatToolInputSummary(input: unknown, toolName: string): string {
+export function formatToolInputSummary(input: unknown, toolName: string, t: Translate): string {
   if (!input) return ''
   if (!isRecord(input)) return String(input)
   const fields = Object.entries(input).filter(([, value]) => value != null && value !== '')
-  return mainField(input, toolName) ?? fields.map(([key, value]) => `${humanizeFieldName(key)}: ${formatValue(value)}`).join('\n')
+  return mainField(input, toolName, t) ?? fields.map(([key, value]) => {
+    return t('common.labelled', { label: humanizeFieldName(key, t), value: formatValue(value, t) })
+  }).join('\n')
 }
 
-function mainField(input: ToolInput, toolName: string): string | undefined {
+function mainField(input: ToolInput, toolName: string, t: Translate): string | undefined {
   switch (normalizeToolName(toolName)) {
     case 'shell': return readInputField(input, 'command')
     case 'subagent': return readInputField(input, 'prompt', 'description')
     case 'patch': return readInputField(input, 'patchText', 'patch_text', 'patch')
-    case 'edit': return getToolInputPath(input) ? `File path: ${getToolInputPath(input)}` : undefined
+    case 'edit': {
+      const value = getToolInputPath(input)
+      return value ? t('common.labelled', { label: t('chat.toolInput.filePath'), value }) : undefined
+    }
     case 'write': return readInputField(input, 'content')
     default: return undefined
   }
 }
 
-function humanizeFieldName(key: string): string {
+/** The names are the tool's own, in its language. */
+function humanizeFieldName(key: string, t: Translate): string {
+  if (/^file_?path$/i.test(key)) return t('chat.toolInput.filePath')
   return capitalize(key.replace(/[A-Z]/g, ' $&').replaceAll('_', ' ').toLowerCase())
 }
 
-function formatValue(value: unknown): string {
-  if (typeof value === 'boolean') return value ? 'Yes' : 'No'
+function formatValue(value: unknown, t: Translate): string {
+  if (typeof value === 'boolean') return t(value ? 'chat.toolInput.yes' : 'chat.toolInput.no')
   return typeof value === 'object' ? JSON.stringify(value, null, 2) : String(value)
 }
 

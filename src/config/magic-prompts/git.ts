@@ -2,13 +2,13 @@
 // only the agent reads.
 
 export const gitPrompts = {
+  // The request for a commit message.
   'git.commit.generate.visible': {
-    description: 'The request for a commit message.',
     placeholders: [],
     template: 'Write a commit message for the selected changes.',
   },
+  // How the commit message is written. The diffs of the files follow it.
   'git.commit.generate.instructions': {
-    description: 'How the commit message is written. The diffs of the files follow it.',
     placeholders: ['selected_files', 'recent_commits'],
     template: `Write the message for one commit that holds exactly these files:
 {{selected_files}}
@@ -26,13 +26,13 @@ Answer with this JSON object and nothing else:
 {"subject": "...", "highlights": ["..."]}`,
   },
 
+  // The request for the text of a pull or merge request, as it shows in the transcript.
   'git.pr.generate.visible': {
-    description: 'The request for the text of a pull or merge request, as it shows in the transcript.',
     placeholders: ['change_request'],
     template: 'Write the title and the description of a {{change_request}} for this branch.',
   },
+  // How title and description are written.
   'git.pr.generate.instructions': {
-    description: 'How title and description are written.',
     placeholders: ['base_branch', 'head_branch', 'commits', 'changed_files', 'additional_context_block', 'pr_template_block'],
     template: `Describe what merging "{{head_branch}}" into "{{base_branch}}" brings.
 
@@ -52,13 +52,13 @@ Answer with this JSON object and nothing else:
 {"title": "...", "body": "..."}`,
   },
 
+  // The request to resolve the conflicts of a merge or rebase, as it shows in the transcript.
   'git.conflict.resolve.visible': {
-    description: 'The request to resolve the conflicts of a merge or rebase, as it shows in the transcript.',
     placeholders: ['operation_label', 'head_ref'],
     template: 'Resolve the conflicts of the {{operation_label}} with {{head_ref}}.',
   },
+  // How the conflicts of a merge or rebase are resolved. The details of the conflict follow as JSON.
   'git.conflict.resolve.instructions': {
-    description: 'How the conflicts of a merge or rebase are resolved. The details of the conflict follow as JSON.',
     placeholders: ['operation_label', 'directory', 'operation', 'head_info', 'continue_cmd'],
     template: `A {{operation_label}} has stopped on conflicts.
 
@@ -75,13 +75,13 @@ Stopped at: {{head_info}}
 Never abort the operation, reset, or discard changes without being asked to.`,
   },
 
+  // The request to resolve the conflicts of a cherry-pick, as it shows in the transcript.
   'git.integrate.cherrypick.resolve.visible': {
-    description: 'The request to resolve the conflicts of a cherry-pick, as it shows in the transcript.',
     placeholders: ['current_commit', 'target_branch'],
     template: 'Resolve the conflicts of commit {{current_commit}} on its way to {{target_branch}}.',
   },
+  // How the conflicts of a cherry-pick are resolved. The details of the conflict follow as JSON.
   'git.integrate.cherrypick.resolve.instructions': {
-    description: 'How the conflicts of a cherry-pick are resolved. The details of the conflict follow as JSON.',
     placeholders: ['repo_root', 'temp_worktree_path', 'source_branch', 'target_branch', 'current_commit'],
     template: `Commits of "{{source_branch}}" are being cherry-picked onto "{{target_branch}}", and {{current_commit}} has conflicts.
 

@@ -1,13 +1,13 @@
 // Texts for to-dos, plans and the agent's memory.
 
 export const planningPrompts = {
+  // A to-do that is handed to the agent, as it shows in the transcript.
   'plan.todo.visible': {
-    description: 'A to-do that is handed to the agent, as it shows in the transcript.',
     placeholders: ['todo_text'],
     template: 'Take care of this to-do: {{todo_text}}',
   },
+  // How the agent works on a to-do.
   'plan.todo.instructions': {
-    description: 'How the agent works on a to-do.',
     placeholders: ['todo_text'],
     template: `The user's list of things to do for this project has this entry:
 {{todo_text}}
@@ -15,13 +15,13 @@ export const planningPrompts = {
 Such notes are short. Find out in the project what is meant, and ask if it could mean different things. Then do it completely, check that it works, and say in a few sentences what you did and what is still open. Leave other entries of the list alone.`,
   },
 
+  // The request to improve a plan, as it shows in the transcript.
   'plan.improve.visible': {
-    description: 'The request to improve a plan, as it shows in the transcript.',
     placeholders: ['plan_title'],
     template: 'Improve the plan "{{plan_title}}".',
   },
+  // How a plan is improved.
   'plan.improve.instructions': {
-    description: 'How a plan is improved.',
     placeholders: ['plan_title', 'plan_path'],
     template: `The plan "{{plan_title}}" is to become better before anybody builds it.
 Plan file: {{plan_path}}
@@ -34,13 +34,13 @@ Plan file: {{plan_path}}
 Change only the plan file, no code. End with a short list of what you changed and why.`,
   },
 
+  // The request to carry out a plan, as it shows in the transcript.
   'plan.implement.visible': {
-    description: 'The request to carry out a plan, as it shows in the transcript.',
     placeholders: ['plan_title'],
     template: 'Implement the plan "{{plan_title}}".',
   },
+  // How a plan is carried out.
   'plan.implement.instructions': {
-    description: 'How a plan is carried out.',
     placeholders: ['plan_title', 'plan_path'],
     template: `Carry out the plan "{{plan_title}}".
 Plan file: {{plan_path}}
@@ -53,13 +53,13 @@ Plan file: {{plan_path}}
 At the end say what was built, what you checked and what is left.`,
   },
 
+  // The request to tidy up the agent's memory, as it shows in the transcript.
   'memory.tidy.visible': {
-    description: "The request to tidy up the agent's memory, as it shows in the transcript.",
     placeholders: [],
     template: 'Tidy up what you remember.',
   },
+  // How the agent's memory is tidied up.
   'memory.tidy.instructions': {
-    description: "How the agent's memory is tidied up.",
     placeholders: ['memory_entries'],
     template: `These are the entries of your memory, those that count everywhere and those of this project:
 {{memory_entries}}

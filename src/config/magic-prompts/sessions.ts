@@ -1,13 +1,13 @@
 // Texts of the commands in the composer, and of sessions that work on what others did.
 
 export const sessionPrompts = {
+  // The text of /explore, as it shows in the transcript.
   'session.explore.visible': {
-    description: 'The text of /explore, as it shows in the transcript.',
     placeholders: [],
     template: 'Show me around this project.',
   },
+  // What /explore asks the agent to do.
   'session.explore.instructions': {
-    description: 'What /explore asks the agent to do.',
     placeholders: [],
     template: `The user wants to find their way around this project. Look around and change nothing.
 
@@ -20,13 +20,13 @@ Read the documentation, the manifests and the entry points, and follow one typic
 Keep it short enough to be read in five minutes. Name files by their paths. End with three or four things that you could look into more closely.`,
   },
 
+  // The text of /summary, as it shows in the transcript.
   'session.summary.visible': {
-    description: 'The text of /summary, as it shows in the transcript.',
     placeholders: [],
     template: 'Sum up this session.',
   },
+  // What /summary asks the agent to do.
   'session.summary.instructions': {
-    description: 'What /summary asks the agent to do.',
     placeholders: [],
     template: `Sum up this session for somebody who was not here, from the conversation alone and without using tools:
 - what was wanted
@@ -37,13 +37,13 @@ Keep it short enough to be read in five minutes. Name files by their paths. End 
 Leave out detours that led nowhere, unless knowing of them saves somebody from taking them again. Prefer short lists to paragraphs.`,
   },
 
+  // The text of /workspace-review, as it shows in the transcript.
   'session.review.visible': {
-    description: 'The text of /workspace-review, as it shows in the transcript.',
     placeholders: [],
     template: 'Review the changes in this workspace.',
   },
+  // What /workspace-review asks the agent to do.
   'session.review.instructions': {
-    description: 'What /workspace-review asks the agent to do.',
     placeholders: [],
     template: `Review what has changed in this workspace and is not committed yet, new files included. If everything is committed, review what this branch has over the main branch. Change nothing.
 
@@ -52,13 +52,13 @@ Read each change together with the code that uses it. Look for faults first: wro
 List what you found, the gravest first. For each: file and line, what goes wrong and when, and how to mend it. Leave out matters of taste. If there is nothing to complain about, say so in one sentence, and say what you checked.`,
   },
 
+  // The text of /plan-feature, as it shows in the transcript.
   'session.plan.visible': {
-    description: 'The text of /plan-feature, as it shows in the transcript.',
     placeholders: [],
     template: 'Help me plan a feature.',
   },
+  // What /plan-feature asks the agent to do.
   'session.plan.instructions': {
-    description: 'What /plan-feature asks the agent to do.',
     placeholders: [],
     template: `The user wants to plan a feature before anything is built. Write no code and change no files.
 
@@ -69,13 +69,13 @@ List what you found, the gravest first. For each: file and line, what goes wrong
 Each step should leave the project working. Prefer what the project already has to anything new.`,
   },
 
+  // The text of /craft-goal, as it shows in the transcript.
   'session.craftGoal.visible': {
-    description: 'The text of /craft-goal, as it shows in the transcript.',
     placeholders: [],
     template: 'Help me write a goal for a long task.',
   },
+  // What /craft-goal asks the agent to do.
   'session.craftGoal.instructions': {
-    description: 'What /craft-goal asks the agent to do.',
     placeholders: [],
     template: `The user wants to give a session a goal: the agent then works on by itself, and after each turn an independent checker decides from the goal's text alone whether it is reached. So the text has to be exact. Don't begin with the work itself.
 
@@ -90,13 +90,13 @@ Each step should leave the project working. Prefer what the project already has 
 If the task is too vague or too large for one goal, say so and suggest how to divide it.`,
   },
 
+  // The text of /schedule-task, as it shows in the transcript.
   'session.scheduleTask.visible': {
-    description: 'The text of /schedule-task, as it shows in the transcript.',
     placeholders: [],
     template: 'Help me set up a scheduled task.',
   },
+  // What /schedule-task asks the agent to do.
   'session.scheduleTask.instructions': {
-    description: 'What /schedule-task asks the agent to do.',
     placeholders: [],
     template: `The user wants something to be done regularly or at a certain time. A scheduled task starts a new session with a prompt that was written beforehand, and nobody is there to answer questions. Help to write it; don't do the task now.
 
@@ -105,13 +105,13 @@ If the task is too vague or too large for one goal, say so and suggest how to di
 3. Show, each ready to be copied into the form for scheduled tasks: a short name, the time or the rhythm, and the prompt in a code block. Say whether it needs permissions that nobody will be there to give.`,
   },
 
+  // The text of /catch-up, as it shows in the transcript.
   'session.catchup.visible': {
-    description: 'The text of /catch-up, as it shows in the transcript.',
     placeholders: [],
     template: 'What has happened here lately?',
   },
+  // What /catch-up asks the agent to do.
   'session.catchup.instructions': {
-    description: 'What /catch-up asks the agent to do.',
     placeholders: [],
     template: `The user comes back to this project and wants to know where things stand. Look around and change nothing.
 
@@ -123,13 +123,13 @@ Read the newest commits of this branch and of the main branch, what is changed a
 Half a page at most. End with the one thing that you would do next.`,
   },
 
+  // The text of /debug, as it shows in the transcript.
   'session.debug.visible': {
-    description: 'The text of /debug, as it shows in the transcript.',
     placeholders: [],
     template: 'Help me find the cause of a problem.',
   },
+  // What /debug asks the agent to do.
   'session.debug.instructions': {
-    description: 'What /debug asks the agent to do.',
     placeholders: [],
     template: `Something does not work as it should, and the user wants the cause found, not the symptom hidden.
 
@@ -140,13 +140,13 @@ Half a page at most. End with the one thing that you would do next.`,
 5. Make the change when the user agrees. Show that the problem is gone, and take back everything that you added only to search.`,
   },
 
+  // The text of /weigh, as it shows in the transcript.
   'session.weigh.visible': {
-    description: 'The text of /weigh, as it shows in the transcript.',
     placeholders: ['argument'],
     template: 'Help me decide. {{argument}}',
   },
+  // What /weigh asks the agent to do.
   'session.weigh.instructions': {
-    description: 'What /weigh asks the agent to do.',
     placeholders: ['argument'],
     template: `The user has to decide something and wants the options weighed. Change nothing.
 The question: {{argument}}
@@ -156,20 +156,20 @@ If the question is missing or unclear, ask for it. Otherwise look into the proje
 Then recommend one, in plain words, and say what would have to be different for you to recommend another. If one fact would settle the matter, say how to find it out.`,
   },
 
+  // The request to make one result of several attempts, as it shows in the transcript.
   'session.fusion.visible': {
-    description: 'The request to make one result of several attempts, as it shows in the transcript.',
     placeholders: [],
     template: 'Combine the attempts into one result.',
   },
+  // How several answers become one. The answers follow it.
   'session.fusion.instructions': {
-    description: 'How several answers become one. The answers follow it.',
     placeholders: [],
     template: `Several agents have answered the same request independently. Their answers follow. Write the one answer that the user should read.
 
 Compare them first: where they agree, where they contradict each other, and what only one of them saw. Where they contradict each other, find out who is right, in the project if need be; the majority may be wrong. Take over what is right and useful, in your own order and words. Don't speak of the attempts, unless an open contradiction matters to the user.`,
   },
+  // How several changes to the code become one. The attempts follow it.
   'session.fusion.codeInstructions': {
-    description: 'How several changes to the code become one. The attempts follow it.',
     placeholders: ['baseCommit', 'attemptCount'],
     template: `{{attemptCount}} agents have worked on the same task independently, each in a worktree of its own that began at commit {{baseCommit}}. Your worktree begins there, too, and has none of their changes. Their answers and changes follow. Build the one result that should be merged.
 
@@ -181,13 +181,13 @@ Compare them first: where they agree, where they contradict each other, and what
 Leave the other worktrees and their branches as they are. At the end say which attempt you built on, what you took from the others and why.`,
   },
 
+  // The request for a handoff to a reviewer, as it shows in the transcript.
   'session.reviewHandoff.visible': {
-    description: 'The request for a handoff to a reviewer, as it shows in the transcript.',
     placeholders: [],
     template: 'Write a handoff for a reviewer.',
   },
+  // What the handoff to a reviewer holds.
   'session.reviewHandoff.instructions': {
-    description: 'What the handoff to a reviewer holds.',
     placeholders: [],
     template: `Another agent will review the work of this session. It sees the same files, and of this conversation only what you write now. Change nothing, and answer with the handoff alone:
 - what the user asked for, with every condition, in the user's sense and not in that of your solution
@@ -198,8 +198,8 @@ Leave the other worktrees and their branches as they are. At the end say which a
 
 Stick to facts. Don't praise the work, and don't tell the reviewer what to conclude.`,
   },
+  // The first message to a reviewer who gets a handoff.
   'session.reviewSession.visible': {
-    description: 'The first message to a reviewer who gets a handoff.',
     placeholders: ['handoff'],
     template: `Review the work that is described here. Another agent did it in this folder.
 
@@ -209,8 +209,8 @@ Read the changes themselves together with the code that uses them; the descripti
 
 List what should be mended, the gravest first, each with file and line, what goes wrong and when. Leave out matters of taste. If nothing has to be mended, say so plainly.`,
   },
+  // The first message to a reviewer who gets no handoff.
   'session.reviewSessionWithoutHandoff.visible': {
-    description: 'The first message to a reviewer who gets no handoff.',
     placeholders: [],
     template: `Review the latest work in this folder. Another agent did it.
 
@@ -218,8 +218,8 @@ Find out what was changed: what is not committed yet, new files included, else w
 
 List what should be mended, the gravest first, each with file and line, what goes wrong and when. Leave out matters of taste. If nothing has to be mended, say so plainly.`,
   },
+  // How a review goes to the agent whose work it is about.
   'session.reviewResponseToImplementer.visible': {
-    description: 'How a review goes to the agent whose work it is about.',
     placeholders: ['review_response'],
     template: `Another agent has reviewed your work:
 
@@ -227,8 +227,8 @@ List what should be mended, the gravest first, each with file and line, what goe
 
 Check each point in the files before you act on it: the reviewer may be wrong. Mend what is right, with a test where one was missing, and leave everything else as it is. Then answer point by point, in a sentence each: what you changed and where, or why you did not.`,
   },
+  // How the answer to a review goes back to the reviewer.
   'session.implementationResponseToReviewer.visible': {
-    description: 'How the answer to a review goes back to the reviewer.',
     placeholders: ['implementation_response'],
     template: `The implementer has answered your review:
 

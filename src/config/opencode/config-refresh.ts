@@ -1,3 +1,4 @@
+import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -43,7 +44,7 @@ async function waitForOpenCodeReady(delayMs?: number): Promise<void> {
   let lastError: unknown
   for (let attempt = 1; Date.now() - start < longestWait; attempt += 1) {
     runtime.assertCurrent()
-    showConfigRefreshNotice(`Waiting for OpenCode… (attempt ${attempt})`)
+    showConfigRefreshNotice(translateNow('settings.morvalen.opencodeCli.refresh.waiting', { attempt }))
     try {
       if (await opencodeClient.checkHealth()) return
       lastError = new Error('OpenCode health check reported not ready')

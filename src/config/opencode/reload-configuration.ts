@@ -1,4 +1,5 @@
 import type { ConfigWriteAnswer } from '../../contract/config'
+import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -35,8 +36,8 @@ export async function refreshConfigurationAfterRestart(options: ReloadOptions & 
   await refreshAfterRestart({
     message,
     delayMs,
-    text: 'Refreshing configuration…',
-    failureText: 'OpenCode refresh failed. Please retry.',
+    text: translateNow('settings.morvalen.opencodeCli.refresh.running'),
+    failureText: translateNow('settings.morvalen.opencodeCli.refresh.failed'),
     async reload() {
       const directories = findDirectories(mode)
       await Promise.all([
@@ -82,7 +83,7 @@ const timeToReadFailure = 2_000
 /** Has the server start OpenCode anew. Ends quietly when the window moves to another server. */
 export async function reloadOpenCodeConfiguration(options: ReloadOptions = {}): Promise<void> {
   const runtime = captureRuntime()
-  showConfigRefreshNotice(options.message ?? 'Reloading OpenCode configuration…')
+  showConfigRefreshNotice(options.message ?? translateNow('settings.morvalen.opencodeCli.refresh.running'))
   try {
     const { opencodeBinary } = options
     const body = opencodeBinary === undefined ? undefined : { opencodeBinary }
@@ -101,7 +102,7 @@ export async function reloadOpenCodeConfiguration(options: ReloadOptions = {}): 
     if (!runtime.isCurrent()) return
     console.error('[reloadOpenCodeConfiguration] Failed:', error)
     if (!(error instanceof ManualRestartError)) {
-      showConfigRefreshNotice('Failed to reload configuration. Please try again.')
+      showConfigRefreshNotice(translateNow('settings.morvalen.opencodeCli.refresh.notBegun'))
       await pause(timeToReadFailure)
     }
     dismissConfigRefreshNotice()

@@ -82,7 +82,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
     return !isStopped.current && runtime.isCurrent() && confirmQuestion.ask({
       title: t('gitView.branch.notFetchedTitle', { remote: remote.name }),
       message: t('gitView.branch.notFetchedMessage', { branch: label }),
-      action: t(`gitView.operation.${kind}`),
+      action: t(`gitView.operation.begin.${kind}`),
     })
   }
   const run = async () => {
@@ -121,7 +121,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
             <span className="flex items-center gap-1.5 font-medium">
               <input type="radio" name="kind" className="sr-only" checked={option === kind} disabled={isRunning} onChange={() => setKind(option)} />
               <Icon name={icon} />
-              {t(`gitView.operation.${option}`)}
+              {t(`gitView.operation.begin.${option}`)}
             </span>
             <span className="text-meta text-muted-foreground">{t(`gitView.branch.${option}Description`)}</span>
           </label>
@@ -148,7 +148,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
         </Button>
         <Button size="sm" disabled={!target || isRunning || isWaiting} onClick={() => void run()}>
           {isRunning && <Spinner />}
-          {t(`gitView.operation.${kind}`)}
+          {t(`gitView.operation.begin.${kind}`)}
         </Button>
       </DialogFooter>
     </>

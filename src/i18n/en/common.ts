@@ -58,6 +58,10 @@ export const common = {
   'common.failure.folderUnknown': 'The folder of the session is not known. Reload the page, then try again.',
   'common.labelled': '{label}: {value}',
   'common.loading': 'Loading',
+  'common.pick.file': 'Select file',
+  'common.pick.folder': 'Select working directory',
+  'common.pick.textFiles': 'Text files',
+  'common.pick.allFiles': 'All files',
   'common.tryAgain': 'Try again',
   'common.unavailable': 'Unavailable',
 } as const

@@ -112,7 +112,7 @@ export const contextPanel = {
   'contextPanel.browser.device.width': 'Width',
   'contextPanel.browser.device.height': 'Height',
   'contextPanel.browser.device.rotate': 'Turn',
-  'contextPanel.browser.device.scheme': 'Colours that the page is shown in',
+  'contextPanel.browser.device.scheme': 'Colors that the page is shown in',
   'contextPanel.browser.device.schemeSystem': 'Automatic',
   'contextPanel.browser.device.schemeLight': 'Light',
   'contextPanel.browser.device.schemeDark': 'Dark',

@@ -1,7 +1,7 @@
 export const header = {
   'header.windowControls.groupAria': 'Window',
-  'header.windowControls.minimize': 'Minimise',
-  'header.windowControls.maximize': 'Maximise',
+  'header.windowControls.minimize': 'Minimize',
+  'header.windowControls.maximize': 'Maximize',
   'header.windowControls.restore': 'Restore',
   'header.windowControls.close': 'Close window',
   'header.actions.openSessionsAria': 'Sessions sidebar',

@@ -22,7 +22,7 @@ export const linear = {
   'linear.status.backlog': 'Backlog',
   'linear.status.started': 'Started',
   'linear.status.completed': 'Completed',
-  'linear.status.canceled': 'Canceled',
+  'linear.status.canceled': 'Cancelled',
   'linear.status.all': 'All',
   'linear.assignee': 'Assignee',
   'linear.assignee.any': 'Everybody',

@@ -33,7 +33,7 @@ export const multirun = {
   'multirun.overview.status.count.notStarted': '{count} not started',
   'multirun.overview.status.count.noReply': '{count} without an answer',
   'multirun.overview.status.count.finished': '{count} done',
-  'multirun.overview.card.body.permission': 'It goes on once you have answered its question.',
+  'multirun.overview.card.body.permission': 'It goes on once you have allowed or refused what it asks for.',
   'multirun.overview.card.body.question': 'It goes on once you have answered its question.',
   'multirun.overview.card.body.failed': 'Its last turn has failed.',
   'multirun.overview.card.body.notStarted': 'Its prompt has not reached the agent. Open the chat to send it again.',

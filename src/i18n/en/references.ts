@@ -62,7 +62,7 @@ export const references = {
   'references.picker.preview.commentsEmpty': 'Nobody has written anything yet.',
   'references.picker.preview.commentsLatest': 'the last {shown} of {total}',
   'references.picker.preview.newCommits': 'There are new commits since you opened this.',
-  'references.picker.preview.showCommits': 'Seen',
+  'references.picker.preview.showCommits': 'Got it',
   'references.picker.changes.none': 'It changes no file',
   'references.picker.changes.tooLarge': 'Its host shows no changes as large as these',
   'references.picker.decision.approved': 'Approved',

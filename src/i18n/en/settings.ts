@@ -78,6 +78,10 @@ export const settings = {
 
   'settings.morvalen.opencodeCli.actions.restartingOpenCode': 'Restarting OpenCode…',
   'settings.morvalen.opencodeCli.actions.restart': 'Restart',
+  'settings.morvalen.opencodeCli.refresh.running': 'Refreshing configuration…',
+  'settings.morvalen.opencodeCli.refresh.waiting': 'Waiting for OpenCode… (attempt {attempt})',
+  'settings.morvalen.opencodeCli.refresh.failed': 'OpenCode refresh failed. Please retry.',
+  'settings.morvalen.opencodeCli.refresh.notBegun': 'Failed to reload configuration. Please try again.',
   'settings.morvalen.opencodeCli.restart.question': 'Restart OpenCode?',
   'settings.morvalen.opencodeCli.restart.atWork.one': 'A session is at work. It will be stopped.',
   'settings.morvalen.opencodeCli.restart.atWork.many': '{count} sessions are at work. They will be stopped.',

@@ -17,6 +17,8 @@ export const startup = {
   'startup.serverOutdated.noUpdate': 'The server knows of no update.',
   'startup.serverOutdated.description': 'It runs Morvalen {version}, which this window cannot work with. Update the server, then try again.',
 
+  'startup.desktop.failed': 'Desktop startup failed — please restart the app.',
+  'startup.desktop.slow': 'Desktop startup is taking longer than expected…',
   'startup.overlay.slow': 'Still starting. This takes longer than usual.',
 
   'startup.damagedFile.title': '{file} was damaged',

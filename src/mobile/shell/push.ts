@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
+import { useI18nStore } from '../../i18n/i18n-store'
 import { isRecord } from '../../lib/is-record'
 import { getRuntimeApis, type PhoneRegistration } from '../../runtime/apis'
 import { readHostGlobal } from '../../runtime/host-globals'
@@ -65,10 +66,12 @@ export function usePhonePush(): void {
   // The server forgets the phone with the right under which it came: whoever signs in anew brings it again.
   const isSignedIn = SessionAuthState(({ state }) => state === 'ok')
   const isWanted = useUIStore((state) => state.nativeNotificationsEnabled)
+  const locale = useI18nStore((state) => state.locale)
   useEffect(() => void (isConnected && endNotices()), [isConnected])
   useEffect(() => {
     if (!isConnected || !isSignedIn) return
     if (isWanted) return registerPhone()
     unregisterPhone().catch(() => {})
-  }, [isConnected, isSignedIn, isWanted])
+    // The server is told the language with the phone.
+  }, [isConnected, isSignedIn, isWanted, locale])
 }

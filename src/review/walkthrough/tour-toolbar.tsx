@@ -1,6 +1,7 @@
 import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
-import { languageLabelKeys, type Locale, supportedLocales } from '../../i18n/locales'
+import { languageLabelKeys } from '../../i18n/locales'
+import { type Locale, supportedLocales } from '../../lib/locales'
 import type { Translate } from '../../i18n/translate'
 import { pullLabel } from '../../shell/branch-pulls'
 import { Button } from '../../ui/button'

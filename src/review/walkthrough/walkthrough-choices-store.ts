@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
-import type { Locale } from '../../i18n/locales'
+import type { Locale } from '../../lib/locales'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 

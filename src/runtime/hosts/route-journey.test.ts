@@ -148,7 +148,7 @@ test('in another network whoever has the address of the server learns nothing, a
 test('a server that is removed on a phone sends it no more notices, also when it is only reached through the relay', async () => {
   const { apiUrl: _address, ...host } = await pair(await invite())
   const { push } = home.services
-  await push.phones.register({ token: 'this-phone', platform: 'android', installId: 'phone' }, { kind: 'local', id: '' })
+  await push.phones.register({ token: 'this-phone', platform: 'android', installId: 'phone', locale: 'en' }, { kind: 'local', id: '' })
   const isRegistered = () => push.noteActivity({ installId: 'phone', active: true, at: Date.now() })
   expect(isRegistered()).toBe(true)
   installPhone(async () => {

@@ -47,7 +47,7 @@ export const GroupStatusRow = memo(function GroupStatusRow({ row: { status, grou
     const reason = group.isMain ? 'project-expanded' : 'worktree-expanded'
     childStores.requestBootstrap({ directory, priority: 'expanded', reason, force: true })
   }
-  const grantAccess = async () => (await pickDesktopDirectory(directory ?? undefined)).success && retry()
+  const grantAccess = async () => (await pickDesktopDirectory(t('common.pick.folder'), directory ?? undefined)).success && retry()
   return (
     <div className="flex min-h-7 flex-wrap items-center gap-x-2 py-1.5 pe-2 text-meta text-muted-foreground" style={textIndent(depth)}>
       {state === 'loading' && <Spinner className="size-3" />}

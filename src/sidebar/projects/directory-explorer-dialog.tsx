@@ -86,7 +86,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   }
 
   async function pickInSystemDialog(): Promise<void> {
-    const picked = await pickDesktopDirectory(typed.folder)
+    const picked = await pickDesktopDirectory(t('common.pick.folder'), typed.folder)
     if (picked.success) open(picked.path)
   }
 

@@ -1,4 +1,5 @@
 import { translateNow } from '../../i18n/translate-now'
+import { writeServerTextNow } from '../../i18n/write-server-text'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { type EventProperties, followEvent } from './event-followers'
 import { dismissToast, openSession, showError, showInfo } from '../toasts'
@@ -21,6 +22,8 @@ export function registerNoticeDelivery(delivery: (notice: HostNotice) => Promise
 }
 
 const restartKind = 'opencode-restart-interrupted'
+/** Named like this, all of them belong to the texts of the first screen: a notice can come at any moment. */
+const texts = 'server'
 /** The session that the notice of a restart names. Once it works again, the notice has nothing more to say. */
 let interruptedSessionId: string | undefined
 
@@ -32,9 +35,10 @@ followEvent('session.status', ({ sessionID, status }) => {
 
 /** The server sends that of a restart without words. Whoever looks at the page reads them there. */
 function completeNotice(notice: Notice): Notice {
-  if (notice.kind !== restartKind) return notice
-  const title = translateNow('chat.toast.opencodeRestartInterrupted.title')
-  return { ...notice, title, body: translateNow('chat.toast.opencodeRestartInterrupted.description'), tag: restartKind, requireHidden: true }
+  const { kind, texts: own } = notice
+  if (kind !== restartKind) return own ? { ...notice, title: writeServerTextNow(own.title), body: writeServerTextNow(own.body) } : notice
+  const title = translateNow(`${texts}.notice.opencodeRestarted`)
+  return { ...notice, title, body: translateNow(`${texts}.notice.agentStopped`), tag: restartKind, requireHidden: true }
 }
 
 /** The server has something to tell the user. */

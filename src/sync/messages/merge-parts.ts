@@ -118,9 +118,12 @@ export function settleInterruptedTools(info: MessageRecord, parts: PartRecord[])
   return parts.map((part) => (isOpenTool(part) ? interruptTool(part, end) : part))
 }
 
+/** A word of this window, and not of OpenCode. */
+export const interruptedError = 'Interrupted'
+
 export function interruptTool(part: ToolPart, end: number): ToolPart {
   const { state } = part
   const start = state.status === 'running' ? state.time.start : end
   const metadata = state.status === 'running' && state.metadata ? { metadata: state.metadata } : {}
-  return { ...part, state: { status: 'error', input: state.input, error: 'Interrupted', ...metadata, time: { start, end } } }
+  return { ...part, state: { status: 'error', input: state.input, error: interruptedError, ...metadata, time: { start, end } } }
 }

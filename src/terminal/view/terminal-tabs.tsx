@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
 import { askForFocus } from '../../shell/awaited-focus'
 import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
 import { Icon } from '../../ui/icons/icon'
@@ -24,7 +25,7 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
       <SortableTabsStrip
         className="h-8 shrink-0 border-b"
         items={tabs.map((tab) => {
-          const label = labelOf(tab)
+          const label = labelOf(tab, t)
           return { id: tab.id, label, title: tab.hasRung ? t('terminalView.tabs.rang', { label }) : undefined, icon: <TabIcon tab={tab} /> }
         })}
         activeId={activeTabId}
@@ -54,8 +55,9 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
 }
 
 /** The name that somebody gave it, else what its program calls itself. */
-function labelOf({ label, title, actionId }: TerminalTab): string {
-  return actionId === null && isDefaultLabel(label) && title ? title : label
+function labelOf({ label, title, actionId }: TerminalTab, t: Translate): string {
+  if (actionId !== null || !isDefaultLabel(label)) return label
+  return title || label.replace('Terminal', t('projectActions.icon.terminal'))
 }
 
 function TabIcon({ tab: { actionId, icon, status, hasRung } }: { tab: TerminalTab }) {

@@ -1,3 +1,4 @@
+import { translateNow } from '../../../i18n/translate-now'
 import type { MessageRecord, ShellMessage, ToolPart, ToolState } from '../../../runtime/opencode/records'
 import type { SubagentRun } from '../../../runtime/opencode/tool-calls/background-reports'
 import { userShellPartId } from '../../tools/card/user-shell-part'
@@ -17,7 +18,12 @@ function shellState({ command, status, signal, exit, output: kept, time: { creat
   const hasFailed = status === 'killed' || status === 'timeout' || !!signal || !!exit
   if (!hasFailed) return { status: 'completed', input, output, time }
   const cause = signal || exit
-  return { status: 'error', input, error: cause === undefined ? status : `${status} (${cause})`, output, time }
+  return { status: 'error', input, error: describeEnd(status, cause), output, time }
+}
+
+function describeEnd(status: Exclude<ShellMessage['status'], 'running'>, cause: string | number | undefined): string {
+  const words = translateNow(`chat.toolPart.shellEnd.${status}`)
+  return cause === undefined ? words : `${words} (${cause})`
 }
 
 export function subagentRunToToolPart({ id, sessionID, time: { created } }: MessageRecord, run: SubagentRun, start: number): ToolPart {

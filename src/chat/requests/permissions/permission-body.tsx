@@ -1,5 +1,6 @@
 import { memo, type ReactNode } from 'react'
 import { useRoutingStore } from '../../../config/models/routing-store'
+import { formatMeasured } from '../../../i18n/durations'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { Translate } from '../../../i18n/translate'
 import { revealHiddenCharacters } from '../../../lib/hidden-characters'
@@ -145,7 +146,7 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
             {directory && (
               <bdi>{t('chat.permissionCard.workingDirectory')} <bdi dir="ltr" className="font-mono">{displayPath(directory)}</bdi></bdi>
             )}
-            {details.timeout && <span>{t('chat.permissionCard.timeout')} {details.timeout}ms</span>}
+            {details.timeout && <span>{t('chat.permissionCard.timeout')} {formatMeasured(details.timeout)}</span>}
           </Facts>
         </>
       )

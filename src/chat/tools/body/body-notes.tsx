@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { interruptedError } from '../../../sync/messages/merge-parts'
 
 export function BodyNote({ children }: { children: ReactNode }) {
   return <p className="flex min-h-9 items-center gap-2 px-3 py-1.5 text-muted-foreground wrap-anywhere">{children}</p>
@@ -12,7 +13,7 @@ export function ErrorBox({ error, isRefused }: { error: string; isRefused?: bool
   return (
     <div className="flex max-h-60 gap-2 overflow-y-auto bg-error-background px-3 py-2 text-error">
       <span className="shrink-0 font-medium">{t('chat.toolPart.error')}</span>
-      <bdi className="min-w-0 whitespace-pre-wrap wrap-anywhere">{error}</bdi>
+      <bdi className="min-w-0 whitespace-pre-wrap wrap-anywhere">{error === interruptedError ? t('chat.toolPart.interrupted') : error}</bdi>
     </div>
   )
 }

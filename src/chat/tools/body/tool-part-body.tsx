@@ -60,12 +60,13 @@ function isInputHidden(tool: string): boolean {
 }
 
 function CallInput({ part }: { part: ToolPart }) {
-  const label = useI18n().t('chat.toolPart.input')
+  const { t } = useI18n()
+  const label = t('chat.toolPart.input')
   const { tool, state: { input } } = part
   const text = useMemo(() => {
     if (isInputHidden(tool)) return ''
-    return !isShellTool(tool) && typeof input.content === 'string' ? input.content : formatToolInputSummary(input, tool)
-  }, [tool, input])
+    return !isShellTool(tool) && typeof input.content === 'string' ? input.content : formatToolInputSummary(input, tool, t)
+  }, [tool, input, t])
 
   if (isScriptTool(tool)) return <ScriptSource input={input} metadata={metadataOf(part)} />
   if (!text.trim()) return null

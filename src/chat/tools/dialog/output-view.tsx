@@ -15,6 +15,7 @@ import type { ViewerProps } from './viewer-frame'
 /** A text at full size: an attached file, or the answer of a call that has only a line in the transcript and no card. */
 export function OutputView(props: ViewerProps) {
   const { popup: { open, title, metadata: { tool = '', input = {} } = {} }, onOpenChange, isMobile } = props
+  const { t } = useI18n()
   return (
     <Dialog open={open} onOpenChange={(isOpen) => onOpenChange(isOpen)}>
       <DialogContent className={`max-h-[90vh] gap-0 overflow-hidden p-0 ${isMobile ? 'max-w-[95vw]' : 'max-w-5xl'}`}>
@@ -26,7 +27,7 @@ export function OutputView(props: ViewerProps) {
           {/* A single field is what the title says. */}
           {Object.keys(input).length > 1 && (
             <p dir="ltr" className="border-b px-3 py-2 text-meta whitespace-pre-wrap text-muted-foreground wrap-anywhere">
-              {formatToolInputSummary(input, tool)}
+              {formatToolInputSummary(input, tool, t)}
             </p>
           )}
           <Output {...props} />

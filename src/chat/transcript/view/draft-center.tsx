@@ -61,15 +61,20 @@ function DemonstrationNote() {
   const { t } = useI18n()
   if (!useIsDemonstration()) return null
   const send = () => useComposerInputStore.getState().requestPresetSubmit(showCommand, 'command')
-  const [before, after] = t('chat.start.demonstration').split('{command}')
+  const [before, after = ''] = t('chat.start.demonstration').split('{command}')
+  // No line may begin with the comma.
+  const [mark = ''] = /^\p{P}*/u.exec(after) ?? []
   return (
     <div className="mt-auto text-center text-meta text-balance text-muted-foreground [@media(max-height:26rem)]:hidden">
       <p>
         {before}
-        <LinkButton dir="ltr" className="font-mono" onClick={send}>
-          {showCommand}
-        </LinkButton>
-        {after}
+        <span className="whitespace-nowrap">
+          <LinkButton dir="ltr" className="font-mono" onClick={send}>
+            {showCommand}
+          </LinkButton>
+          {mark}
+        </span>
+        {after.slice(mark.length)}
       </p>
       <p className="mt-1">
         <LinkButton onClick={() => useUIStore.getState().requestSettingsJump('general', 'sessions.opencode-binary')}>

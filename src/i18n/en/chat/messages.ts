@@ -108,6 +108,18 @@ export const messages = {
   'chat.dispatchedSession.hideAnswer': 'Hide answer',
   'chat.dispatchedSession.open': 'Open session',
 
+  'chat.export.session': 'Session',
+  'chat.export.subSession': 'Sub-session: {title}',
+  'chat.export.user': 'User',
+  'chat.export.assistant': 'Assistant',
+  'chat.export.shell': 'Shell',
+  'chat.export.summary': 'Summary of the conversation so far',
+  'chat.export.report': 'Report',
+  'chat.export.attached': 'Attached: {file}',
+  'chat.export.error': 'Error: {message}',
+  'chat.export.notAllowed': 'not allowed',
+  'chat.export.failed': 'failed',
+
   'chat.textSelection.label': 'Selected text',
   'chat.textSelection.quote': 'Quote',
   'chat.textSelection.comment': 'Comment',

@@ -1,5 +1,3 @@
-import { opencodeRestartTexts } from '../../../contract/notifications'
-
 export const notices = {
   'chat.appLink.confirm.title': 'Open this link in another app?',
   'chat.appLink.confirm.description': 'The app that handles {scheme} links will open it.',
@@ -11,8 +9,6 @@ export const notices = {
   'chat.toast.sessionGone': 'That session no longer exists',
   'chat.toast.stopFailed': 'The agent was not reached, and may still be at work. Press Stop again.',
   'chat.toast.sessionGoneTextKept': 'The session you were writing in was deleted. Your text waits in a new one.',
-  'chat.toast.opencodeRestartInterrupted.title': opencodeRestartTexts.title,
-  'chat.toast.opencodeRestartInterrupted.description': opencodeRestartTexts.body,
   'chat.toast.opencodeRestartInterrupted.openSession': 'Open session',
   'chat.toast.permission.title': 'Permission needed',
   'chat.toast.permission.description': 'Agent needs your approval',

@@ -39,7 +39,7 @@ export const appearance = {
   'settings.appearance.windowControls.right': 'Right',
   'settings.appearance.windowControls.look': 'Look of the window buttons',
   'settings.appearance.windowControls.plain': 'Plain',
-  'settings.appearance.windowControls.round': 'Round, in colour',
+  'settings.appearance.windowControls.round': 'Round, in color',
   'settings.appearance.timeFormat.label': 'Time',
   'settings.appearance.timeFormat.auto': 'By language',
   'settings.appearance.timeFormat.12h': '12 hours',

@@ -16,7 +16,7 @@ export const projects = {
 
   'settings.projects.scope.team': 'Shared',
   'settings.projects.shared.invalid': '{path} can’t be used, so nothing is shared. {reason}',
-  'settings.projects.shared.place': 'What you share is kept in',
+  'settings.projects.shared.place': 'What you share is kept in:',
   'settings.projects.shared.waiting': 'What came with the project doesn’t run until you have read it.',
   'settings.projects.shared.review': 'Read it',
   'settings.projects.shared.allowed': 'You trust what this project shares. When it changes, you are asked again.',

@@ -222,7 +222,7 @@ export const providers = {
   'settings.providers.page.custom.discovery.source.provider-api': 'As the service states it.',
   'settings.providers.page.custom.discovery.source.catalogue': 'From the public list of models.',
 
-  // An organisation's machine
+  // An organization's machine
   'settings.providers.enterpriseTitle': 'Your organization decides on providers',
   'settings.providers.enterpriseManagedBy': 'Managed by {organization}.',
   'settings.providers.enterprisePolicyUnreadable': 'Its policy could not be read.',

@@ -4,7 +4,7 @@ export const tunnel = {
   'settings.morvalen.tunnel.state.idle': 'This server is not on the internet',
   'settings.morvalen.tunnel.state.idleInfo': 'A tunnel gives it a public address. Only people with your link get in.',
   'settings.morvalen.tunnel.state.active': 'This server is on the internet',
-  'settings.morvalen.tunnel.state.forbidden': 'Your organisation does not allow tunnels on this machine.',
+  'settings.morvalen.tunnel.state.forbidden': 'Your organization does not allow tunnels on this machine.',
   'settings.morvalen.tunnel.state.notAvailable': 'This needs the program {dependency} on the machine of the server.',
   'settings.morvalen.tunnel.field.provider': 'Provider',
   'settings.morvalen.tunnel.field.mode': 'Address',

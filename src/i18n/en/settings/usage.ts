@@ -6,7 +6,7 @@ export const usage = {
   'settings.usage.display.remaining': 'Left',
   'settings.usage.refresh': 'Refresh',
   'settings.usage.loadFailed': 'The providers could not be listed.',
-  'settings.usage.asOf': 'These figures are of {time}.',
+  'settings.usage.asOf': 'As of {time}.',
 
   'settings.usage.showInWorkStatus': 'Show {provider} in the work status',
   'settings.usage.shownInWorkStatus': 'Shown in the work status',

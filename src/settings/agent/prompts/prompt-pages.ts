@@ -42,3 +42,15 @@ export function findMagicPromptPage(id: string): MagicPromptPageDefinition {
 export function isVisiblePrompt(id: MagicPromptId): boolean {
   return id.endsWith('.visible')
 }
+
+/** Some get more behind them than their text says. */
+const whatFollows: Partial<Record<MagicPromptId, TranslationKey>> = {
+  'git.commit.generate.instructions': 'settings.magicPrompts.page.instructions.beforeDiffs',
+  'git.conflict.resolve.instructions': 'settings.magicPrompts.page.instructions.beforeConflict',
+  'git.integrate.cherrypick.resolve.instructions': 'settings.magicPrompts.page.instructions.beforeConflict',
+}
+
+export function describePrompt(id: MagicPromptId): TranslationKey {
+  const part = isVisiblePrompt(id) ? 'visible' : 'instructions'
+  return whatFollows[id] ?? `settings.magicPrompts.page.${part}.description`
+}

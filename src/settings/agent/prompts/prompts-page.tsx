@@ -14,7 +14,7 @@ import { SettingsCard } from '../../../kit/settings/settings-card'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { LongText } from '../kit/fields/text-fields'
-import { findMagicPromptPage, isVisiblePrompt } from './prompt-pages'
+import { describePrompt, findMagicPromptPage, isVisiblePrompt } from './prompt-pages'
 import {
   loadMagicPrompts, resetEveryMagicPrompt, resetMagicPrompt, savedMagicPrompt, saveMagicPrompt, useMagicPromptsStore,
 } from './prompts-store'
@@ -82,7 +82,7 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
   const { t } = useI18n()
   const { confirm, dialog } = useConfirmDialog()
   const [isBusy, change] = useChange()
-  const { description, placeholders } = getMagicPromptDefinition(id)
+  const { placeholders } = getMagicPromptDefinition(id)
   const isVisible = isVisiblePrompt(id)
   const title = t(isVisible ? 'settings.magicPrompts.page.visible.title' : 'settings.magicPrompts.page.instructions.title')
   const saved = savedMagicPrompt(overrides, id)
@@ -112,7 +112,7 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
       <SaveNotice edits={edits} />
       <SettingsCard
         title={title}
-        description={description}
+        description={t(describePrompt(id))}
         settingsItem={`magic-prompts.${id}`}
         headerEnd={id in overrides && (
           <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void reset()}>{t('settings.magicPrompts.page.actions.resetToDefault')}</Button>

@@ -1,7 +1,7 @@
 import { useId } from 'react'
 import { longestAppName } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
-import type { Locale } from '../../../i18n/locales'
+import type { Locale } from '../../../lib/locales'
 import { readWords } from '../../../i18n/words'
 import { capitalize } from '../../../lib/capitalize'
 import { useUIStore } from '../../../shell/ui-store'

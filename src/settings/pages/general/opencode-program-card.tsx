@@ -109,7 +109,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
     field.current?.focus()
   }
   const browse = async () => {
-    const picked = await pickDesktopFile()
+    const picked = await pickDesktopFile({ title: t('common.pick.file') })
     if (picked.success) fill(picked.path)
   }
   const choose = async (path: string) => {

@@ -1,5 +1,5 @@
 import { useEffect, useId, useState } from 'react'
-import { builtInNotificationTexts, type SessionNoticeKind } from '../../../contract/notifications'
+import { builtInMessage, builtInTitles, type SessionNoticeKind } from '../../../contract/notifications'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../../runtime/apis'
 import { isPhoneShell, isVSCodeWebView, isWebRuntime } from '../../../runtime/platform'
@@ -155,7 +155,7 @@ function Templates() {
               label: t(`settings.notifications.page.template.kind.${kind}`),
               value: t(`settings.notifications.page.template.field.${name}`),
             })}
-            placeholder={builtInNotificationTexts[kind][name]}
+            placeholder={name === 'title' ? t(builtInTitles[kind]) : builtInMessage}
             value={templates[kind][name]}
             onChange={(event) => change({ ...templates, [kind]: { ...templates[kind], [name]: event.target.value } })}
           />

@@ -2,6 +2,7 @@ import { type ReactNode, useId } from 'react'
 import {
   findModel, type ListeningModel, listeningModels, type SpeakingModel, speakingModels, type SpeechModelState,
 } from '../../../contract/speech-models'
+import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
@@ -138,6 +139,7 @@ type ModelControlProps = {
 function ModelControl({ model: { id, name, megabytes }, state, models: { busyId, download, remove } }: ModelControlProps) {
   const { t } = useI18n()
   const disabled = !state || busyId === id
+  const size = formatFileSize(megabytes * 1024 ** 2)
   if (state?.downloading) {
     return (
       <>
@@ -155,7 +157,7 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
     return (
       <>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
-          <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')} · {t('common.size.megabytes', { size: megabytes })}
+          <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')} · {size}
         </span>
         {deleteButton}
       </>
@@ -171,7 +173,7 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
         aria-label={t(state?.isBegun ? 'settings.voice.page.stt.modelContinue' : 'settings.voice.page.stt.modelDownload', { name })}
         onClick={() => download(id)}
       >
-        <Icon name="download" />{state?.isBegun ? t('settings.voice.page.stt.continue') : t('common.size.megabytes', { size: megabytes })}
+        <Icon name="download" />{state?.isBegun ? t('settings.voice.page.stt.continue') : size}
       </Button>
       {state?.isBegun && deleteButton}
     </>

@@ -1,0 +1,1 @@
+export { serverTexts as server } from '../../contract/server-texts'
