@@ -99,7 +99,7 @@ export class Scheduler {
     if (isDue && dueAt === undefined && !isNextSoon) await this.#skip(task, work, `The server was off, or the computer asleep, on ${formatTime(planned, work)}.`)
   }
 
-  /** Its only time has passed while nobody could run it. */
+  /** Gives up a task whose only time has passed while nobody could run it. */
   async #giveUp(task: StoredTask, work: TaskWork): Promise<void> {
     const [time] = nextRuns(work.schedule, 0)
     let isLeft = false
@@ -138,7 +138,7 @@ export class Scheduler {
     }
   }
 
-  /** It begins as soon as OpenCode is back. */
+  /** Tells why a task doesn't begin yet: it does as soon as OpenCode is back. */
   async #tellOfOutage(task: StoredTask, work: TaskWork, at: string): Promise<void> {
     const lastError = `OpenCode could not be reached on ${at}. The task runs as soon as it is back.`
     if (task.state.lastError === lastError) return
