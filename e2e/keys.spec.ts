@@ -36,7 +36,7 @@ test('every shortcut that the help lists does something, and the help lists no o
   await expect(prompts).toHaveCount(1)
 
   const listed = await readHelp(page)
-  const tried: Record<string, string> = { 'Show keyboard shortcuts': 'Ctrl+K H' }
+  const tried: Record<string, string> = { 'Keyboard shortcuts': 'Ctrl+K H' }
   /** Presses the keys once for each check. */
   const attempt = (name: string, shown: string, keys: string, ...checks: (() => Promise<unknown>)[]) => test.step(name, async () => {
     tried[name] = shown
@@ -54,15 +54,15 @@ test('every shortcut that the help lists does something, and the help lists no o
   const choice = (name: string | RegExp) => () => expect(card.getByRole('button', { name })).toBeVisible()
 
   // The window.
-  await attempt('Open command palette', 'Ctrl+P', 'Control+p', showsAndLeaves(dialog(page, 'Command palette')))
+  await attempt('Command palette', 'Ctrl+P', 'Control+p', showsAndLeaves(dialog(page, 'Command palette')))
   await attempt('Project actions', 'Ctrl+Alt+R', 'Control+Alt+r', showsAndLeaves(dialog(page, 'Project actions')))
   await attempt('Settings', 'Ctrl+,', 'Control+,', showsAndLeaves(dialog(page, 'Settings')))
   await attempt('Show or hide sidebar', 'Ctrl+B', 'Control+b', ...onAndOff(sidebar(page)).reverse())
   // From the system's choice to light, then to dark.
   const schemes = ['light', 'dark'].map((scheme) => () => expect.poll(() => colorScheme(page)).toBe(scheme))
-  await attempt('Change between light and dark', 'Ctrl+K C', 'Control+k c', ...schemes)
-  await attempt('Show or hide source board', 'Ctrl+K B', 'Control+k b', ...onAndOff(page.getByRole('heading', { name: 'The board' })))
-  await attempt('Open a panel', 'Ctrl+Alt + 1...0', 'Control+Alt+3', ...onAndOff(panel(page).getByRole('tab', { name: 'Notes' })))
+  await attempt('Change between light and dark theme', 'Ctrl+K C', 'Control+k c', ...schemes)
+  await attempt('Issues and pull requests', 'Ctrl+K B', 'Control+k b', ...onAndOff(page.getByRole('heading', { name: 'The board' })))
+  await attempt('Go to panel', 'Ctrl+Alt + 1...0', 'Control+Alt+3', ...onAndOff(panel(page).getByRole('tab', { name: 'Notes' })))
   await attempt('Enlarge terminal', 'Ctrl+Shift+J', 'Control+Shift+j', ...onAndOff(page.getByRole('button', { name: 'Restore panel' })))
   await attempt('Show or hide terminal', 'Ctrl+J', 'Control+j', ...onAndOff(panel(page).getByRole('tab', { name: 'Terminal' })).reverse())
   await press(page, 'Control+j')
@@ -116,7 +116,7 @@ test('every shortcut that the help lists does something, and the help lists no o
 
   // From session to session.
   const shows = (id: string) => () => expect(page.locator('[data-chat-column]')).toHaveAttribute('data-chat-session-id', id)
-  await attempt('Go to a tab', 'Ctrl + 1...9', 'Control+1', shows(session))
+  await attempt('Go to tab', 'Ctrl + 1...9', 'Control+1', shows(session))
   const other = await agent.createSession({ title: 'Billing' })
   await page.locator('[data-session-row-main]').filter({ hasText: 'Billing' }).click()
   await shows(other)()

@@ -83,7 +83,7 @@ export type Environment = {
   host: string
   /** Nobody has chosen the host, so the settings may let the network in. */
   isHostOpen?: boolean
-  /** They do, but the port could be had on this machine only. */
+  /** The settings let the network in, but the port could be had on this machine only. */
   hasMissedNetwork?: boolean
   port: number
   dataDirectory: string
@@ -537,7 +537,7 @@ export type WorktreeKeeper = {
   create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree>
   /** How far it is. Null once it is removed. */
   bootstrapOf(path: string): WorktreeBootstrap | null
-  /** With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
+  /** Removes a worktree with its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
   remove(checkout: Checkout, path: string, branches: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>, state?: AskedState): Promise<void>
 }
 
@@ -566,7 +566,7 @@ export type HostAccounts = {
   gitVariables(account: AccountRef): Promise<Record<string, string>>
 }
 
-/** One for all worktrees of a repository. */
+/** The same for all worktrees of a repository. */
 export type RepositoryBindings = {
   read(checkout: Checkout): Promise<BindingRead>
   /** Whom this remote is reached as. Rejects with a sentence for the user when that is not certain any more. */

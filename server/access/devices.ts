@@ -82,7 +82,7 @@ export class Devices {
     return device
   }
 
-  /** Those among the devices with a right that it names. */
+  /** The ids of the meant devices, as far as they still have a right. */
   idsOf(isMeant: (device: Device) => boolean): string[] {
     return this.file.value.filter((device) => !device.revokedAt && isMeant(device)).map(({ id }) => id)
   }

@@ -100,7 +100,7 @@ export type Run = {
   readonly input: RunInput
   /** Aborted when the user interrupts or the agent ends. What the run leaves open then is closed by the kernel. */
   readonly signal: AbortSignal
-  /** These four are read anew each time: switches and moves take effect at the next step. */
+  /** These four fields are read anew each time: switches and moves take effect at the next step. */
   readonly session: SessionInfo
   readonly directory: string
   readonly agent: AgentInfo

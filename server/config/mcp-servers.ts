@@ -105,7 +105,7 @@ function readServer(server: Values): Omit<McpRecord, 'scope'> {
 async function save(target: ConfigTarget, name: string, record: McpRecord, present: Values): Promise<Written> {
   const path = await documentFor(placeFor(target, record.scope), (config) => 'mcp' in config)
   await editDocument(path, (config) => {
-    // One of the user's own may stand behind the project's.
+    // A server of the user's own may stand behind the project's.
     if (Object.hasOwn(recordAt(config, ...place), name)) throw nameTaken(name)
     return withValue(config, [...place, name], toServer(record, present))
   })

@@ -21,7 +21,7 @@ export function provideBrowser(services: Services, open: () => Promise<{ extensi
     const { extensions, running } = await open()
     const extension = extensions.get(id)
     if (!extension || !isBrowser(extension.guest)) {
-      // It may have gone while this server didn't run. Whoever else gets its name must not take its place.
+      // The extension may have gone while this server didn't run. Whoever else gets its name must not take its place.
       await leaveBrowserOf(id, services, extensions)
       return { ok: false, error: 'The browser that the user had chosen is gone. Try again: now the usual one is in its place.' }
     }
@@ -33,7 +33,7 @@ export function provideBrowser(services: Services, open: () => Promise<{ extensi
 
 const isBrowser = (guest?: Guest) => guest?.providesBrowser === true && isGuestActive(guest)
 
-/** One that was removed or switched off leaves agents the application's own browser. */
+/** An extension that was removed or switched off leaves agents the application's own browser. */
 export async function leaveBrowserOf(id: string, { settings, notices }: Services, extensions: InstalledExtensions): Promise<void> {
   if (readSetting(settings.read(), 'browserProvider') !== id || isBrowser(extensions.get(id)?.guest)) return
   await settings.change({ browserProvider: builtin })

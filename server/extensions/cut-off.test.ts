@@ -42,7 +42,7 @@ function expectFormer(extensions: InstalledExtensions): void {
   expect([folder, dataFolder]).toEqual(expect.arrayContaining(folders.map(({ name }) => join(disk, 'data/extensions', name))))
 }
 
-/** Its server writes one file of the new package, and no other. */
+/** Begins a server that writes one file of the new package, and no other. */
 const halfAnUpdate = `
   import files from 'node:fs/promises'
   import { syncBuiltinESMExports } from 'node:module'

@@ -11,7 +11,7 @@ export function endEscaped(variable: string, signal: NodeJS.Signals): void {
     try {
       if (readFileSync(`/proc/${name}/environ`, 'utf8').split('\0').includes(variable)) process.kill(Number(name), signal)
     } catch {
-      // It has ended meanwhile, or belongs to somebody else.
+      // The process has ended meanwhile, or belongs to somebody else.
     }
   }
 }

@@ -256,7 +256,7 @@ test('a service runs once it is approved and asked, knows no secret, and ends wi
   await approve('worker')
   const answer = JSON.parse((await ask('/x?a=1')).body.body)
   expect(answer).toMatchObject({ url: '/x?a=1', known: ['MORVALEN_SERVICE_SOCKET'] })
-  // One that ends by itself starts again, but not for ever.
+  // A service that ends by itself starts again, but not for ever.
   expect((await ask('/end')).status).toBe(502)
   await expect.poll(async () => (await ask('/x')).status).toBe(200)
   const { pid, escaped, socket } = JSON.parse((await ask('/x')).body.body)
@@ -365,7 +365,7 @@ test('a newer version in its repository is found, and installed only as the same
   await updateExtension(extensions, 'cloned', signal)
   expect(await findUpdates(extensions, true, signal)).toEqual([])
 
-  // One that waits for its approval is here already.
+  // An extension that waits for its approval is here already.
   await commit(packageFiles('cloned', { version: '1.4.0', contributes: { capabilities: ['files'] } }))
   expect(await findUpdates(extensions, true, signal)).toEqual([{ id: 'cloned', version: '1.4.0' }])
   await updateExtension(extensions, 'cloned', signal)

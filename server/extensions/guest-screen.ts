@@ -69,7 +69,7 @@ export class GuestScreen {
   #remove(viewer: Viewer): void {
     this.#viewers.delete(viewer)
     if (this.#driver === viewer) this.#giveBack()
-    // It may have been the one that all waited for.
+    // This viewer may have been the one that all waited for.
     if (viewer.isDrawing) this.#wantNext()
     this.leaveIfAlone()
   }

@@ -137,7 +137,7 @@ export class InstalledExtensions {
       try {
         await this.#write(join(this.root, folder), files, manifest)
         await this.file.change((all) => {
-          // It may have been switched off, or lost its rights, while its files were written.
+          // The extension may have been switched off, or lost its rights, while its files were written.
           const now = all.find(({ id }) => id === next.id)
           const running = keepsRights && now ? this.#read(now)?.guest : undefined
           isWaiting = running !== undefined && !guestNeedsApproval(running) && !isApproved(now!.approved, readAsk(manifest))
@@ -326,7 +326,7 @@ function parseManifestText(files: readonly PackageFile[]): unknown {
   return manifest
 }
 
-/** It stays below its folder on every system. */
+/** Whether a path stays below its folder on every system. */
 function isPlainPath(path: string): boolean {
   return path.length < 1_000 && path.split('/').every((name) => /^[^\\:\0]+$/.test(name) && !/^\.*$/.test(name) && !/[. ]$/.test(name))
 }

@@ -79,7 +79,7 @@ test('the user signs in on the page of a service, and the sign-in is renewed unt
   expect(await comeBack()).toContain('has ended')
   expect((await send<DeviceResult>('POST', '/integration/complete', { flowId })).body).toEqual({ status: 'connected' })
 
-  // Its refresh token is good for one use, also when two ask at once.
+  // A refresh token is good for one use, also when two requests need it at once.
   const before = tokens
   lifetime = 3_600
   expect((await Promise.all([request(), request()])).map((answer) => answer.status)).toEqual([200, 200])

@@ -180,7 +180,7 @@ async function askService(integration: Integration, { method, path, query, body 
 async function askForToken(tokenUrl: string, { id, secret }: NonNullable<Account['client']>, form: Record<string, string>): Promise<TokenGrant | null> {
   const body = new URLSearchParams({ ...form, client_id: id, ...(secret && { client_secret: secret }) })
   const { status, body: answer } = await send(new URL(tokenUrl), { method: 'POST', headers: { accept: 'application/json', 'user-agent': 'Morvalen' }, body })
-  // It may be able to tomorrow: that ends no sign-in.
+  // A service that can't answer now may be able to tomorrow: that ends no sign-in.
   if (status >= 500 || status === 429) throw new HttpFailure(502, `${new URL(tokenUrl).host} can’t answer now.`, { code: 'HOST_REJECTED' })
   return status === 200 ? readTokenGrant(parseJson(String(answer))) : null
 }

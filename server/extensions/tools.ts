@@ -36,7 +36,7 @@ export class ExtensionTools {
     return answerToolRequest(request, id, this.#find(id), this.running)
   }
 
-  /** One whose tools may be used now. */
+  /** An extension whose tools may be used now. */
   #find(id: string): Extension | null {
     const extension = this.extensions.get(id)
     const isUsable = extension !== null && isGuestActive(extension.guest) && extension.manifest.contributes.tools.length > 0

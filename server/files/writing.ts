@@ -162,7 +162,7 @@ function readExpected(text: string | undefined): FileVersion | undefined {
   return expected.data
 }
 
-/** With its parents. One that exists is fine, a file of this name is not. */
+/** Makes a folder with its parents. One that exists is fine, a file of this name is not. */
 export async function makeFolder(path: string, isParentThere = dirname(path) === path): Promise<void> {
   try {
     await mkdir(path)

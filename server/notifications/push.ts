@@ -49,7 +49,7 @@ export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, se
 
   async function sendTo(subscription: HeldSubscription, notice: Notice, topic: string | undefined): Promise<void> {
     if (!authority.isValid(subscription.holder)) return remove(subscription.endpoint)
-    // With its sixty files it would take a sixth of the server's start.
+    // Loaded late: this library has sixty files, which would take a sixth of the server's start.
     const { generateRequestDetails } = await import('web-push')
     const payload = JSON.stringify(await describe(notice, subscription.locale))
     const details = generateRequestDetails(subscription, payload, {

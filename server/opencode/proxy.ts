@@ -22,7 +22,7 @@ const harmless = { 'content-security-policy': 'sandbox', 'x-content-type-options
 /** Without a directory these answer for the folder the server works in, which may have changed since OpenCode started. */
 const answersForDirectory = /^\/api\/(agent|command|config|location|model|provider)(\/|$)/
 
-/** Here OpenCode only notes something down. One that hangs would leave a window waiting for ever, and its message nowhere. */
+/** For these calls OpenCode only notes something down. One that hangs would leave a window waiting for ever, and its message nowhere. */
 const soonAnswered = /^\/api\/session\/[^/]+\/(agent|model|prompt)$/
 const longestNoting = 60_000
 

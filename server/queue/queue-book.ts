@@ -10,7 +10,7 @@ import { JsonFile } from '../storage/json-file'
 const storedItem = queueItem.extend({
   /** The ids of the item in the transcript, the prompt's last. Noted before the first attempt, so that no later one sends it twice. */
   messageIds: z.array(z.string()).optional(),
-  /** It is a command and on its way, or there: OpenCode takes no id for one, so nobody could tell later. */
+  /** The item is a command and on its way, or there: OpenCode takes no id for one, so nobody could tell later. */
   isCommandSent: z.boolean().optional(),
 })
 export type StoredItem = z.output<typeof storedItem>
@@ -78,7 +78,7 @@ export class QueueBook implements MessageQueues {
     return this.#queues.get(sessionId) ?? { directory: '', items: [] }
   }
 
-  /** Those of isolated spaces, too: a window takes what is left out for empty. */
+  /** All queues, also those of isolated spaces: a window takes what is left out for empty. */
   snapshot(): QueueSnapshot {
     return { revision: this.#revision, sessions: [...new Set([...this.#queues.keys(), ...this.held])].map((id) => this.#view(id)) }
   }

@@ -19,7 +19,7 @@ const mostInstructions = 2
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
 export class MissingAgentError extends Error {}
 
-/** One for each context entry, some for what the agent is told of skills, and last the prompt's own. */
+/** An id for each context entry, some for what the agent is told of skills, and last the prompt's own. */
 export function createMessageIds({ context = [] }: Pick<StoredItem, 'context'>): string[] {
   return Array.from({ length: context.length + mostInstructions + 1 }, () => createMessageId())
 }

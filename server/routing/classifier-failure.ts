@@ -8,7 +8,7 @@ const sentences: Record<ClassifierTrouble['reason'], string> = {
   http: 'The classifier refused the request.',
 }
 
-/** Its message is for the user. */
+/** A failure whose message is for the user. */
 export class ClassifierFailure extends Error {
   constructor(readonly trouble: ClassifierTrouble) {
     super(sentences[trouble.reason])

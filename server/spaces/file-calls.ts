@@ -9,7 +9,7 @@ import type { SpaceKeeper } from './space-keeper'
 
 /** These calls are about the user's own machine, whatever folder a window shows. */
 const notOfFolders = /^\/api\/(git\/(identities|ssh-keys|host-key)|fs\/home)(\/|$)/
-/** Here OpenCode answers, which each space has its own of. */
+/** OpenCode answers these calls, and each space has its own. */
 const ofOpenCode = /^\/api\/fs\/(find$|read\/)/
 const passedOnHeaders = ['accept', 'content-type', 'if-match', 'if-none-match', 'range', 'x-opencode-directory', 'x-opencode-directory-encoding']
 

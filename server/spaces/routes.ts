@@ -49,7 +49,7 @@ export const spacesRoom: Room = ({ http }, services) => {
     const owners = keeper.list().flatMap(({ id, name, projectDirectory, directory }) => (projectDirectory === null ? [] : { id, name, projectDirectory, directory }))
     return answerJson(owners satisfies SpaceOwners)
   })
-  // Their chats stay in the archive also when spaces are switched off.
+  // Chats of deleted spaces stay in the archive, also when spaces are switched off.
   http.get(`${path}/deleted`, () => {
     return answerJson(Object.fromEntries(book.deleted.map(({ id, name }) => [spaceDirectory(id), { name }])) satisfies DeletedSpaces)
   })

@@ -148,7 +148,7 @@ export class SpaceKeeper {
     return this.#startFrom('exited', id)
   }
 
-  /** One that was out of reach. */
+  /** A space that was out of reach. */
   startLost(id: string): Promise<void> {
     return this.#startFrom('unreachable', id)
   }

@@ -7,7 +7,7 @@ import { HttpFailure } from '../http/failure'
  */
 export async function readRegularFile(path: string): Promise<Buffer<ArrayBuffer>> {
   const stats = await stat(path)
-  // That a folder can't be read the system says itself.
+  // For a folder the system itself says that it can't be read.
   if (!stats.isFile() && !stats.isDirectory()) throw new HttpFailure(409, `${path} is not an ordinary file.`)
   return readFile(path)
 }

@@ -21,7 +21,7 @@ const largestAnswer = 1024 * 1024
 export const limitsRoom: Room = ({ http }, services) => {
   const offered = limitServices.filter((service) => service.access === 'key' || canReadSignIn(service.program))
   const answers = new Map<string, { at: number; answer: Promise<ProviderLimits> }>()
-  // For its owner's eyes only, like all files there.
+  // This file is for its owner's eyes only, like all files there.
   const openFile = openWhenAsked(() => JsonFile.open(join(services.environment.dataDirectory, 'provider-access.json'), {}, accessFile.parse))
 
   function find(id: string): LimitService {

@@ -28,7 +28,7 @@ export const voiceRoom: Room = (routes, { environment, settings, log }) => {
   const localSpeech = new LocalSpeech(environment, log)
   const openKeys = openWhenAsked(() => openVoiceKeys(environment.dataDirectory))
 
-  /** Who corrects the address or chooses another model while speaking need not begin again, nor wait for the former one. */
+  /** A service that follows the settings: whoever corrects the address or chooses another model while speaking need not begin again. */
   function openService(onDownload: (percent: number | null) => void): Transcribe {
     // What can't work is told at once.
     findService(onDownload)

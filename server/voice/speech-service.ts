@@ -3,7 +3,7 @@ import { readAtMost } from '../http/read-at-most'
 
 // Services that write down speech or speak a text, in the form of OpenAI's.
 
-/** Its message is for the user. */
+/** A failure whose message is for the user. */
 export class SpeechFailure extends Error {
   /** `pause`: so many milliseconds the service wants to be left alone. */
   constructor(message: string, readonly isLasting = false, readonly pause?: number) {

@@ -3,7 +3,7 @@ import { z } from 'zod'
 // The agent's web tool works in the pages that a window shows. The server asks all windows at once; the first that claims
 // the request carries it out and sends back what came of it.
 
-/** So long the agent waits. After that a window must not act any more. */
+/** The longest that the agent waits, in milliseconds. After that a window must not act any more. */
 export const longestBrowserAction = 60_000
 
 export const browserActions = ['open', 'back', 'forward', 'capture', 'resize', 'snapshot', 'click', 'type', 'inspect', 'scroll'] as const

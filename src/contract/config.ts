@@ -316,7 +316,7 @@ export const openCodeResolution = z.object({
   /** The program that this server has started. */
   resolved: text.optional(),
   launchArgs: texts.optional(),
-  /** One that is installed on the server's machine. */
+  /** A program that is installed on the server's machine. */
   detectedNow: text.optional(),
 })
 export type OpenCodeResolution = z.output<typeof openCodeResolution>

@@ -41,7 +41,7 @@ export type AppEvents = {
   'morvalen:settings-changed': { keys: string[] }
   /** The folders of the sidebar, in which sessions are kept. */
   'morvalen:session-folders-changed': Record<string, never>
-  /** One of the server's own could not be read. Most are first opened when somebody needs them. */
+  /** A file of the server's own could not be read. Most are first opened when somebody needs them. */
   'morvalen:file-damaged': DamagedFile
   /** The repositories and worktrees concerned. */
   'morvalen:worktree-changed': { directories: string[]; at: number }
@@ -74,6 +74,6 @@ export type AppEvents = {
   /** Nobody waits for it any more: whoever works on it stops. */
   'morvalen:browser-control-ended': { requestId: string }
   'morvalen:browser-provider-reset': { provider: string }
-  /** One was installed, removed, switched or given rights. */
+  /** An extension was installed, removed, switched or given rights. */
   'morvalen:extensions-changed': Record<string, never>
 }

@@ -8,7 +8,7 @@ export const extensionManifestName = 'morvalen-extension.json'
 
 /** The document in which the application shows a page of an extension. It has a content policy of its own. */
 export const extensionHostPath = '/extension-host.html'
-/** In its address: the origins that the page in it may reach, when the application has put that page together itself. */
+/** In the address of that document: the origins that the page in it may reach, when the application has put that page together itself. */
 export const reachedOriginsQuery = 'reaches'
 
 /** Below it lie the files of all packages. The part that follows is the secret of one installation. */
@@ -41,7 +41,7 @@ export const capability = z.enum(capabilities)
 export type Capability = z.infer<typeof capability>
 
 const idForm = 'It consists of lower-case letters, digits and "-", such as "my-tides".'
-/** Such a name is also a key of records, where every one has a "constructor". */
+/** Ids are also keys of records, each of which has a "constructor" already. */
 const plainId = z.string().max(64).regex(/^(?!constructor$)[a-z][a-z0-9-]*$/, idForm)
 export const extensionId = plainId
 
@@ -179,9 +179,9 @@ export const guest = z.object({
   actions: z.array(extensionAction),
   tools: z.array(z.object({ name: z.string(), title: z.string().optional() })),
   integration: extensionIntegration.optional(),
-  /** Its service shows a screen (guest-surface.ts). */
+  /** The extension's service shows a screen (guest-surface.ts). */
   surface: z.boolean(),
-  /** Its service can take the place of the application's browser for agents. */
+  /** The extension's service can take the place of the application's browser for agents. */
   providesBrowser: z.boolean(),
   socketBindings: z.array(socketBinding).default([]),
 })

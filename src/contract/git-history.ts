@@ -55,7 +55,7 @@ export type CommitFile = CommitDetails['files'][number]
  * `head`, what that commit has over it.
  */
 export const rangeFilesSchema = z.object({
-  /** That point. GET /diff takes it as `since`. */
+  /** The point where the branch left the other one. GET /diff takes it as `since`. */
   start: z.string(),
   files: commitDetailsSchema.shape.files,
 })

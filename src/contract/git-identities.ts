@@ -98,7 +98,7 @@ export type SshKeys = z.output<typeof sshKeysSchema>
 
 const foundKeySchema = z.object({
   label: z.string(),
-  /** For its import, for ten minutes. */
+  /** By this id the key can be imported, for ten minutes. */
   candidateId: z.string().optional(),
   fingerprint: z.string().optional(),
   problem: z.enum(['unreadable', 'insecure-permissions', 'passphrase']).optional(),

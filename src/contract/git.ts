@@ -28,7 +28,7 @@ export type ChangedFile = {
 }
 export type ConflictSide = 'current' | 'incoming'
 
-/** There may be thousands, and all of them are read again every few seconds: a schema takes ten times as long. */
+/** Written out, as a schema takes ten times as long: thousands of changed files may be read again every few seconds. */
 function isChangedFile(value: unknown): value is ChangedFile {
   if (typeof value !== 'object' || value === null) return false
   const { path, index, working_dir: working, from, nested, isEmpty, missingIn } = value as Record<string, unknown>

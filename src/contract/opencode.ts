@@ -62,7 +62,7 @@ export type LeftOutOutput = { chars: number }
 export const messageStreamPath = '/api/morvalen/message-stream/ws'
 /** The events of the web socket as server-sent events, without frames and without replay. */
 export const eventStreamPath = '/api/event'
-/** Who asks for them with this header can let the agent work in pages. */
+/** A window that asks for events with this header can let the agent work in pages. */
 export const browserDriverHeader = 'x-morvalen-browser'
 
 const eventFrame = z.object({

@@ -35,7 +35,7 @@ export type ProjectTodo = z.output<typeof todoSchema>
 
 const planSchema = z.object({
   id: z.string(),
-  /** Its first heading, else its first line. */
+  /** The plan's first heading, else its first line. */
   title: z.string(),
   /** "shared": a file of the repository. */
   source: z.enum(['shared', 'personal']),

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 // The calls below /api/morvalen/routing. A classifier sorts prompts into the user's categories, each of which names a model.
-// It also judges the permission requests of sessions in the mode "safety".
+// The classifier also judges the permission requests of sessions in the mode "safety".
 
 const name = z.string().min(1)
 const routedModel = z.object({ providerID: name, modelID: name })

@@ -97,9 +97,9 @@ export type MultirunMetadata = {
   runGroup?: string
   index?: number
   title?: string
-  /** Its worktree was made for it alone, and goes when another attempt is kept. */
+  /** The attempt's worktree was made for it alone, and goes when another attempt is kept. */
   hasOwnWorktree?: true
-  /** It was an ordinary chat when others were asked beside this prompt: the answer to it is what is compared. */
+  /** Of an ordinary chat beside which others were asked: the prompt whose answers are compared. */
   promptId?: string
   autoFusion?: { providerID: string; modelID: string; launcherId: string; variant?: string; agent?: string }
 }

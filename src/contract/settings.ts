@@ -72,6 +72,16 @@ export const enterprisePolicy = z.object({
 })
 export type EnterprisePolicy = z.output<typeof enterprisePolicy>
 
+type Limits = { min: number; max: number }
+/** By schema. In the built pages these can't tell their limits themselves (scripts/vite/leave-out-json-schemas.mjs). */
+const limits = new WeakMap<z.ZodType, Limits>()
+
+function between(min: number, max: number, numbers: z.ZodNumber = z.number()): z.ZodNumber {
+  const schema = numbers.min(min).max(max)
+  limits.set(schema, { min, max })
+  return schema
+}
+
 const flag = z.boolean()
 const text = z.string()
 const number = z.number()
@@ -102,12 +112,12 @@ export const settings = {
   smallModelUseDefault: shared(flag, true),
   smallModelOverride: shared(text, ''),
   walkthroughModelOverride: shared(text, ''),
-  favoriteModels: shared(modelRefs, []),
-  recentModels: shared(modelRefs, []),
-  hiddenModels: shared(modelRefs, []),
-  collapsedModelProviders: shared(texts, []),
-  favoriteAgents: shared(texts, []),
-  customProviderIcons: shared(z.record(text, text), {}),
+  favoriteModels: auto(modelRefs, []),
+  recentModels: auto(modelRefs, []),
+  hiddenModels: auto(modelRefs, []),
+  collapsedModelProviders: auto(texts, []),
+  favoriteAgents: auto(texts, []),
+  customProviderIcons: auto(z.record(text, text), {}),
   permissionDefaultMode: shared(z.enum(['ask', 'safety', 'auto']), 'ask'),
   skillCatalogs: shared(z.array(skillCatalog), []),
 
@@ -151,14 +161,15 @@ export const settings = {
   customUiFont: auto(text, ''),
   customMonoFont: auto(text, ''),
   animatedActivityIndicators: auto(flag, false),
-  fontSize: device(number, 100),
-  padding: device(number, 100),
-  editorFontSize: device(number, 13),
-  terminalFontSize: device(number, 14),
+  // With other sizes nobody could find the way back to the settings.
+  fontSize: device(between(50, 200), 100),
+  padding: device(between(50, 200), 100),
+  editorFontSize: device(between(8, 32), 13),
+  terminalFontSize: device(between(8, 32), 14),
   alwaysShowScrollbars: device(flag, false),
   wideChatLayoutEnabled: device(flag, false),
   layoutAnimations: device(flag, true),
-  inputBarOffset: device(number, 0),
+  inputBarOffset: device(between(0, 200), 0),
   pwaOrientation: device(z.enum(['system', 'portrait', 'landscape']), 'system'),
   desktopWindowControlsPosition: device(z.enum(['left', 'right']), 'right'),
   desktopWindowControlsStyle: device(z.enum(['caption', 'traffic-lights']), 'caption'),
@@ -192,7 +203,7 @@ export const settings = {
   enterToSendConfigured: shared(flag, false),
   inputSpellcheckEnabled: shared(flag, true),
   inputHistoryScope: shared(z.enum(['global', 'session']), 'global'),
-  inputHistoryLimit: shared(z.int().min(10).max(1000), 100),
+  inputHistoryLimit: shared(between(10, 1000, z.int()), 100),
   /** Missing: the built-in starters. */
   draftStarters: shared(z.array(draftStarter), undefined),
   draftStartersCraftGoalAdded: shared(flag, false),
@@ -220,8 +231,8 @@ export const settings = {
   readbackEnabled: auto(flag, false),
   readbackModel: auto(text, ''),
   readbackContextMode: auto(z.enum(['conversation', 'user-only', 'prompt-only']), 'conversation'),
-  readbackTurnLimit: auto(z.int().min(1).max(6), 2),
-  readbackUserLimit: auto(z.int().min(1).max(12), 6),
+  readbackTurnLimit: auto(between(1, 6, z.int()), 2),
+  readbackUserLimit: auto(between(1, 12, z.int()), 6),
 
   // Sessions, search, assistance, goals
   showDeletionDialog: auto(flag, true),
@@ -237,9 +248,9 @@ export const settings = {
   sessionReviewOfferEnabled: auto(flag, false),
   sessionGoalEnabled: auto(flag, true),
   sessionGoalChecker: auto(z.enum(['small-model', 'classifier']), 'small-model'),
-  sessionGoalMaxTurns: auto(z.int().min(1).max(500), 50),
+  sessionGoalMaxTurns: auto(between(1, 500, z.int()), 50),
   sessionGoalDefaultBudgetEnabled: auto(flag, false),
-  sessionGoalDefaultBudget: auto(z.int().min(1000).max(100_000_000), 200_000),
+  sessionGoalDefaultBudget: auto(between(1000, 100_000_000, z.int()), 200_000),
 
   // Notifications. The desktop and phone shells begin with native ones switched on.
   nativeNotificationsEnabled: device(flag, false),
@@ -261,9 +272,9 @@ export const settings = {
   sttLocalModel: shared(text, ''),
   sttLanguage: shared(text, ''),
   voiceProvider: shared(z.enum(['browser', 'openai', 'openai-compatible', 'say', 'local']), 'browser'),
-  speechRate: shared(number, 1),
-  speechPitch: shared(number, 1),
-  speechVolume: shared(number, 1),
+  speechRate: shared(between(0.5, 2), 1),
+  speechPitch: shared(between(0, 2), 1),
+  speechVolume: shared(between(0, 1), 1),
   browserVoice: shared(text, ''),
   openaiCompatibleUrl: shared(text, ''),
   openaiCompatibleVoice: shared(text, ''),
@@ -313,6 +324,11 @@ export const settingKeys = Object.keys(settings) as SettingKey[]
 
 export function isSettingKey(key: string): key is SettingKey {
   return Object.hasOwn(settings, key)
+}
+
+/** The least and the greatest value of a setting that is a number. */
+export function limitsOf(key: SettingKey): Limits {
+  return limits.get(settings[key].schema) ?? { min: -Infinity, max: Infinity }
 }
 
 /** Whether the value has the form of its key. */

@@ -267,7 +267,7 @@ export const placeDisk = z.object({
   imagePulling: z.boolean(),
   imageFailure: spaceFailure.nullable(),
   spacesBytes: z.number(),
-  /** It was fetched for spaces, and there are none. */
+  /** The image was fetched for spaces, and there are none. */
   freesImage: z.boolean(),
 })
 export type PlaceDisk = z.output<typeof placeDisk>

@@ -82,7 +82,7 @@ export const terminalRequestSchema = z.discriminatedUnion('t', [
   z.object({ t: z.literal('resize'), s: session, ...size }),
   /** Empties the scrollback, in every window. */
   z.object({ t: z.literal('clear'), s: session }),
-  /** So many characters of the output are drawn. A program that prints more than can be drawn waits for its reader. */
+  /** The number of characters of the output that are drawn. A program that prints more than can be drawn waits for its reader. */
   z.object({ t: z.literal('read'), s: session, n: z.number().int().min(0) }),
   z.object({ t: z.literal('ping') }),
 ])

@@ -25,7 +25,7 @@ const referenceFields = {
   number: z.number().int().min(1),
   title: z.string(),
   url: z.string(),
-  /** Its first 20,000 characters. */
+  /** The first 20,000 characters of the text. */
   body: z.string(),
   bodyTruncated: z.boolean(),
   createdAt: z.string().nullable(),

@@ -16,7 +16,7 @@ type Rule = [pattern: RegExp, shown: string | ((match: string, ...groups: string
 const rules: readonly Rule[] = [
   [/-----BEGIN [^-]+-----[\s\S]*?(?:-----END [^-]+-----|$)/g, cover],
   [/\b([a-z][a-z\d+.-]{0,30}):\/\/([^\s"'`<>()]+)/gi, (_match, scheme = '', rest = '') => `${scheme}://${coverAddress(scheme, rest)}`],
-  // These hold several values in a row.
+  // These headers hold several values in a row.
   [/\b((?:(?:proxy-)?authorization|(?:set-)?cookie)["']?\s*[:=]\s*)(?:"[^"\n]*"|'[^'\n]*'|[^"'\n]+)/gi, `$1${cover}`],
   [
     new RegExp(String.raw`(?<![\w.-])(${secretName})(["']?\s*[=:]\s*)("[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`, 'gi'),

@@ -13,7 +13,7 @@ const newPart = (named: string[] = []): Part => ({ inner: [], named })
  * never answers again, even if they are only a picture in it. This reads each letter a few times at most, whatever the text is.
  */
 export function isEndlessDrawing(text: string): boolean {
-  // Such names could stand for parts. Drawing programs give them to addresses only.
+  // Names of entities could stand for parts. Drawing programs give them to addresses only.
   if (/<!ENTITY[^"'<>]*(?:"(?!https?:)[^"]*[#&<]|'(?!https?:)[^']*[#&<])/i.test(text)) return true
   const byName = new Map<string, Part>()
   const root = newPart()

@@ -20,7 +20,7 @@ export type MarkdownContentProps = SimpleMarkdownRendererProps & {
 }
 
 export function MarkdownContent({ fallbackContent, ...props }: MarkdownContentProps) {
-  // One that began with the renderer at hand never shows a fallback, and none changes its element later.
+  // A text that begins with the renderer at hand never shows a fallback, and none changes its element later.
   const [Renderer] = useState(() => loaded?.SimpleMarkdownRenderer)
   if (Renderer) return <Renderer {...props} />
   return (

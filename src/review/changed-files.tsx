@@ -30,7 +30,7 @@ const leastForBothSides = 760
 const leastForLayouts = 480
 /** In pixels. */
 const nameHeight = 36
-/** So many files are open at first. Of more, the names come first. */
+/** The most files that are open at first. Where there are more, only their names show. */
 const mostOpenAtFirst = 12
 
 type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canSplit' | 'canChange'> & {

@@ -69,7 +69,7 @@ export function leavePanelForChatInput(directory: string): void {
 export function findChatInput(): HTMLElement | undefined {
   const editors = document.querySelectorAll<HTMLElement>(composerFieldSelector)
   const own = Array.from(editors).filter((editor) => !editor.closest('[data-chat-column="pinned"]'))
-  // One that is covered may have something over it that takes the keys.
+  // A field that is covered may have something over it that takes the keys.
   return own.find((editor) => !editor.closest('[inert]')) ?? own[0]
 }
 

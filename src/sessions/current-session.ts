@@ -80,7 +80,7 @@ export function adoptAuthoritativeSessionDirectory(sessionId = useSessionUiStore
   placeCurrentSession(sessionId, directory)
 }
 
-/** It works there from now on. The window goes with the session on screen, or what is begun next would be in the folder that it has left. */
+/** The session works there from now on. The window goes with the session on screen, or what is begun next would be in the folder that it has left. */
 export function setSessionDirectory(sessionId: string, directory: string | null): void {
   if (getUnconfirmedSession() === sessionId) setUnconfirmedSession(null)
   if (useSessionUiStore.getState().currentSessionId !== sessionId) return

@@ -1,10 +1,10 @@
 import type { SettingKey } from '../contract/settings'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { forgetLoadedSettings, forgetRunningLoad } from '../runtime/settings/loading'
-import { loadDesktopSettings, sendFailedSettings } from '../runtime/settings/settings-record'
+import { loadSettings, sendFailedSettings } from '../runtime/settings/settings-record'
 import type { SettingsSyncedNotice } from '../runtime/settings/setting-bindings'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { syncDesktopSettings } from '../shell/preferences/settings-sync'
+import { syncSettings } from '../shell/preferences/settings-sync'
 import { subscribeAppEvents } from '../sync/events/app-event-stream'
 import { followStream } from '../sync/events/event-followers'
 import { subscribeChatDirectories } from './directories/chat-directories'
@@ -42,7 +42,7 @@ followStream((change) => {
 
 /** Follows what other windows change. Answers how to stop. */
 export function followOtherWindows(): () => void {
-  const readSettings = createRepeatedReading(() => syncDesktopSettings({ bootstrap: false }))
+  const readSettings = createRepeatedReading(() => syncSettings({ bootstrap: false }))
   const readFolders = createRepeatedReading(reloadFoldersFromServer)
   const stops = [
     subscribeAppEvents((event) => {
@@ -82,7 +82,7 @@ function createRepeatedReading(read: () => Promise<unknown>): () => void {
 async function refreshProjects(): Promise<void> {
   const runtime = captureRuntime()
   forgetLoadedSettings()
-  const settings = await loadDesktopSettings().catch(() => null)
+  const settings = await loadSettings().catch(() => null)
   if (settings && runtime.isCurrent()) adoptIfKnown(settings)
 }
 

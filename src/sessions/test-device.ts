@@ -37,7 +37,7 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
   const { installRuntimeSwitchReset } = await import('../runtime/switch-reset')
   setRuntimeEndpoint({ apiBaseUrl: address })
   installRuntimeSwitchReset()
-  const { syncDesktopSettings } = await import('../shell/preferences/settings-sync')
+  const { syncSettings } = await import('../shell/preferences/settings-sync')
   const { flushPendingSettingsSave } = await import('../runtime/settings/saving')
   const { withUnsavedChanges } = await import('./projects/save-projects')
   await import('./follow-server')
@@ -52,7 +52,7 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
   return {
     ...modules,
     switchTo: (other: string) => setRuntimeEndpoint({ apiBaseUrl: other }),
-    synchronize: () => syncDesktopSettings(),
+    synchronize: () => syncSettings(),
     /** Only one window at a time has the globals of a page: lets this one act, and what it saves arrive. */
     async act(action: () => unknown): Promise<void> {
       for (const [name, value] of Object.entries(own)) vi.stubGlobal(name, value)

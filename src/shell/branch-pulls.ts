@@ -88,7 +88,7 @@ export function lookOfPull({ state, draft, mergeableState, checks }: Pick<PullSt
   return mergeableState === 'clean' || checks?.state === 'success' ? looks.ready : looks.open
 }
 
-/** In its panel; at its host where there is none. */
+/** Shows a pull request in its panel; at its host where there is none. */
 export function showPull(directory: string, { url }: Pick<PullStatus, 'url'>): void {
   const hasPanel = useContextSurfaceViews.getState().surfaces.pr !== undefined
   if (hasPanel) useUIStore.getState().showContextSurface(directory, 'pr')

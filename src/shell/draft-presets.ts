@@ -1,6 +1,6 @@
 import type { DraftStarter } from '../contract/settings'
 import { capitalize } from '../lib/capitalize'
-import { updateDesktopSettings } from '../runtime/settings/settings-record'
+import { updateSettings } from '../runtime/settings/settings-record'
 import { useUIStore } from './ui-store'
 
 // What a new chat offers to begin with.
@@ -45,9 +45,9 @@ export function isSameDraftPreset(left: DraftPresetRef, right: DraftPresetRef): 
  * Shows and saves the user's list. The two flags say that it was made with the newer presets in view: without them a
  * preset that the user removed would come back.
  */
-export function saveDraftStarters(draftStarters: DraftPresetRef[]): ReturnType<typeof updateDesktopSettings> {
+export function saveDraftStarters(draftStarters: DraftPresetRef[]): ReturnType<typeof updateSettings> {
   useUIStore.getState().setDraftStarters(draftStarters)
-  return updateDesktopSettings({ draftStarters, draftStartersCraftGoalAdded: true, draftStartersScheduleTaskAdded: true })
+  return updateSettings({ draftStarters, draftStartersCraftGoalAdded: true, draftStartersScheduleTaskAdded: true })
 }
 
 /** "/plan-feature" reads "Plan feature". */

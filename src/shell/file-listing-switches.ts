@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { updateDesktopSettings } from '../runtime/settings/settings-record'
+import { updateSettings } from '../runtime/settings/settings-record'
 import { getLocalStorage } from '../runtime/storage'
 
 // Two switches of the file lists. They are kept as single values of the browser's storage, which all windows follow and
@@ -27,7 +27,7 @@ function createSwitch({ storageKey, changeEvent, initial, settingKey }: SwitchDe
     if (typeof window === 'undefined') return
     getLocalStorage().setItem(storageKey, String(value))
     announce()
-    if (persist) void updateDesktopSettings({ [settingKey]: value })
+    if (persist) void updateSettings({ [settingKey]: value })
   }
   /** Other windows report a change by a storage event, this one by the switch's own. */
   const subscribe = (listener: () => void) => {

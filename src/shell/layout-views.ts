@@ -8,7 +8,7 @@ import { useUIStore, type UIState } from './ui-store'
 // from their `register.ts`. A place that nobody entered doesn't show.
 
 export type ChatPaneProps = {
-  /** It is on screen and takes input. */
+  /** The chat is on screen and takes input. */
   active: boolean
 }
 

@@ -85,7 +85,7 @@ function findJsonObject(text: string): unknown {
     try {
       return JSON.parse(text.slice(start, end + 1))
     } catch {
-      // These braces were no JSON.
+      // The braces held no JSON.
     }
   }
   return null

@@ -45,7 +45,7 @@ export function uncoverChat(directory?: string): void {
  */
 export async function returnToChat(): Promise<boolean> {
   if (!(await closeOverlays())) return false
-  // These may still be loading.
+  // Settings and session list may still be loading, and are no overlays yet.
   const { isSettingsDialogOpen, setSettingsDialogOpen, setSessionSwitcherOpen } = useUIStore.getState()
   if (isSettingsDialogOpen && !(await leaveForms(() => setSettingsDialogOpen(false)))) return false
   setSessionSwitcherOpen(false)

@@ -142,7 +142,7 @@ test('a revert hides messages without any change of them, and held back parts st
   const shown = () => values.list.map(({ info }) => info.id)
   expect(await woken(revert('m2'))).toEqual(['held', 'list'])
   expect(shown()).toEqual(['m1'])
-  // One that is not loaded is older than all that are, and takes them back. Where all are loaded there is no such message.
+  // A message that is not loaded is older than all that are, and takes them back. Where all are loaded there is no such message.
   await woken(revert('m0'))
   expect(shown()).toEqual([])
   await woken(revert('m9', true))

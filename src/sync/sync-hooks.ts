@@ -33,7 +33,7 @@ const noParts: readonly PartRecord[] = []
 const noRequests: readonly never[] = []
 const noPartsById: PartsById = {}
 
-/** Who shows a chat needs what its folder's sessions are doing, too. */
+/** A chat also needs what the other sessions of its folder are doing. */
 const chatDemand: StoreDemand = { priority: 'visible', reason: 'selected-session' }
 const watchSessions = watchField('session')
 const watchStatuses = watchField('session_status')

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ThemeDefinition } from '../contract/themes'
 import { pause } from '../lib/pause'
 import { setRuntimeEndpoint } from '../runtime/endpoint'
-import { updateDesktopSettings } from '../runtime/settings/settings-record'
+import { updateSettings } from '../runtime/settings/settings-record'
 import { getLocalStorage } from '../runtime/storage'
 import { getDefaultTheme } from './built-in-themes/built-in-themes'
 import { deleteImportedTheme, importTheme, reloadCustomThemes } from './custom-themes'
@@ -21,7 +21,7 @@ const server = vi.hoisted(() => {
   return { waiting: [] as { answer: (body: object, status?: number) => Promise<void>; fail: () => void }[] }
 })
 
-vi.mock('../runtime/settings/settings-record', () => ({ updateDesktopSettings: vi.fn() }))
+vi.mock('../runtime/settings/settings-record', () => ({ updateSettings: vi.fn() }))
 vi.mock('../runtime/request', () => ({
   runtimeFetch: () =>
     new Promise<Response>((resolve, reject) => {
@@ -51,7 +51,7 @@ beforeEach(() => {
   setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', runtimeKey: 'host:one' })
   getLocalStorage().clear()
   server.waiting = []
-  vi.mocked(updateDesktopSettings).mockClear()
+  vi.mocked(updateSettings).mockClear()
   useThemeStore.setState(initialThemeState())
 })
 
@@ -60,7 +60,7 @@ test('an imported theme is shown and saved, and one that is deleted gives way to
   await takeRequest().answer({ theme: makeTheme('mine') })
   expect((await imported).metadata.id).toBe('mine')
   expect(shownTheme()).toBe('mine')
-  expect(updateDesktopSettings).toHaveBeenCalledExactlyOnceWith({
+  expect(updateSettings).toHaveBeenCalledExactlyOnceWith({
     themeId: 'mine', themeVariant: 'dark', useSystemTheme: false, lightThemeId: 'morvalen-light', darkThemeId: 'mine',
   })
 
@@ -156,7 +156,7 @@ test('with another server come its themes and what was chosen there, and nothing
   // The light theme "a" is still unknown: it is looked for once, and not for ever.
   await takeRequest().answer({ themes: [makeTheme('theirs')] })
   expect(server.waiting).toEqual([])
-  expect(updateDesktopSettings).not.toHaveBeenCalled()
+  expect(updateSettings).not.toHaveBeenCalled()
   stop()
 })
 

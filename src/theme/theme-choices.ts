@@ -1,5 +1,5 @@
 import type { ThemeVariant } from '../contract/themes'
-import { updateDesktopSettings } from '../runtime/settings/settings-record'
+import { updateSettings } from '../runtime/settings/settings-record'
 import { isSamePreference, preferTheme, type ThemeMode, type ThemePreference } from './theme-preference'
 import { selectAvailableThemes, selectCurrentTheme, useThemeStore } from './theme-store'
 
@@ -10,7 +10,7 @@ export function choosePreference(preference: ThemePreference): void {
   if (isSamePreference(preference, useThemeStore.getState().preference)) return
   useThemeStore.setState({ preference })
   const { id, variant } = selectCurrentTheme(useThemeStore.getState()).metadata
-  void updateDesktopSettings({
+  void updateSettings({
     themeId: id,
     themeVariant: variant,
     useSystemTheme: preference.themeMode === 'system',

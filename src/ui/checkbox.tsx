@@ -33,7 +33,7 @@ export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
         disabled={disabled}
         indeterminate={indeterminate}
         aria-label={ariaLabel}
-        // One that isn't defined would take its own away.
+        // An undefined value would take away the one that it has by itself.
         {...(tabIndex !== undefined && { tabIndex })}
         className={mergeClassNames(
           'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-sm border',

@@ -59,7 +59,7 @@ function lineGroups(name: string): Groups {
   }
 }
 
-/** One that comes later takes away these as well. */
+/** A later class of the first group takes away those of the others as well. */
 const conflictingClassGroups: Config['conflictingClassGroups'] = {
   ...Object.assign({}, ...['p', 'm', 'scroll-p', 'scroll-m'].map(spaceConflicts)),
   gap: words('gap-x gap-y'),

@@ -9,7 +9,7 @@ export function noteMissedFiles(): void {
     const { rel, href } = target as Partial<HTMLLinkElement>
     if (rel === 'modulepreload' && href) missedFiles.add(href)
   }
-  // Such an event only passes the page on its way down to the link.
+  // The error of a link only passes the page on its way down to it.
   document.addEventListener('error', note, true)
 }
 

@@ -1,7 +1,7 @@
 import { useLayoutEffect } from 'react'
 
 // Pickers and menus that take the keys for themselves hold back the shortcuts of the whole window while they are open.
-// They lie below the shortcut table, so they keep count here, and whoever looks up a shortcut asks first.
+// Widgets lie below the shortcut table, so they keep count here, and whoever looks up a shortcut asks first.
 
 /** Counts who holds shortcuts back. Each table of shortcuts has one. */
 export function createShortcutSuspension() {

@@ -57,7 +57,7 @@ function RecordingPanel({ state, composer }: PanelProps) {
         'mv-dictation-overlay absolute inset-x-0 bottom-0 z-30 flex min-h-full flex-col',
         isNewSession ? 'max-h-[min(20rem,40dvh)] [@media(max-height:26rem)]:max-h-full' : 'max-h-[min(28rem,60dvh)]',
         'rounded-[11px] border-border-strong bg-elevated outline-none',
-        // Until then the composer's own border is around it.
+        // Before the panel has grown, the composer's own border is around it.
         'data-grown:-inset-x-px data-grown:-bottom-px data-grown:rounded-xl data-grown:border',
         // What the agent asks meanwhile stands above the composer, and stays in view.
         'below-panel:max-h-full [@media(max-height:26rem)]:below-panel:min-h-0',

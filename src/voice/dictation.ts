@@ -266,7 +266,7 @@ export class Dictation {
       // Nothing goes out any more before the user has seen it.
       this.#holdSend(null)
       this.#show({ status: 'failed', trouble: message })
-      // It only comes when the user tries again.
+      // The text only comes when the user tries again.
       this.#stopAwaiting()
       if (!this.#isUnderWay()) {
         this.breakOff()

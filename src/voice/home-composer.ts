@@ -32,7 +32,7 @@ export function followHome(first: Composer) {
   return {
     isAt,
     findShown,
-    /** That is on screen, or was when it was last seen. */
+    /** The composer that is on screen, or was when one was last seen. */
     get composer() {
       return findShown() ?? last
     },

@@ -72,7 +72,7 @@ export class ConfigWatcher {
     const watcher = watch(paths, { alwaysStat: true, depth: 6, ignored: (path) => basename(path) === 'node_modules' })
     watcher.on('ready', async () => {
       isReady = true
-      // It misses what is written after it has looked at a file, and before it listens there.
+      // The watcher misses what is written after it has looked at a file, and before it listens there.
       for (const [folder, names] of Object.entries(watcher.getWatched())) {
         for (const name of names) if (isNew(await stat(join(folder, name)).catch(() => undefined))) changed(join(folder, name))
       }

@@ -13,7 +13,7 @@ type Pending = { asker: Asker; request: PermissionRequest & { message?: string }
 
 const savedList = z.array(z.object({
   id: z.string(), projectID: z.string(), action: z.string(), resource: z.string(),
-  // Those of before 2.3.0 don't tell when they were given.
+  // Permissions from before 2.3.0 don't tell when they were given.
   time: z.object({ created: z.number(), updated: z.number() }).default({ created: 0, updated: 0 }),
 }))
 

@@ -39,7 +39,7 @@ export class Scheduler {
   #executions = new Map<string, Execution>()
   /** Items that begin a turn. All others are only read along with one. */
   #waking = new Set<string>()
-  /** Who waits for a move, by its inbox id. */
+  /** What goes on after a move, by its inbox id. */
   #moves = new Map<string, () => void>()
 
   constructor(private readonly work: Work) {}

@@ -188,7 +188,7 @@ export class SessionBook {
         continue
       }
       const open = hasOpenWork(session.state)
-      // That it is at work stands there already, and such a session is read anew in any case.
+      // The index says already that this session is at work, and such a session is read anew in any case.
       if (open && this.#indexed.get(session.id)?.open) continue
       const line: IndexLine = { info: session.info, size: session.log.size, open }
       this.#indexed.set(session.id, line)

@@ -89,7 +89,7 @@ async function reportEnd(kernel: Kernel, sessionID: string, shellID: string): Pr
     text: output.output,
     description: `Background command ${describeEnd(record)}`,
     metadata: { source: 'shell', shellID, status, ...(exit === undefined ? {} : { exit }), endedAt: time.completed ?? Date.now() },
-    // Who stopped it knows already.
+    // Whoever stopped the command knows already.
     resume: status !== 'killed',
   }
   // The session may have been deleted meanwhile.

@@ -5,7 +5,7 @@ import type { Services } from '../../services'
 type Goal = Pick<GoalMetadata, 'id' | 'objective' | 'tokenBudget' | 'plan'> & {
   /** The prompt that it begins with; what stands before it counts for nothing. Null: nobody knows, and all counts. */
   promptId: string | null
-  /** That prompt is the goal, and longer than the objective. */
+  /** The first prompt is the goal, and longer than the objective. */
   isCut?: true
 }
 

@@ -24,7 +24,7 @@ export async function requireApproval(
   const { hash, isWhole } = await readLoopText(services, project, file)
   const held = store.find(task.projectId, task.id)
   if (held?.approvedHash === hash) {
-    // Its command may say something else the next time, and nobody would know.
+    // A command whose text only OpenCode knows may say something else the next time.
     if (!isWhole) await store.change(task, (stored) => ({ ...stored, approvedHash: undefined }))
     return
   }

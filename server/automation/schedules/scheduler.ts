@@ -103,7 +103,7 @@ export class Scheduler {
     if (isDue && dueAt === undefined && !isNextSoon) await this.#skip(task, work, { key: 'server.task.missed', values: { time: momentOf(planned, work) } })
   }
 
-  /** Its only time has passed while nobody could run it. */
+  /** Gives up a task whose only time has passed while nobody could run it. */
   async #giveUp(task: StoredTask, work: TaskWork): Promise<void> {
     let isLeft = false
     await this.store.change(task, (held) => {

@@ -52,7 +52,7 @@ export class TaskRuns {
       // The session may have been that of a sub-agent.
       if (/^session\.(execution\.(succeeded|failed|interrupted)|deleted)$/.test(type)) this.lookAtAll()
     })
-    // Its end, or that of OpenCode itself, may have come meanwhile.
+    // During a gap in the events a run may have ended, and so may OpenCode itself.
     services.openCode.onGap(() => this.lookAtAll())
     // The goal of the session may have ended.
     services.sessions.onMetadata((sessionId) => this.lookAtAll(sessionId))
@@ -333,7 +333,7 @@ function withRun(task: StoredTask, run: StoredRun, change: Partial<StoredRun>): 
 }
 
 export function busy(run: StoredRun): HttpFailure {
-  // One of its own begins at once.
+  // A session of its own begins at once.
   const isQueued = !run.deliveredAt && run.work.targetSessionId !== ''
   return new HttpFailure(409, 'Scheduled task is already running', { busy: isQueued ? 'queued' : 'running' })
 }

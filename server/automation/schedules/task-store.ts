@@ -20,7 +20,7 @@ const storedRun = z.object({
   goalId: z.string().optional(),
   /** By the user, and not by the end of a program. */
   isStopped: z.boolean().optional(),
-  /** It makes up for one that was cut off. */
+  /** The run makes up for one that was cut off. */
   isRepeated: z.boolean().optional(),
   /** The user knows that it keeps others from beginning. */
   hasToldOfDelay: z.boolean().optional(),

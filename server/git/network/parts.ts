@@ -69,7 +69,7 @@ export async function findGap(root: string, { path, commit }: Pick<Submodule, 'p
   return wasWanted ? 'outdated' : null
 }
 
-/** Those of these submodules that are only listed as changed because nobody has updated them. */
+/** The submodules among these paths that are only listed as changed because nobody has updated them. */
 export async function findOutdated(root: string, paths: readonly string[]): Promise<string[]> {
   const modules = (await readSubmodules(root)).filter(({ path }) => paths.includes(path))
   const gaps = await Promise.all(modules.map(async (module) => ((await findGap(root, module)) === 'outdated' ? module.path : [])))

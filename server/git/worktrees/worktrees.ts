@@ -194,7 +194,7 @@ export class Worktrees implements WorktreeKeeper {
     await this.book.change(path, isFine ? { setup: 'done' } : { status: 'failed', setup: 'failed', error: describeMessages(messages) })
   }
 
-  /** With its uncommitted changes. `state` is missing for one that nobody has worked in. */
+  /** Removes a worktree with its uncommitted changes. `state` is missing for one that nobody has worked in. */
   remove(checkout: Checkout, path: string, { deleteLocalBranch, deleteOwnBranch }: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>, state?: AskedState): Promise<void> {
     return changeRepository(checkout, async () => {
       const [main, ...others] = await listWorktrees(checkout.root)
@@ -236,7 +236,7 @@ export class Worktrees implements WorktreeKeeper {
   }
 }
 
-/** Some other branch has all of its commits. */
+/** Whether some other branch has all of its commits. */
 async function isHeldElsewhere(root: string, branch: string): Promise<boolean> {
   const ref = `refs/heads/${branch}`
   const { output, isFine } = await tryGit(root, ['for-each-ref', '--format=%(refname)', `--contains=${ref}`, 'refs/heads'])

@@ -40,7 +40,7 @@ export async function findChangedMeanwhile({ root }: Checkout, changes: readonly
 /** As git would store them, with the user's own settings for line ends and large files. */
 async function hashFiles(root: string, paths: readonly string[]): Promise<Map<string, string>> {
   const usual = paths.filter((path) => !path.includes('\n'))
-  // These names can't be told apart in a list of lines, and a command line holds only some of them.
+  // Names with line breaks can't be told apart in a list of lines, and a command line holds only some of them.
   const odd = paths.filter((path) => path.includes('\n'))
   const ids = new Map<string, string>()
   const note = (names: readonly string[], output: string) => output.trim().split('\n').forEach((id, index) => ids.set(names[index]!, id))

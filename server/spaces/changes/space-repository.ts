@@ -43,7 +43,7 @@ export class SpaceRepository {
 
   async #keepUncommitted(project: Checkout, head: string): Promise<string> {
     const index = join(this.folder, 'start-index')
-    // With it git knows which files it needn't read.
+    // With the project's index git knows which files it needn't read.
     await copyFile(join(project.ownData, 'index'), index).catch(() => {})
     const variables = {
       GIT_INDEX_FILE: index,

@@ -38,7 +38,7 @@ export class Place {
     const { id, machine } = this
     const place = { id, machine, hostIsolation: true }
     try {
-      // It may have ended since, or another one may have come.
+      // The engine may have ended since, or another one may have come.
       this.#engines.delete(null)
       const engine = await this.findEngine()
       return { ...place, available: true, version: engine.version, setup: { remedy: null, memoryBytes: await engine.readMemory() } }

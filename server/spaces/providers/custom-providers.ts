@@ -47,7 +47,7 @@ function describe(id: string, entry: Values, isOfProject: boolean): CustomProvid
   const variable = /^\{env:(\w+)\}$/.exec(String(apiKey))?.[1] ?? (apiKey === undefined && typeof listed === 'string' ? listed : null)
   const key = variable === null ? apiKey : outerVariables()[variable]
   const loopback = isLoopback(host)
-  // These lead to this machine's files and variables.
+  // Such references lead to this machine's files and variables.
   const namesOthers = /\{(env|file):/.test(JSON.stringify([{ ...entry, settings }, baseURL, variable === null && apiKey]))
   const isLocalPackage = /^(aisdk:)?(file:|[./~\\]|[a-z]:\\)/i.test(String(entry.package ?? ''))
   // Nobody but the user opens the way into their own network.

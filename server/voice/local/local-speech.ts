@@ -15,7 +15,7 @@ const longestPiece = 28 * speechRate * 2
 /** Speech that becomes text, and texts that are spoken, without leaving this machine. */
 export class LocalSpeech {
   readonly models: ModelStore
-  /** One can listen while the other speaks. */
+  /** Two engines: one can listen while the other speaks. */
   readonly #listener: SpeechEngine
   readonly #speaker: SpeechEngine
   #support: Promise<boolean> | null = null

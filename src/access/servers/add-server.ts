@@ -57,9 +57,9 @@ export function probeAddress(address: string, clientToken = ''): Promise<HostPro
 type AddressDetails = {
   /** The saved server that is changed. */
   known?: DesktopHost
-  /** It was not found where it is saved: another server doesn't take its place. */
+  /** The server was not found where it is saved: another one doesn't take its place. */
   isLost?: boolean
-  /** That somebody has made for this device or program. */
+  /** A token that somebody has made for this device or program. */
   token?: string
 }
 

@@ -16,7 +16,7 @@ import { noteChoice } from './switch-server'
 type ServerFormProps = {
   /** Changes this one. */
   host?: DesktopHost
-  /** It doesn't answer where it is saved. Another server is added beside it. */
+  /** The server doesn't answer where it is saved. Another one is added beside it. */
   isLost?: boolean
   /** What the fields begin with, for one that isn't saved. */
   address?: string

@@ -41,7 +41,7 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
       setProblem(found.text)
       if (found.isInside) setOpen(true)
       if (found.text.endsWith('remoteLanNeedsPassword')) {
-        // Its field is there only once the password is kept.
+        // The password's field is there only once the password is kept.
         setDraft({ ...draft, auth: { ...auth, morvalenPassword: { store: 'settings', ...auth.morvalenPassword, enabled: true } } })
         setTimeout(() => password.current?.focus())
       }

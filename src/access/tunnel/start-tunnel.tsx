@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { TunnelMode, TunnelStart, TunnelStarted } from '../../contract/tunnel'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
@@ -20,9 +20,9 @@ import { TunnelPresets } from './tunnel-presets'
 export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onChange: () => Promise<void> }) {
   const { t } = useI18n()
   const { status, check, providers } = known
-  const [provider = check.provider, setProvider] = useStoredSetting('tunnelProvider')
-  const [chosenMode = 'quick', setMode] = useStoredSetting('tunnelMode')
-  const [configPath, setConfigPath] = useStoredSetting('managedLocalTunnelConfigPath')
+  const [provider = check.provider, setProvider] = useSetting('tunnelProvider')
+  const [chosenMode = 'quick', setMode] = useSetting('tunnelMode')
+  const [configPath, setConfigPath] = useSetting('managedLocalTunnelConfigPath')
   const [presetId, setPresetId] = useState(status.managedRemoteTunnelPresets[0]?.id)
   const [typedTokens, setTypedTokens] = useState<Readonly<Record<string, string>>>({})
   const [isStarting, setStarting] = useState(false)
@@ -121,7 +121,7 @@ function describeStart({ provider, mode, configPath, preset, token }: Wish): Tun
   if (mode === 'quick' || !preset) return { provider, mode }
   return {
     provider, mode, managedRemoteTunnelPresetId: preset.id, managedRemoteTunnelPresetName: preset.name, managedRemoteTunnelHostname: preset.hostname,
-    // One that was typed and not saved counts, too.
+    // A token that was typed and not saved counts, too.
     ...(token?.trim() && { managedRemoteTunnelToken: token.trim() }),
   }
 }

@@ -6,7 +6,7 @@ import { oneAtATime } from '../../lib/in-turn'
 import { callServer } from '../../runtime/call-server'
 import { getApiBaseUrl } from '../../runtime/endpoint'
 import { originOf, pageOrigin } from '../../runtime/server-address'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { updateSettings } from '../../runtime/settings/settings-record'
 import { byOwnClock } from '../own-clock'
 
 const tunnel = '/api/morvalen/tunnel'
@@ -55,7 +55,7 @@ const inTurn = oneAtATime()
 export function changeTunnelPresets(change: (presets: readonly TunnelPreset[]) => TunnelPreset[]): Promise<void> {
   return inTurn(async () => {
     const { managedRemoteTunnelPresets } = await readTunnelStatus()
-    await updateDesktopSettings({ managedRemoteTunnelPresets: change(managedRemoteTunnelPresets) })
+    await updateSettings({ managedRemoteTunnelPresets: change(managedRemoteTunnelPresets) })
   })
 }
 

@@ -1,5 +1,5 @@
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 
@@ -10,8 +10,8 @@ const sessionTimes = [hour, 8 * hour, 24 * hour, 7 * 24 * hour]
 /** For how long a link lets people in, and for how long they then stay. They hold for links and sessions from now on. */
 export function TunnelLifetimes() {
   const { t } = useI18n()
-  const [linkTime, setLinkTime] = useStoredSetting('tunnelBootstrapTtlMs')
-  const [sessionTime, setSessionTime] = useStoredSetting('tunnelSessionTtlMs')
+  const [linkTime, setLinkTime] = useSetting('tunnelBootstrapTtlMs')
+  const [sessionTime, setSessionTime] = useSetting('tunnelSessionTtlMs')
   return (
     <SettingsCard title={t('settings.morvalen.tunnel.lifetimes.title')}>
       {linkTime !== undefined && (

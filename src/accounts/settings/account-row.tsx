@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import type { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { accountLabel, callAboutAccounts, hostNameOf, type ListedAccount } from '../accounts-store'
 import { AccountEntry } from './account-entry'
@@ -12,10 +12,9 @@ type AccountRowProps = {
   /** The account's host has no other one to choose from. */
   isAlone: boolean
   onSignIn: () => void
-  confirm: ReturnType<typeof useConfirmDialog>['confirm']
 }
 
-export function AccountRow({ listed, isAlone, onSignIn, confirm }: AccountRowProps) {
+export function AccountRow({ listed, isAlone, onSignIn }: AccountRowProps) {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
   const [isBusy, setBusy] = useState(false)
@@ -38,7 +37,7 @@ export function AccountRow({ listed, isAlone, onSignIn, confirm }: AccountRowPro
     ].join('\n')
     const title = t('settings.integrations.account.removeTitle', { account: label })
     const action = t('settings.integrations.account.removeAction')
-    if (await confirm({ title, message, action, destructive: true })) await change('DELETE', '')
+    if (await confirmQuestion.ask({ title, message, action, destructive: true })) await change('DELETE', '')
   }
   return (
     <AccountEntry

@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { SecretField } from '../../kit/settings/secret-field'
 import { SettingsCard } from '../../kit/settings/settings-card'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { openExternalLink } from '../../ui/external-link'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
@@ -23,7 +23,6 @@ const keyPage = 'https://linear.app/settings/account/security'
 export function LinearCard() {
   const { t } = useI18n()
   const { status, failure, signIn } = useLinearStore()
-  const { confirm, dialog } = useConfirmDialog()
   const [isAdding, setAdding] = useState(false)
   useEffect(() => void loadLinear(), [])
   const problem = failure ?? status?.problem
@@ -42,7 +41,7 @@ export function LinearCard() {
         </p>
       )}
       {workspaces.map((workspace) => (
-        <WorkspaceRow key={workspace.id} workspace={workspace} isAlone={workspaces.length === 1} confirm={confirm} onSignIn={() => setAdding(true)} />
+        <WorkspaceRow key={workspace.id} workspace={workspace} isAlone={workspaces.length === 1} onSignIn={() => setAdding(true)} />
       ))}
       {signIn && <BrowserSignInRow signIn={signIn} service="Linear" onCancel={cancelLinearSignIn} onTryAgain={() => void startLinearSignIn()} />}
       {status && workspaces.length === 0 && !signIn && !isAdding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.linear.none')}</p>}
@@ -50,7 +49,6 @@ export function LinearCard() {
       {current && sections.map(({ id, part: Section }) => <Section key={`${id} ${current.id}`} workspaceId={current.id} />)}
       {current && <LinearCommentsRow />}
       {isAdding && <KeyForm offersPage={status?.methods.includes('browser') ?? false} onClose={() => setAdding(false)} />}
-      {dialog}
     </SettingsCard>
   )
 }
@@ -58,11 +56,10 @@ export function LinearCard() {
 type WorkspaceRowProps = {
   workspace: LinearWorkspace
   isAlone: boolean
-  confirm: ReturnType<typeof useConfirmDialog>['confirm']
   onSignIn(): void
 }
 
-function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone, confirm, onSignIn }: WorkspaceRowProps) {
+function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone, onSignIn }: WorkspaceRowProps) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const change = async (method: 'POST' | 'DELETE', path: string) => {
@@ -74,7 +71,7 @@ function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone,
   const remove = async () => {
     const title = t('settings.integrations.account.removeTitle', { account: name })
     const message = t('settings.integrations.account.removeMessage', { host: 'Linear' })
-    if (await confirm({ title, message, action: t('settings.integrations.account.removeAction'), destructive: true })) await change('DELETE', '')
+    if (await confirmQuestion.ask({ title, message, action: t('settings.integrations.account.removeAction'), destructive: true })) await change('DELETE', '')
   }
   return (
     <AccountEntry

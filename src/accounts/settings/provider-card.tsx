@@ -4,7 +4,6 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { joinSentences } from '../../i18n/join-sentences'
 import { SettingsCard } from '../../kit/settings/settings-card'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
 import { hostNameOf, type ListedAccount, loadAccounts, useAccountsStore } from '../accounts-store'
@@ -22,7 +21,6 @@ const facts = {
 export function ProviderCard({ provider, accounts }: { provider: Provider; accounts: readonly ListedAccount[] }) {
   const { t } = useI18n()
   const { name, icon, host } = facts[provider]
-  const { confirm, dialog } = useConfirmDialog()
   const signIns = useCodeSignIns((state) => state.signIns)
   const [adding, setAdding] = useState<SourceControlInstance | null>(null)
   const hosts = useAccountsStore((state) => state.hosts)
@@ -45,7 +43,6 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
           key={`${listed.instance} ${listed.accountId}`}
           listed={listed}
           isAlone={accounts.filter(({ instance }) => instance === listed.instance).length === 1}
-          confirm={confirm}
           onSignIn={() => setAdding({ provider, instance: listed.instance })}
         />
       ))}
@@ -53,7 +50,6 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
       {own.map((signIn) => <CodeSignInRow key={signIn.host.instance} signIn={signIn} />)}
       {accounts.length === 0 && own.length === 0 && !adding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.none')}</p>}
       {adding && <AddAccountForm key={adding.instance} host={adding} onClose={() => setAdding(null)} />}
-      {dialog}
     </SettingsCard>
   )
 }

@@ -15,7 +15,7 @@ export function CommandPalette() {
   const content = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const { activeElement } = document
-    // By itself it leaves what is inert only with the next frame, and a quick key would still be for the closed palette.
+    // The focus leaves what is inert only with the next frame, and a quick key would still be for the closed palette.
     if (!isOpen && activeElement instanceof HTMLElement && content.current?.contains(activeElement)) activeElement.blur()
   }, [isOpen])
   return (

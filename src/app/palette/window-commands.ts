@@ -7,8 +7,8 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { usePaletteCommands, type PaletteCommand } from '../../shell/palette-commands'
+import { actionIcons, type ListedActionId, nameKeyOf } from '../../shell/shortcuts/action-names'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
-import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { useUIStore } from '../../shell/ui-store'
 import { useActionCommands } from '../../terminal/actions/use-action-commands'
 import { toast } from '../../ui/toast'
@@ -23,29 +23,25 @@ type WindowCommand = Omit<PaletteCommand, 'title' | 'isOffered' | 'run'> & {
   run: (t: Translate) => unknown
 }
 
-/** A command that does the same as a shortcut. It is there as soon as somebody carries the action out. */
-function shortcut(
-  id: string,
-  titleKey: WindowCommand['titleKey'],
-  icon: WindowCommand['icon'],
-  shortcutId: ShortcutActionId,
-  { isSecondary }: { isSecondary?: boolean } = {},
-): WindowCommand {
+/** The name, icon and keys of an action that does the same. */
+function looksLike(shortcutId: ListedActionId): Pick<WindowCommand, 'titleKey' | 'icon' | 'shortcutId'> {
+  return { titleKey: nameKeyOf(shortcutId), icon: actionIcons[shortcutId], shortcutId }
+}
+
+/** A command that runs an action. It is there as soon as somebody carries the action out. */
+function actionCommand(id: string, shortcutId: ListedActionId): WindowCommand {
   return {
     id,
-    titleKey,
-    icon,
-    shortcutId,
-    isSecondary,
+    ...looksLike(shortcutId),
     isOffered: () => shortcutActionRegistry.actionIds().includes(shortcutId),
     run: () => shortcutActionRegistry.invoke(shortcutId),
   }
 }
 
 const windowCommands: readonly WindowCommand[] = [
-  shortcut('new-session', 'commandPalette.item.newSession', 'chat-new', 'new_chat'),
-  shortcut('new-mini-chat', 'commandPalette.item.newMiniChat', 'window', 'new_mini_chat'),
-  shortcut('new-worktree', 'commandPalette.item.quickWorktree', 'node-tree', 'new_chat_worktree'),
+  actionCommand('new-session', 'new_chat'),
+  actionCommand('new-mini-chat', 'new_mini_chat'),
+  actionCommand('new-worktree', 'new_chat_worktree'),
   {
     id: 'new-worktree-dialog',
     titleKey: 'commandPalette.item.newWorktreeDialog',
@@ -53,13 +49,11 @@ const windowCommands: readonly WindowCommand[] = [
     isOffered: (views) => views.hasDialog('isNewWorktreeDialogOpen'),
     run: () => ui().setNewWorktreeDialogOpen(true),
   },
-  shortcut(
-    'toggle-sidebar',
-    () => (ui().isMobile ? 'commandPalette.item.showSessionSwitcher' : 'commandPalette.item.toggleSidebar'),
-    'layout-left',
-    'toggle_sidebar',
-  ),
-  shortcut('toggle-terminal', 'commandPalette.item.toggleTerminal', 'terminal-box', 'toggle_terminal'),
+  {
+    ...actionCommand('toggle-sidebar', 'toggle_sidebar'),
+    titleKey: () => (ui().isMobile ? 'commandPalette.item.showSessionSwitcher' : nameKeyOf('toggle_sidebar')),
+  },
+  actionCommand('toggle-terminal', 'toggle_terminal'),
   {
     id: 'context-usage',
     titleKey: 'commandPalette.item.showContextUsage',
@@ -67,20 +61,16 @@ const windowCommands: readonly WindowCommand[] = [
     isOffered: (views) => views.hasSurface('context') && getChatDirectory() !== undefined,
     run: () => ui().openContextOverview(getChatDirectory() ?? ''),
   },
-  shortcut('cycle-theme', 'commandPalette.item.cycleTheme', 'palette', 'cycle_theme', { isSecondary: true }),
+  { ...actionCommand('cycle-theme', 'cycle_theme'), isSecondary: true },
   {
     id: 'open-settings',
-    titleKey: 'commandPalette.item.openSettings',
-    icon: 'settings-3',
-    shortcutId: 'open_settings',
+    ...looksLike('open_settings'),
     isOffered: (views) => views.has('settings'),
     run: () => ui().setSettingsDialogOpen(true),
   },
   {
     id: 'open-source-board',
-    titleKey: 'sourceBoard.title',
-    icon: 'git-pull-request',
-    shortcutId: 'toggle_source_board',
+    ...looksLike('toggle_source_board'),
     isSecondary: true,
     isOffered: (views) => !isVSCodeWebView() && views.hasPage('isSourceBoardOpen'),
     run: () => ui().setSourceBoardOpen(true),
@@ -141,9 +131,7 @@ const windowCommands: readonly WindowCommand[] = [
   },
   {
     id: 'open-project-actions',
-    titleKey: 'commandPalette.item.openProjectActions',
-    icon: 'play',
-    shortcutId: 'open_project_actions',
+    ...looksLike('open_project_actions'),
     isSecondary: true,
     isOffered: (views) => views.hasDialog('isProjectActionsDialogOpen'),
     run: () => ui().setProjectActionsDialogOpen(true),

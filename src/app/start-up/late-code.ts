@@ -7,7 +7,7 @@ import { fetchLateModules } from '../../ui/late-module'
 
 /** A server that is away does not hold it up for longer. */
 const longestWait = 1000
-/** One that has answered gets time to say the rest. */
+/** A server that has answered gets time to say the rest. */
 const longestWaitForAnswers = 3000
 /** Until the newest sessions show, this many questions go to the server one after the other. */
 const roundTripsToLists = 8

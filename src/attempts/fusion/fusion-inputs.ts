@@ -5,7 +5,7 @@ export type FusionAttempt = {
   /** What it got, where there are several prompts. */
   prompt: string
   reply: string
-  /** Its chat had other prompts after that. */
+  /** The attempt's chat had other prompts after that. */
   hasGoneOn?: boolean
   /** Missing where it has no worktree of its own. */
   code?: { snapshot: WorktreeSnapshot; stat: NonNullable<WorktreeDiffStat>; /** Missing where all of them are too long. */ diff?: string }

@@ -62,7 +62,7 @@ export class KeptText {
     this.#base = this.#known.text
     this.store.setState({ text: left?.text ?? found.text })
     if (!left) return
-    // It may have arrived all the same, which only the server knows.
+    // The text that was left may have arrived all the same, which only the server knows.
     this.#unanswered = left.text
     this.store.setState({ status: this.#statusOf(left.text) })
     void this.flush()

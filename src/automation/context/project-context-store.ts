@@ -12,7 +12,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 /** What a window knows of a project's notes, to-dos and plans. */
 export type ProjectContextEntry = ProjectContext & {
-  /** It has been read once. */
+  /** The project's context has been read once. */
   isLoaded: boolean
   /** Why it can't be read at the moment. */
   failure: unknown

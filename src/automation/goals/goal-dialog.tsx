@@ -37,7 +37,7 @@ export function GoalDialog() {
   )
 }
 
-/** Its text can't be read. It can be removed all the same. */
+/** A goal whose text can't be read. It can be removed all the same. */
 function UnreadGoal({ place }: { place: GoalPlace }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)

@@ -50,7 +50,7 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
   })
   const [scope, chooseScope] = useShownScope(memory, query, shownOf)
   const entries = shownOf(scope)
-  // One that an agent removes while it is open stays until its reader has seen that.
+  // An entry that an agent removes while it is open stays until its reader has seen that.
   const [lastOpen, setLastOpen] = useState<MemoryEntry | null>(null)
   const found = openPlace ? memory[openPlace.scope].find(({ id }) => id === openPlace.id) : undefined
   if (found && found !== lastOpen) setLastOpen(found)

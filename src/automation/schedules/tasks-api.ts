@@ -28,7 +28,7 @@ export function readChangedTask(error: unknown): ScheduledTask | undefined {
   return error instanceof ServerCallError && error.status === 409 ? changedTaskSchema.safeParse(error.answer).data?.task : undefined
 }
 
-/** It was deleted meanwhile. */
+/** The task was deleted meanwhile. */
 export const isTaskGone = (error: unknown) => error instanceof ServerCallError && error.status === 404
 
 /** `hash`: of the loop file's text, which the user has read. */

@@ -28,7 +28,7 @@ import { useOwnSelection } from './use-own-selection'
 const RestWhileReading = lateView(() => import('./rest/rest-while-reading').then((module) => module.RestWhileReading), { isInFirstPicture: true })
 
 type ChatInputProps = {
-  /** It is on screen and takes input. */
+  /** The composer is on screen and takes input. */
   active?: boolean
   /** A message was sent or queued. */
   onMessageSent?(): void

@@ -22,7 +22,7 @@ const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 /** In milliseconds. Until then a closed window still counts as one that sees to its messages itself. */
 const timeToClose = 1_000
 
-/** It is the same message that is being written, only its address has changed. */
+/** Whether the same message is being written, and only its address has changed. */
 function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSessionId: string | null): boolean {
   if (from.runtimeKey !== to.runtimeKey) return false
   if (from.identity.directory === nowhere) return true

@@ -19,7 +19,7 @@ function convertDraft(draft: SentDraft): ContextPayload {
     case 'preview-annotation':
       return { kind: 'browser-annotation', pageUrl: fileLabel, prompt: code, text }
     case 'pr-comment':
-      // Those of others name their line already.
+      // Comments of others name their line already.
       return { kind: 'pr-comment', label: startLine > 0 ? `${fileLabel}:${startLine}` : fileLabel, body: code, text, provider }
     case 'pr-check':
       return { kind: 'pr-check', label: fileLabel, output: code, text, provider }

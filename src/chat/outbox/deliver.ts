@@ -46,7 +46,7 @@ import { findReturnPlace } from './return-place'
 /** Between two questions whether a message has arrived. */
 const confirmationPause = 1_000
 
-/** Who has just sent a message sees whom they send it to. */
+/** For this long after sending, the address still belongs to the server that the sender saw. */
 const sureTime = 2_000
 
 /** The machine may have slept over it: nobody expects the agent to begin in the morning. */
@@ -99,7 +99,7 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
 /** By run, the models whose attempts could not begin: one notice tells of all. */
 const failedModels = new Map<string, string[]>()
 
-/** Its prompt has not come back, and there is nothing to be sent again: the other attempts have it. */
+/** Tells of an attempt that could not begin. Its prompt doesn't come back to be sent again: the other attempts have it. */
 function showAttemptFailure(error: unknown, { role, providerID, modelID, index = 1 }: MultirunMetadata, runKey = ''): void {
   console.error('Message send failed:', error)
   const { detail } = describeSendFailure(error)
@@ -113,7 +113,7 @@ function showAttemptFailure(error: unknown, { role, providerID, modelID, index =
 
 /** `runKey`: of several attempts that fail, one notice is enough. */
 function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlace | undefined, runKey?: string): void {
-  // Who waited behind a message that failed comes back with it, and that one has been told of.
+  // A message that waited behind one that failed comes back with it, and that one has been told of.
   if (error instanceof LeftBehindError) return
   // A file that can't be converted tells so itself, once it is back in the composer.
   if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
@@ -208,7 +208,7 @@ async function awaitParts(entry: OutboxEntry): Promise<void> {
   entry.change({ content: { ...entry.message.content, ...loaded } })
 }
 
-/** Those that have found nobody. */
+/** Messages that have found no server to go to. */
 const waited = new WeakSet<OutboxEntry>()
 
 async function awaitOpenCode(entry: OutboxEntry): Promise<void> {

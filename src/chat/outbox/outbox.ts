@@ -41,7 +41,7 @@ export type OutgoingMessage = {
   followsUndo?: boolean
   /** To the agent, into its queue, or as the first question on the side. */
   road: 'agent' | 'queue' | 'side'
-  /** Who was to carry it out, where that was known. After a wait another server may have the address. */
+  /** The server that was to carry it out, where that was known. After a wait another server may have the address. */
   readonly serverId?: string
   /** Whom the message is for, and which composer it goes back to when it fails. */
   target: ComposerTarget
@@ -54,7 +54,7 @@ export type OutgoingMessage = {
   rest?: ComposerContent
   command: PromptCommand | null
   delivery?: 'steer'
-  /** It was sent before the window knew whether the agent works. */
+  /** The message was sent before the window knew whether the agent works. */
   isWorkUnknown?: boolean
   /** What the agent still asks is closed before it. */
   answersRequests: boolean

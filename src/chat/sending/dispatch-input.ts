@@ -91,7 +91,7 @@ async function sendShell({ runtimeKey, sessionId, directory, content }: SessionI
   await opencodeClient.shellSession({ runtimeKey, sessionId, directory, command: content, messageId })
 }
 
-/** So long a command waits for its message once it was taken, where somebody looks. */
+/** The longest that a command which was taken waits for its message, where somebody looks. */
 const longestWaitForMessage = 5_000
 
 /** Nothing shows in the transcript before OpenCode's own message: nobody could tell that they are the same. */

@@ -56,7 +56,7 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
 function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice, isWindowChoice?: boolean): DraftedSession {
   const agent = choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId)
     ?? useConfigStore.getState().currentAgentName
-  rememberSessionChoice(sessionId, { ...choice, agent }, isWindowChoice)
+  rememberSessionChoice(sessionId, { ...choice, agent }, { isWindowChoice })
   return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent, syntheticParts: [] }
 }
 

@@ -1,5 +1,4 @@
 import { useConfigStore } from '../../config/config-store'
-import { useSelectionStore } from '../../config/choices/selection-store'
 import { rememberSessionChoice, resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
 import { activateDirectory } from '../../config/loading/activate-directory'
 import { makeOwnWorktree } from '../../git/worktrees/make-own-worktree'
@@ -9,7 +8,7 @@ import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isUnconfirmed } from '../../runtime/opencode/errors'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { updateSettings } from '../../runtime/settings/settings-record'
 import type { SyntheticPart } from '../../sessions/attachments/attached-file'
 import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/directories/chat-directories'
 import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
@@ -67,10 +66,7 @@ export async function createSessionFromDraft(
   }
   const { currentAgentName, selectionSource } = useConfigStore.getState()
   const agent = given.agent ?? currentAgentName
-  rememberSessionChoice(session.id, { ...choice, agent }, true)
-  if (agent && selectionSource === 'manual') {
-    useSelectionStore.getState().saveAgentModelForSession(session.id, agent, choice.providerID, choice.modelID)
-  }
+  rememberSessionChoice(session.id, { ...choice, agent }, { isWindowChoice: true, isModelChosen: selectionSource === 'manual' })
   // The agent may ask at once.
   await applyNewSessionPermissionMode(session.id, readStartingMode(draft))
   return { sessionId: session.id, directory, agent, syntheticParts: draft.syntheticParts ?? [] }
@@ -111,6 +107,6 @@ function showChatsSection(): void {
   const { showChatsSection: isShown, setShowChatsSection } = useSessionDisplayModeStore.getState()
   if (isShown) return
   setShowChatsSection(true)
-  updateDesktopSettings({ sidebarShowChatsSection: true })
+  updateSettings({ sidebarShowChatsSection: true })
     .catch((error: unknown) => console.warn('Failed to save the shown Chats section:', error))
 }

@@ -96,7 +96,7 @@ function useBtwSessionView(sessionId: string, directory: string, boundaryMessage
   }, [messageLoader, sessionId, directory])
   const load = useSessionClickLoader()
   const isRenderable = useSessionRenderable(sessionId, directory)
-  // On its way out it may have been deleted already.
+  // While the panel fades out, its session may have been deleted already.
   const isStaying = useIsPresent()
   useEffect(() => {
     if (!isRenderable && isStaying) load({ sessionID: sessionId, directory }).catch(() => {})

@@ -1,5 +1,4 @@
-import { useSelectionStore } from '../../config/choices/selection-store'
-import type { SendChoice } from '../../config/choices/send-choice'
+import { rememberSessionChoice, type SendChoice } from '../../config/choices/send-choice'
 import type { PermissionMode } from '../../contract/permissions'
 import type { MorvalenMetadata } from '../../contract/sessions'
 import { translateNow } from '../../i18n/translate-now'
@@ -101,7 +100,7 @@ type Fork = { id: string; directory: string; runtimeKey: string }
 async function prepareFork({ id, directory, runtimeKey }: Fork, request: BtwSessionRequest): Promise<SessionRecord> {
   assertExpectedRuntime(runtimeKey)
   rememberSessionDirectory(id, directory)
-  rememberChoice(id, request)
+  rememberSessionChoice(id, request, { isModelChosen: true })
   const mode = resolveNewSessionPermissionMode(request.permissionMode, useUIStore.getState().permissionDefaultMode)
   if (mode) {
     await usePermissionStore.getState().setSessionMode(id, mode).catch((error: unknown) => {
@@ -120,15 +119,6 @@ async function prepareFork({ id, directory, runtimeKey }: Fork, request: BtwSess
   const title = Array.from(request.question.replace(/\s+/g, ' ').trim()).slice(0, longestTitle).join('')
   if (title) renameSessionAndRefresh(id, title, { directory, expectedRuntimeKey: runtimeKey }).catch(() => {})
   return marked
-}
-
-function rememberChoice(sessionId: string, { providerID, modelID, agent, variant }: SendChoice): void {
-  const selections = useSelectionStore.getState()
-  selections.saveSessionModelSelection(sessionId, providerID, modelID)
-  if (!agent) return
-  selections.saveSessionAgentSelection(sessionId, agent)
-  selections.saveAgentModelForSession(sessionId, agent, providerID, modelID)
-  selections.saveAgentModelVariantForSession(sessionId, agent, providerID, modelID, variant)
 }
 
 async function linkAndAsk({ id, directory, runtimeKey }: Fork, request: BtwSessionRequest): Promise<void> {

@@ -13,7 +13,7 @@ import { PopupProvider } from '../tools/dialog/popup-provider'
 import { ChatColumn } from './view/chat-column'
 
 export type ChatViewProps = {
-  /** It is on screen and takes input. */
+  /** The chat is on screen and takes input. */
   active?: boolean
   readOnly?: boolean
   /** Without one it shows the window's session. */

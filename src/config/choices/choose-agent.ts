@@ -6,6 +6,7 @@ import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../co
 import { isModelAvailable, resolveProviderSelection, resolveVariantSelection } from './default-selection'
 import type { DirectoryConfigEntry, SelectedModel, SelectionSource } from '../directory-config'
 import { useSelectionStore } from './selection-store'
+import { rememberSessionChoice } from './send-choice'
 
 /** Makes an agent current, and with it the model that belongs to it. No name: the defaults decide again. */
 export function setAgent(name: string | undefined, { keepModel = false } = {}): void {
@@ -38,19 +39,14 @@ function chooseModelForAgent(entry: DirectoryConfigEntry, agentName: string, ses
   const previous = ownModelOf(entry.currentAgentName)
   const cameWithAgent = previous?.providerID === currentProviderId && previous.id === currentModelId
   if (!own && !cameWithAgent && entry.selectionSource === 'manual' && currentProviderId && currentModelId) {
-    if (sessionId) rememberModel(sessionId, agentName, { providerId: currentProviderId, modelId: currentModelId })
+    const choice = { providerID: currentProviderId, modelID: currentModelId, agent: agentName, variant: entry.currentVariantSelection.override }
+    if (sessionId) rememberSessionChoice(sessionId, choice, { isModelChosen: true })
     return undefined
   }
 
   const preset = parseModelReference(useConfigStore.getState().settingsDefaultModel ?? '')
   if (!preset || !isModelAvailable(providers, preset.providerID, preset.modelID)) return undefined
   return { model: { providerId: preset.providerID, modelId: preset.modelID }, source: 'auto' }
-}
-
-function rememberModel(sessionId: string, agentName: string | undefined, { providerId, modelId }: SelectedModel): void {
-  const selections = useSelectionStore.getState()
-  selections.saveSessionModelSelection(sessionId, providerId, modelId)
-  if (agentName) selections.saveAgentModelForSession(sessionId, agentName, providerId, modelId)
 }
 
 function applyModel(model: SelectedModel, source: SelectionSource, agentName: string, sessionId: string | null): void {
@@ -95,5 +91,6 @@ export function dropStaleAutoSelection(): void {
     selectionSource: 'auto',
   })
   const { currentSessionId } = useSessionUiStore.getState()
-  if (currentSessionId) rememberModel(currentSessionId, currentAgentName, model)
+  const choice = { providerID: model.providerId, modelID: model.modelId, agent: currentAgentName }
+  if (currentSessionId) rememberSessionChoice(currentSessionId, choice, { isModelChosen: true })
 }

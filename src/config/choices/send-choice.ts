@@ -1,6 +1,6 @@
 import type { ModelReference } from '../../runtime/opencode/model-reference'
 import { useConfigStore } from '../config-store'
-import { useSelectionStore } from './selection-store'
+import { type ChosenVariant, useSelectionStore } from './selection-store'
 
 /** Which model and agent a message is for. */
 export type SendChoice = { providerID: string; modelID: string; agent?: string; variant?: string }
@@ -16,17 +16,29 @@ export function readWindowChoice(): SendChoice | null {
   return providerID && modelID ? { providerID, modelID, agent, variant } : null
 }
 
-/** The session comes back to this model, agent and variant when it is opened again. `isWindowChoice`: the main composer sent it. */
-export function rememberSessionChoice(sessionId: string, { providerID, modelID, agent, variant }: SendChoice, isWindowChoice = false): void {
+type ChoiceOrigin = {
+  /** The main composer shows it. */
+  isWindowChoice?: boolean
+  /** The model was chosen for the agent, and didn't just come with it: in this session the agent brings it back. */
+  isModelChosen?: boolean
+}
+
+/** The session comes back to this model, agent and variant when it is opened again. */
+export function rememberSessionChoice(
+  sessionId: string,
+  { providerID, modelID, agent, variant }: Omit<SendChoice, 'variant'> & { variant?: ChosenVariant },
+  { isWindowChoice = false, isModelChosen = false }: ChoiceOrigin = {},
+): void {
   const selections = useSelectionStore.getState()
-  selections.saveSessionModelSelection(sessionId, providerID, modelID)
-  if (!agent) return
   const config = useConfigStore.getState()
   const isCurrent = isWindowChoice
     && config.currentProviderId === providerID && config.currentModelId === modelID && config.currentAgentName === agent
     && config.currentVariant === variant
-  selections.saveSessionAgentSelection(sessionId, agent)
   // A variant that the defaults gave is no choice of the user's.
   const chosen = isCurrent ? config.currentVariantSelection.override : variant
-  selections.saveAgentModelVariantForSession(sessionId, agent, providerID, modelID, chosen)
+  selections.saveSessionModelSelection(sessionId, providerID, modelID)
+  selections.saveAgentModelVariantForSession(sessionId, agent ?? '', providerID, modelID, chosen)
+  if (!agent) return
+  selections.saveSessionAgentSelection(sessionId, agent)
+  if (isModelChosen) selections.saveAgentModelForSession(sessionId, agent, providerID, modelID)
 }

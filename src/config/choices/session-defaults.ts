@@ -1,6 +1,6 @@
 import type { SettingsRecord } from '../../contract/settings'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
-import { loadDesktopSettings } from '../../runtime/settings/settings-record'
+import { loadSettings } from '../../runtime/settings/settings-record'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { applyDefaultModelAgentSelection } from './apply-defaults'
@@ -43,7 +43,7 @@ async function readSessionDefaults(runtime: RuntimeGuard): Promise<SettingsRecor
   let record: SettingsRecord | null = null
   let source = 'settings'
   try {
-    record = await loadDesktopSettings()
+    record = await loadSettings()
     if (!record) source = 'settings-unavailable'
   } catch (error) {
     source = 'error'

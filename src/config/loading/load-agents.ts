@@ -1,6 +1,6 @@
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { AgentRecord } from '../../runtime/opencode/records'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { updateSettings } from '../../runtime/settings/settings-record'
 import { traceStartupStep } from '../../runtime/startup-trace'
 import { readOpenCodeDefaults, rederiveSelection } from '../choices/apply-defaults'
 import { resolveZenModel } from '../choices/default-selection'
@@ -107,7 +107,7 @@ function updateZenModel(directoryKey: string): void {
   const zenModel = resolveZenModel(getDirectoryConfig(directoryKey).providers, settingsZenModel?.trim())?.modelId
   if (!zenModel || zenModel === settingsZenModel) return
   useConfigStore.setState({ settingsZenModel: zenModel })
-  updateDesktopSettings({ zenModel }).catch(() => {})
+  updateSettings({ zenModel }).catch(() => {})
 }
 
 /** The agents of the folder, or of the active one, changed: loads under way read them again. */

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-// It comes from the page, which could send anything. What is too long is cut: a person has worked on the rest.
+// Marks come from the page, which could send anything. What is too long is cut: a person has worked on the rest.
 
 const cut = (longest: number) => z.string().transform((value) => value.slice(0, longest))
 const first = <Entry extends z.ZodType>(most: number, entry: Entry) => z.array(entry).transform((entries) => entries.slice(0, most))

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { copyText } from '../../ui/copy-text'
@@ -23,12 +23,12 @@ export function OpenInApplication({ directory }: { directory: string }) {
 function Chooser({ directory }: { directory: string }) {
   const { t } = useI18n()
   const { applications, isStale, isSearching } = useInstalledApplications()
-  const [chosenId, choose] = useStoredSetting('openInAppId')
+  const [chosenId, choose] = useSetting('openInAppId')
   useEffect(findApplications, [])
   const chosen = applications.find(({ id }) => id === chosenId)
   const current = chosen ?? applications[0]
   if (!current) return null
-  // Until then another program than the chosen one would open.
+  // Before the chosen program is known, another one would open.
   const isKnown = chosenId !== undefined && (chosen !== undefined || !isSearching)
 
   const open = async (application: Application) => {

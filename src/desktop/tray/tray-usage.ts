@@ -3,7 +3,7 @@ import { useI18nStore } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import type { SettingsSyncedNotice } from '../../runtime/settings/setting-bindings'
-import { loadDesktopSettings } from '../../runtime/settings/settings-record'
+import { loadSettings } from '../../runtime/settings/settings-record'
 import { describeFailure } from '../../usage/limits/describe-failure'
 import { describeLimitName, describeLimitValue } from '../../usage/limits/limit-texts'
 import { isModelWatched, isWatched, listLimitProviders, refreshLimits, useLimitsStore } from '../../usage/limits/limits-store'
@@ -43,7 +43,7 @@ export function followTrayUsage(onChange: () => void): { read: () => TrayUsage; 
     onChange()
   }
   const refresh = async () => {
-    takeMode((await loadDesktopSettings().catch(() => null)) ?? {})
+    takeMode((await loadSettings().catch(() => null)) ?? {})
     await listLimitProviders()
     const { providers, watched } = useLimitsStore.getState()
     const asked = providers?.filter(({ id, source }) => source !== null && isWatched({ watched }, id)) ?? []

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { hadNativeFrame, rememberNativeFrame } from '../../runtime/native-frame'
 import { isDesktopShell, operatingSystem } from '../../runtime/platform'
@@ -13,7 +13,7 @@ export function FramelessWindow() {
 }
 
 function OnLinux() {
-  const [stored] = useStoredSetting('desktopLinuxNativeFrame')
+  const [stored] = useSetting('desktopLinuxNativeFrame')
   const isOwnServer = isDesktopLocalRuntime()
   // The setting holds from the next start on: without this the window would lose its buttons before it has a frame. Until somebody has
   // signed in, and at another server, what was known last counts.

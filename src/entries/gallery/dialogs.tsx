@@ -3,7 +3,8 @@ import { AppLinkConfirmDialog } from '../../ui/dialogs/app-link-dialog'
 import { confirmAppLink } from '../../ui/app-links'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { WindowConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import {
   Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle, DialogTrigger,
 } from '../../ui/dialogs/dialog'
@@ -134,10 +135,9 @@ function LongDialog() {
 }
 
 function Confirmations() {
-  const { confirm, dialog } = useConfirmDialog()
   const [answer, setAnswer] = useState('')
   const ask = async (destructive: boolean) => {
-    const isConfirmed = await confirm({
+    const isConfirmed = await confirmQuestion.ask({
       title: destructive ? 'Delete “Retry failed uploads once”?' : 'Share this session?',
       message: destructive ? 'Its messages go with it.\nThe changes in your files stay.' : 'Anyone with the link can read it.',
       action: destructive ? 'Delete' : 'Share',
@@ -154,7 +154,7 @@ function Confirmations() {
         Share session
       </Button>
       <output className="text-muted-foreground">{answer}</output>
-      {dialog}
+      <WindowConfirmDialog />
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { WindowConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
@@ -24,9 +25,8 @@ function ModelSheet() {
   const [isNoteOpen, setNoteOpen] = useState(false)
   const [isLimitOpen, setLimitOpen] = useState(false)
   const [model, setModel] = useState('Aria 3')
-  const { confirm, dialog } = useConfirmDialog()
   const forgetModel = async () => {
-    if (await confirm({ title: `Forget ${model}?`, action: 'Forget', destructive: true })) setModel('No model')
+    if (await confirmQuestion.ask({ title: `Forget ${model}?`, action: 'Forget', destructive: true })) setModel('No model')
   }
   return (
     <div className="flex items-center gap-3">
@@ -86,7 +86,7 @@ function ModelSheet() {
           </Button>
         </DialogContent>
       </Dialog>
-      {dialog}
+      <WindowConfirmDialog />
     </div>
   )
 }

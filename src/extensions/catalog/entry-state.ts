@@ -51,7 +51,7 @@ function findComponent(entryId: string, component: CatalogComponent, { servers, 
     return plugin ? { kind: 'plugin', plugin } : null
   }
   if (component.kind === 'skill') {
-    // One of a project hides the one that all projects have.
+    // A project's skill hides the one of this name that all projects have.
     const skill = skills.find(({ name }) => name === skillNameOf(component.subpath))
     return skill ? (skill.scope === 'user' ? { kind: 'skill', skill } : 'taken') : null
   }

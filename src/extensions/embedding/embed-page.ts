@@ -62,7 +62,7 @@ async function embedPage(text: string, address: string, surroundings: Surroundin
     if (source === null) script.textContent = modules.resolve(script.textContent, base)
     else if (script.type !== 'module') work.push(change(script, 'src', () => modules.embed(new URL(source, base).href)))
     else {
-      // One that is imported runs once, however often it is named.
+      // A module that is imported runs once, however often it is named.
       script.removeAttribute('src')
       script.textContent = modules.resolve(`import ${JSON.stringify(new URL(source, base).href)}`, base)
     }

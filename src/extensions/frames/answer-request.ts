@@ -81,7 +81,7 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     noteToast(guestId)
     const text = copy === true ? message : copy ? copy.text : null
     toast[kind](message, {
-      // One at a time: a page can't bury the window under them.
+      // One toast at a time: a page can't bury the window under them.
       id: `extension-${guestId}`,
       description: findActiveGuest(guestId)?.name,
       ...(persistent && { duration: Infinity }),

@@ -43,7 +43,7 @@ export type ExtensionFrameProps = {
   /** The keyboard goes to the page once that is there. */
   takesFocus?: boolean
   task?: FrameTask
-  /** It can't be shown, or was stopped. */
+  /** The page can't be shown, or was stopped. */
   onFailure?(): void
 } & Pick<AskingFrame, 'composer' | 'onDismiss' | 'onAttach' | 'onResize' | 'onStatusControls'>
 

@@ -16,7 +16,7 @@ export type PageSource = { address: string; files: string } | { text: string }
 type LinkOptions = {
   title: string
   source: Promise<PageSource>
-  /** It is about to be shown. */
+  /** The page is about to be shown. */
   onStart(): void
   onLoad(): void
   /** The page leaves room for others: it has answered after it was loaded. */
@@ -87,7 +87,7 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
   }, lookEvery)
 
   const isThereByTab = followTabEntry(element, stopped.signal)
-  // One that hangs right after a click never tells of it.
+  // A page that hangs right after a click never tells of it.
   window.addEventListener('blur', () => setTimeout(() => {
     if (document.activeElement === element) own.busySince = Date.now()
   }), { signal: stopped.signal })

@@ -23,7 +23,7 @@ export function openAttachDialog(guest: Guest, target: AttachTarget): void {
   else useUIStore.getState().showContextSurface(target.directory, pluginSurfaceMode(guest.id))
 }
 
-/** One that was attached comes back to where it was chosen. */
+/** Shows an attached item again where it was chosen. */
 export function reopenItem(guest: Guest, { isPull, text, ...reference }: GuestItem, { sessionId, directory }: { sessionId: string | null; directory: string }): void {
   const { id, title, url, author, branches, data } = reference
   const item: ExtensionItem = { id, title, url, text: text || undefined, kind: isPull ? 'pull' : 'issue', author, branches, data }

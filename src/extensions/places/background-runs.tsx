@@ -42,7 +42,7 @@ export function runInBackground(place: Place, question: Question): Promise<RunOu
       hear: (note) => void (isAnswerTo(note, id) && end(readOutcome(note))),
       isRunning: () => true,
     }
-    // By its end the user may look at another session.
+    // When the run ends, the user may look at another session.
     const composer = findComposer(place.sessionId, place.directory)
     useRuns.setState(({ runs }) => ({ runs: [...runs, { ...place, id, composer, task, end }] }))
   })

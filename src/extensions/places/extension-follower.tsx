@@ -42,7 +42,7 @@ export function ExtensionFollower() {
   return null
 }
 
-/** Those that have one in the place of the chat. One that is gone closes. */
+/** Enters the pages that extensions show in the place of the chat. One that is gone closes. */
 function enterPages(guests: readonly Guest[]): void {
   const withPage = guests.filter(({ pageEntry }) => pageEntry)
   const { openGuestPageId, setOpenGuestPage } = useUIStore.getState()

@@ -130,7 +130,7 @@ export function forwardInput({ area, canvas, field, isReady, isDriving, send }: 
     if (isCommand && key.toLowerCase() === 'v') return event.stopPropagation()
     event.preventDefault()
     event.stopPropagation()
-    // These keys are somewhere else on other keyboards.
+    // Characters that need AltGr have other keys on other keyboards.
     if (key.length === 1 && event.getModifierState('AltGraph')) return write(key)
     if (isCommand && key.toLowerCase() === 'c') isCopy = true
     add({ type: 'key', action: 'down', key, code, modifiers: modifiersOf(event) })
@@ -138,7 +138,7 @@ export function forwardInput({ area, canvas, field, isReady, isDriving, send }: 
   area.addEventListener('keydown', press, { signal })
   area.addEventListener('keyup', (event) => {
     const { key, code } = event
-    // One that was pressed elsewhere, such as the one that led here, means nothing.
+    // A key that was pressed elsewhere, such as the one that led here, means nothing.
     if (!held.holds({ key, code })) return
     event.preventDefault()
     event.stopPropagation()

@@ -104,7 +104,7 @@ function listWorktrees(project: ProjectRecord | undefined) {
   return (project && useSessionUiStore.getState().availableWorktreesByProject.get(normalizePath(project.path))) ?? []
 }
 
-/** One that was made a moment ago may not be listed yet. */
+/** A worktree that was made a moment ago may not be listed yet. */
 function describeWorktreeAt(project: ProjectRecord | undefined, directory: string): object {
   const listed = listWorktrees(project).find(({ path }) => normalizePath(path) === normalizePath(directory))
   return listed ? describeWorktree(listed) : { directory, name: pathBaseName(directory), status: 'pending' }

@@ -32,7 +32,7 @@ function OpenDialog({ guest }: { guest: Guest }) {
       setBusy(false)
     }
     await reloadGuests()
-    // It may ask for something else by now: that has to be looked at first.
+    // The extension may ask for something else by now: that has to be looked at first.
     const present = findGuest(id)
     const isOutdated = (present?.waiting ?? present)?.askKey !== askKey
     if (isOutdated && useApprovalRequest.getState().guest === guest) askForApproval(null)

@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { askConnection, useConnection } from '../state/connections-store'
@@ -18,11 +18,10 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
     askConnection(guestId).catch(() => {})
   }, [guestId])
 
-  const { confirm, dialog } = useConfirmDialog()
   const disconnect = async () => {
     const action = t('settings.integrations.guests.actions.disconnect')
     const title = t('settings.integrations.guests.disconnect.title', { name })
-    if (!(await confirm({ title, message: t('settings.integrations.account.removeMessage', { host: name }), action, destructive: true }))) return
+    if (!(await confirmQuestion.ask({ title, message: t('settings.integrations.account.removeMessage', { host: name }), action, destructive: true }))) return
     setBusy(true)
     await askConnection(guestId, { method: 'DELETE' }).then(
       () => toast.success(t('settings.integrations.guests.toast.disconnected', { name })),
@@ -52,7 +51,6 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void disconnect()}>{t('settings.integrations.guests.actions.disconnect')}</Button>
         </div>
       ) : <SignIn guestId={guestId} integration={integration} />}
-      {dialog}
     </div>
   )
 }

@@ -50,7 +50,7 @@ export async function clearDeviceStorage(runtimeKey: string, known: readonly str
     if (gone.length === 0 && isCounted) return
     for (const key of gone) {
       const record = await read<Namespace>(store(namespaces), key)
-      // One that was installed meanwhile has begun to write.
+      // An extension that was installed meanwhile has begun to write.
       if (record && !(record.changedAt >= asOf)) store(namespaces).delete(key)
     }
     store(totals).put(sumOf(await settle<Namespace[]>(store(namespaces).getAll())), totalKey)
@@ -86,7 +86,7 @@ function stop(transaction: IDBTransaction): void {
   try {
     transaction.abort()
   } catch {
-    // It has ended by itself.
+    // The transaction has ended by itself.
   }
 }
 

@@ -219,7 +219,7 @@ function FileMatches({ matches, moreCount, children }: { matches: readonly Conte
   )
 }
 
-/** Such a click comes from the keyboard, and the next keys are for the file. */
+/** A click without a press comes from the keyboard, and the next keys are for the file. */
 const isByKey = ({ detail }: MouseEvent) => detail === 0
 
 function openMatch(root: string, { path, line, cutStart, ranges }: ContentSearchMatch, isToUse: boolean): void {

@@ -22,7 +22,7 @@ type FileToolbarProps = {
   /** Null: it has only one. */
   mode: FileMode | null
   onModeChange: (mode: FileMode) => void
-  /** Those of extensions, beside the usual one. */
+  /** The editors of extensions, beside the usual one. */
   editors: readonly FileEditor[]
   editorId: string | null
   onEditorChange: (id: string | null) => void

@@ -13,7 +13,7 @@ type BranchSelectProps = {
   id?: string
   /** A normalised path. */
   directory: string
-  /** Those of remotes as "remotes/<remote>/<branch>". */
+  /** Branches of remotes as "remotes/<remote>/<branch>". */
   branches: readonly string[]
   value: string
   onChange: (branch: string) => void

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { globalIdentityId, type GitIdentity } from '../../contract/git-identities'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import { useKnownHosts } from '../../accounts/accounts-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -21,7 +21,7 @@ export function useProjectIdentity(addresses: readonly string[]): { identity: Gi
   const { t } = useI18n()
   const known = useGitIdentitiesStore((state) => state.known)
   const hosts = useKnownHosts()
-  const [defaultId] = useStoredSetting('defaultGitIdentityId')
+  const [defaultId] = useSetting('defaultGitIdentityId')
   const [chosenId, setChosenId] = useState<string | null>(null)
   useEffect(() => void loadIdentities(), [])
   const wanted = known?.identities.find(({ id }) => id === (chosenId ?? defaultId))

@@ -38,7 +38,7 @@ export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string
  */
 export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish, texts: DraftTexts = {}): Promise<string | null> {
   const { open, pendingWorktreeRequestId, target, selectedProjectId } = readDraft()
-  // One that waits for another worktree keeps it, and what was written for it.
+  // A draft that waits for another worktree keeps it, and what was written for it.
   const isFree = open && !pendingWorktreeRequestId
   if (isFree && (target === 'chat' || selectedProjectId !== project.id)) {
     setNewSessionDraftTarget({ projectId: project.id, directoryOverride: project.path })

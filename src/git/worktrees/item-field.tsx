@@ -8,7 +8,7 @@ import { worktreeItemPickers, type WorktreeItem } from './worktree-items'
 
 type Picker = LateEntry<ReturnType<typeof worktreeItemPickers.useEntries>[number]['part']>
 
-/** Those of the hosts and trackers that somebody is signed in to. */
+/** The pickers of the hosts and trackers that somebody is signed in to. */
 export function useItemPickers(): readonly Picker[] {
   const hasHost = useKnownHosts()?.some(({ accounts }) => accounts.length > 0) ?? false
   const hasLinear = useLinearWorkspaces().length > 0

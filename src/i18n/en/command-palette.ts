@@ -36,17 +36,10 @@ export const commandPalette = {
   'commandPalette.messages.unavailable': 'This server does not search messages.',
   'commandPalette.messages.error': 'The search failed. Change a letter to try again.',
 
-  'commandPalette.item.newSession': 'New session',
-  'commandPalette.item.newMiniChat': 'New mini chat',
-  'commandPalette.item.quickWorktree': 'New session in a new worktree',
   'commandPalette.item.newWorktreeDialog': 'New worktree…',
   'commandPalette.item.removeWorktree': 'Remove this worktree…',
-  'commandPalette.item.toggleSidebar': 'Show or hide sidebar',
   'commandPalette.item.showSessionSwitcher': 'Show sessions',
-  'commandPalette.item.toggleTerminal': 'Show or hide terminal',
   'commandPalette.item.showContextUsage': 'Show context usage',
-  'commandPalette.item.cycleTheme': 'Change between light and dark theme',
-  'commandPalette.item.openSettings': 'Settings',
   'commandPalette.item.reloadUi': 'Reload window',
   'commandPalette.item.pinSession': 'Pin or unpin this session',
   'commandPalette.item.copySessionId': 'Copy session ID',
@@ -57,5 +50,4 @@ export const commandPalette = {
   'commandPalette.item.restartOpenCode': 'Restart OpenCode',
   'commandPalette.item.openNotes': 'Notes of this project',
   'commandPalette.item.openTodos': 'To-dos of this project',
-  'commandPalette.item.openProjectActions': 'Project actions…',
 } as const

@@ -2,12 +2,13 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { setAgent } from '../../config/choices/choose-agent'
 import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
+import { rememberSessionChoice } from '../../config/choices/send-choice'
 import { testAgent, testProvider } from '../../config/test-catalogue'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { parseAgentMention } from '../../lib/prompt/agent-mention'
 import { summarizePermission } from './agents/agent-permissions'
 import { pickWindowAgent } from './agents/pick-agent'
-import { applyModelChoice, rememberSessionModel } from './models/apply-model-choice'
+import { applyModelChoice } from './models/apply-model-choice'
 import { buildModelSections, filterModelSections, type ModelSection, stepVariant } from './models/model-sections'
 import { followSessionChoice, restoreSessionSelection, settleSessionAgent } from './session-choice-steps'
 
@@ -40,7 +41,7 @@ describe('the list of models', () => {
 
 describe('opening a session', () => {
   const ran = { agent: 'build', providerID: 'acme', modelID: 'large', variant: 'high', isReported: true }
-  const own = { providerId: 'house', modelId: 'own-2' }
+  const own = { providerID: 'house', modelID: 'own-2' }
   const current = () => {
     const { currentAgentName, currentModelId, currentVariant } = useConfigStore.getState()
     return [currentAgentName, currentModelId, currentVariant]
@@ -62,7 +63,7 @@ describe('opening a session', () => {
   it('comes back to what the user picked and has not sent with yet', () => {
     followSessionChoice('s', ran)
     setAgent('plan')
-    rememberSessionModel('s', 'plan', own, 'low')
+    rememberSessionChoice('s', { ...own, agent: 'plan', variant: 'low' }, { isModelChosen: true })
     changeDirectoryConfig('/shop', { currentAgentName: 'build', currentVariantSelection: {} })
     followSessionChoice('s', ran)
     expect(current()).toEqual(['plan', 'own-2', 'low'])
@@ -79,7 +80,7 @@ describe('opening a session', () => {
 
   it('follows a switch made elsewhere, with its variant, over all that was remembered', () => {
     followSessionChoice('s', { ...ran, variant: 'low' })
-    rememberSessionModel('s', 'build', own)
+    rememberSessionChoice('s', { ...own, agent: 'build' }, { isModelChosen: true })
     followSessionChoice('s', { ...ran, agent: 'plan' })
     expect(current()).toEqual(['plan', 'large', 'high'])
   })
@@ -96,7 +97,7 @@ describe('opening a session', () => {
     expect(current()).toEqual(['plan', 'small', undefined])
     changeDirectoryConfig('/shop', { currentAgentName: 'removed' })
     settleSessionAgent('s')
-    rememberSessionModel('s', 'build', own, 'low')
+    rememberSessionChoice('s', { ...own, agent: 'build', variant: 'low' }, { isModelChosen: true })
     expect([restoreSessionSelection('s'), ...current()]).toEqual(['resolved', 'build', 'own-2', 'low'])
   })
 

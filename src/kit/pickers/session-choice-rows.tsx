@@ -89,7 +89,7 @@ function Row({ label, children }: { label: string; children: ReactNode }) {
   )
 }
 
-/** One that isn't offered at the moment, or stands for a choice by the server, stays until somebody chooses another. */
+/** A model that isn't offered at the moment, or stands for a choice by the server, stays until somebody chooses another. */
 function chooseModel({ providerID, modelID }: SessionChoice, [provider]: readonly ProviderRecord[]) {
   return providerID && modelID ? { providerID, modelID } : { providerID: provider?.id ?? '', modelID: provider?.models[0]?.id ?? '' }
 }

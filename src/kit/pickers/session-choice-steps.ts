@@ -6,8 +6,9 @@ import type { SelectedModel } from '../../config/directory-config'
 import { formatModelReference } from '../../config/models/model-references'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useSelectionStore } from '../../config/choices/selection-store'
+import { rememberSessionChoice } from '../../config/choices/send-choice'
 import { isAutoModel } from '../../contract/auto-model'
-import { applyModelChoice, rememberSessionModel } from './models/apply-model-choice'
+import { applyModelChoice } from './models/apply-model-choice'
 
 // How the window's agent and model come to be those of the session that it shows.
 
@@ -49,7 +50,7 @@ export function followSessionChoice(sessionId: string, choice: LatestChoice): bo
   const remembered = selections.getAgentModelVariantForSession(sessionId, agent ?? '', model.providerId, model.modelId)
   const variant = remembered === undefined || (isSwitched && own) ? own : remembered
   if (applyModelChoice(model, variant) !== 'applied') return false
-  rememberSessionModel(sessionId, agent, model, variant)
+  rememberSessionChoice(sessionId, { providerID: choice.providerID, modelID: choice.modelID, agent, variant }, { isModelChosen: true })
   return follow()
 }
 

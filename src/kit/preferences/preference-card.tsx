@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from 'react'
-import type { SettingKey, SettingValue } from '../../contract/settings'
+import { limitsOf, type SettingKey, type SettingValue } from '../../contract/settings'
 import { useI18n } from '../../i18n/i18n-provider'
 import { joinSentences } from '../../i18n/join-sentences'
 import { NumberInput } from '../../ui/number-input'
@@ -79,14 +79,13 @@ function SwitchControl({ preference: { setting }, disabled, labels }: ControlPro
 
 function NumberControl({ preference, disabled, labels }: ControlProps<{ control: 'number' }>) {
   const { t } = useI18n()
-  const { setting, min, max, step, unit, label } = preference
+  const { setting, step, unit, label } = preference
   const [value, change] = useSetting(setting)
   return (
     <span className="flex items-center gap-2">
       <NumberInput
         value={value as number | undefined}
-        min={min}
-        max={max}
+        {...limitsOf(setting)}
         step={step}
         disabled={disabled}
         deferExternalValueWhileFocused

@@ -18,7 +18,7 @@ type Choice = {
 type Control =
   | { control: 'switch'; setting: KeyOf<boolean> }
   | Choice
-  | { control: 'number'; setting: KeyOf<number>; min: number; max: number; step?: number; unit?: TranslationKey }
+  | { control: 'number'; setting: KeyOf<number>; step?: number; unit?: TranslationKey }
   /** The page draws it by itself. */
   | { control: 'own' }
 

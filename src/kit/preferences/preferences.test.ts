@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { readBoundSetting } from '../../runtime/settings/setting-bindings'
+import { settings } from '../../contract/settings'
+import { isBoundSetting } from '../../runtime/settings/setting-bindings'
 import type { PreferenceSection } from './preference'
 import './setting-values'
 
@@ -9,10 +10,10 @@ function isSection(value: unknown): value is PreferenceSection {
   return typeof value === 'object' && value !== null && 'rows' in value
 }
 
-// One that no store holds could be neither shown nor changed: most belong into `uiSettingKeys`.
-test('the window knows every setting that a page draws a control for', () => {
+// A control saves shared ones by itself. Of the others only a store knows the value: most belong into `uiSettingKeys`.
+test('a store holds every setting that its control doesn’t save', () => {
   const rows = Object.values(tables).flatMap((table) => Object.values(table).flat()).filter(isSection).flatMap((section) => section.rows)
-  const settings = rows.flatMap((row) => (row.control === 'own' ? [] : row.setting))
-  expect(settings.length).toBeGreaterThan(50)
-  expect(settings.filter((setting) => readBoundSetting(setting) === undefined)).toEqual([])
+  const keys = rows.flatMap((row) => (row.control === 'own' ? [] : row.setting))
+  expect(keys.length).toBeGreaterThan(50)
+  expect(keys.filter((key) => settings[key].kind !== 'shared' && !isBoundSetting(key))).toEqual([])
 })

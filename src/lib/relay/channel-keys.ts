@@ -5,7 +5,7 @@ const keyLength = 32
 const info = encodeText('morvalen relay channel v1')
 const curve = { name: 'ECDH', namedCurve: 'P-256' }
 
-/** One for each direction, so that nothing can be sent back to whoever wrote it. */
+/** A key for each direction, so that nothing can be sent back to whoever wrote it. */
 export type ChannelKeys = { clientToHost: CryptoKey; hostToClient: CryptoKey }
 
 /** Pages without a secure address have no cryptography. */

@@ -12,7 +12,7 @@ type Manager = { container: Element; controlled: Map<HTMLElement, Controlled> }
 const blockSelector = '[data-markdown="mermaid-block"]'
 
 const controllers = new WeakMap<Element, DiagramViewportController>()
-/** Those whose diagrams get their controllers in the next pass. */
+/** The managers whose diagrams get their controllers in the next pass. */
 const waiting = new Set<Manager>()
 let frame = 0
 

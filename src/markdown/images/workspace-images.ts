@@ -41,7 +41,7 @@ export async function validateImageDataUrl(text: string): Promise<void> {
   await checkImage(decodeBase64(payload), type.toLowerCase())
 }
 
-/** By its first bytes. */
+/** Whether an image has the type that it claims, by its first bytes. */
 async function imageSignatureMatches(bytes: Uint8Array, type: string): Promise<boolean> {
   const start = String.fromCharCode(...bytes.subarray(0, 12))
   if (type === 'image/webp') return start.startsWith('RIFF') && start.endsWith('WEBP')

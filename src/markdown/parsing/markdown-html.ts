@@ -116,7 +116,7 @@ async function finishBlock(
   return html === block.html ? block : createBlock(`${block.id}${html.length}${unfinished}`, html)
 }
 
-/** Those that still grow are not worth it. */
+/** Keeps finished blocks. Those that still grow are not worth it. */
 function keep(plan: MarkdownBlockPlan, block: RenderedMarkdownBlock, length = block.html.length): RenderedMarkdownBlock {
   if (plan.mode === 'full') knownBlocks.set(block.id, block, (block.id.length + length) * 2)
   return block

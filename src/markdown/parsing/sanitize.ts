@@ -147,7 +147,7 @@ function settleInput(input: Element): void {
   else input.remove()
 }
 
-/** One on the web is not asked for anything before the person starts it. */
+/** A video on the web is not fetched before the person starts it. */
 function settleVideo(video: Element): void {
   const sources = [video, ...video.querySelectorAll('source')].map((element) => element.getAttribute('src') ?? '')
   video.setAttribute('controls', '')

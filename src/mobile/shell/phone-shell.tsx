@@ -27,7 +27,7 @@ export function PhoneShell() {
   return null
 }
 
-/** They come from the server, which the page may have found only now. */
+/** Fonts come from the server, which the page may have found only now. */
 function useFontsOfServer(): void {
   const isConnected = useConfigStore((state) => state.isConnected)
   const uiFont = useUIStore((state) => state.uiFont)

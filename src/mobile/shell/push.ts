@@ -32,7 +32,7 @@ function registerPhone(): () => void {
   const stops = [
     followPhone<{ value: string }>('PushNotifications', 'registration', async ({ value }) => {
       try {
-        // One that was removed meanwhile is left with the window.
+        // A server that was removed meanwhile is left with the window.
         if (!(await findCurrentHost())) return
         await getRuntimeApis()?.push?.registerApnsToken(await describePhone(value))
         localStorage.setItem(phoneTokenKey, value)

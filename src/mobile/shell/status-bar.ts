@@ -9,7 +9,7 @@ function listSteps(): Step[] {
   const { metadata, colors } = readTheme()
   const isDark = metadata.variant === 'dark'
   const style: Step = ['setStyle', { style: isDark ? 'DARK' : 'LIGHT' }]
-  // There the page lies below the bar and keeps its own edge free.
+  // On iOS the page lies below the bar and keeps its own edge free.
   if (!isAndroid()) return [style, ['setOverlaysWebView', { overlay: true }], ['show']]
   const color = colors.surface.background
   return [
@@ -33,7 +33,7 @@ export function followStatusBar(): () => void {
       painted = readTheme()
       void paint()
     }),
-    // Some phones forget it while the application is away.
+    // Some phones forget the bar's look while the application is away.
     followPhone<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => isActive && void paint()),
   ]
   void paint()

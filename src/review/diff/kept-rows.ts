@@ -3,7 +3,7 @@ import type { ThemedDiffResult } from '@pierre/diffs'
 type Lines = ThemedDiffResult['code']['additionLines']
 type Row = Lines[number]
 
-/** So many sides of files keep their rows: those around the screen. */
+/** The most sides of files that keep their rows: those around the screen. */
 const mostSides = 24
 const mostRows = 800
 

@@ -5,7 +5,7 @@ import type { ParsedFileDiff } from './patch-file-diff'
 /** Lines of the newer version, the last one not included. */
 type Range = { start: number; end: number }
 
-/** So many between unfolded ones are shown, too. After several changes at once lines are followed with less certainty. */
+/** Gaps of up to this many lines between unfolded ones are shown, too: after several changes at once lines are followed with less certainty. */
 const fewLines = 10
 
 /** What somebody has unfolded between the hunks of a file, in another version of it. Both must know all lines. */

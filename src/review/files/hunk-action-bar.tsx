@@ -37,7 +37,7 @@ export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBar
             icon={icon}
             label={t(label, { index: index + 1 })}
             title={t(label, { index: index + 1 })}
-            // One of ours would cost more than all else here, and these come while somebody scrolls.
+            // A tooltip of ours would cost more than all else here, and these buttons come while somebody scrolls.
             hasTooltip={false}
             className={`size-5 ${className}`}
             iconClassName="size-3.5"

@@ -3,7 +3,7 @@ import { canAnswerInForm, useCallableModelProviders } from '../../config/models/
 import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import { Button } from '../../ui/button'
 import { chooseForTour, useTourChoice } from './walkthrough-choices-store'
 
@@ -17,7 +17,7 @@ type TourModelFieldProps = {
 /** Which model writes the tour of this change. */
 export function TourModelField({ folder, source, failed, onChosen }: TourModelFieldProps) {
   const { t } = useI18n()
-  const [usual = ''] = useStoredSetting('walkthroughModelOverride')
+  const [usual = ''] = useSetting('walkthroughModelOverride')
   const { model: chosen } = useTourChoice(folder, source)
   const providerIds = useCallableModelProviders()
   const { providerID: providerId = '', modelID: modelId = '' } = failed ?? parseModelReference(chosen ?? usual) ?? {}

@@ -16,7 +16,7 @@ export async function encodeText(text: string): Promise<Blob> {
   return new Blob(pieces)
 }
 
-/** With its byte order mark, which the browser's own decoding drops. Fails where the bytes are no UTF-8. */
+/** Keeps the byte order mark, which the browser's own decoding drops. Fails where the bytes are no UTF-8. */
 export async function decodeUtf8(bytes: ArrayBuffer): Promise<string> {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true, fatal: true })
   let text = ''

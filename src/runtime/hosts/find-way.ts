@@ -56,7 +56,7 @@ export async function findWay(host: DesktopHost, address: string): Promise<Way> 
   const findAddress = async (): Promise<Way> => {
     for (status = await first; !isUsableStatus(status); status = await probeAddress(host, address)) {
       if (isOver || !relay || status === 'wrong-service') throw new Error('The server is not there')
-      // It may only be starting again.
+      // The server may only be starting again.
       await pause(pauseBetweenProbes)
     }
     return { kind: 'address', address }

@@ -155,7 +155,7 @@ function checkRegularly(): void {
 export function keepRoute(quietTime = 0): () => void {
   const stops = [onNewNetwork(() => check({ isSure: isProven() }))]
   const timer = setTimeout(() => stops.push(lookForWays()), quietTime)
-  // It may be deleted from the list before the first check.
+  // Read now: the server may be deleted from the list before the first check.
   void findCurrentHost()
   return () => {
     clearTimeout(timer)
@@ -176,7 +176,7 @@ function lookForWays(): () => void {
     }),
   ]
   const timer = setInterval(checkRegularly, regularCheck())
-  // It tells of another speed, too.
+  // This event tells of another speed, too.
   const { connection } = (globalThis.navigator ?? {}) as { connection?: EventTarget }
   connection?.addEventListener('change', checkSoon)
   // The network may have changed while the page began.

@@ -26,7 +26,7 @@ export async function learnNewIdentity(): Promise<void> {
   if (!host) return
   const answer = await runtimeFetch('/api/client-auth/connection/candidates', { signal: AbortSignal.timeout(longestAnswer) })
   const { serverId, candidates } = connectionCandidates.parse(await answer.json())
-  // Its way through the relay has other keys, and mostly isn't there again yet.
+  // A server with a new identity has other keys at the relay, and mostly isn't there again yet.
   if (isCurrentHost(host)) await updateDesktopHost(host.id, { serverId, relay: relayOf(candidates.find(({ type }) => type === 'relay')) })
 }
 

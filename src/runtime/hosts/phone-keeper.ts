@@ -73,13 +73,13 @@ export const phoneKeeper: HostKeeper = {
 
   async writeHosts({ hosts }) {
     const entries = hosts as Entry[]
-    // It would be lost for good, and with it the right to work with the server.
+    // A token that the page doesn't have would be lost for good, and with it the right to work with the server.
     if (entries.some(({ id, clientToken }) => clientToken === undefined && withheld.has(id))) throw new Error('The phone keeps a token to itself')
     const gone = await Promise.all(readEntries().filter(({ id }) => !entries.some((entry) => entry.id === id)).map(withToken))
     // A server without its token would be lost: the list changes once all of them are safe.
     await Promise.all([...entries, ...gone.map(({ id }) => ({ id }))].map(keepToken))
     localStorage.setItem(listKey, JSON.stringify(entries.map(({ clientToken: _secret, ...entry }) => entry)))
-    // They may be away: nobody waits for them.
+    // Removed servers may be away: nobody waits for them.
     if (gone.length > 0) void endNotices(gone)
   },
 

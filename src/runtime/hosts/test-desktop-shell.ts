@@ -11,7 +11,7 @@ export function installDesktopShell(config: HostConfig = { hosts: [], defaultHos
     /** Where the machine that is reached over SSH answers on this one. */
     sshUrl: null as string | null,
     probed: [] as Record<string, unknown>[],
-    /** It looks for no server before. */
+    /** The page looks for no server before this. */
     ready: Promise.resolve() as Promise<unknown>,
     remove: () => writeHostGlobal('__MORVALEN_DESKTOP__', undefined),
   }

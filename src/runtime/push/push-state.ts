@@ -20,6 +20,6 @@ export function rememberPush(isOn: boolean): void {
     if (isOn) window.localStorage.setItem(storageKey, getRuntimeKey())
     else window.localStorage.removeItem(storageKey)
   } catch {
-    // Then each window shows notices by itself, too.
+    // Without storage each window shows notices by itself, too.
   }
 }

@@ -36,7 +36,7 @@ export type ConnectionFailure = {
 
 type Events = {
   onEstablished(channel: TunnelChannel): void
-  /** It has answered a ping. Other messages may have arrived before a sleep and are only read now. */
+  /** The other side has answered a ping. Other messages may have arrived before a sleep and are only read now. */
   onPong(): void
   onFailed(failure: ConnectionFailure): void
 }

@@ -11,7 +11,7 @@ let cache: { context: SettingsSyncContext; record: SettingsRecord; time: number 
 let running: { context: SettingsSyncContext; answer: Promise<SettingsRecord | null> } | null = null
 
 /** The record of this server with the user's unsaved changes laid over it; null when there is none to be had. */
-export function loadSettings(context: SettingsSyncContext): Promise<SettingsRecord | null> {
+export function loadSettingsOf(context: SettingsSyncContext): Promise<SettingsRecord | null> {
   if (cache && isSameSettingsContext(cache.context, context) && Date.now() - cache.time < cacheDuration) {
     return Promise.resolve({ ...cache.record, ...unsavedChanges(context) })
   }

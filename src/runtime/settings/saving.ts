@@ -4,7 +4,7 @@ import { isDeviceSeeded } from './device-seed'
 import { forgetLoadedSettings } from './loading'
 import { settingsJournal } from './mutation-journal'
 import { reportSaveState } from './save-state'
-import { announceSettings, applyDesktopUiPreferences, isSaveableSetting, withoutDeviceSettings } from './setting-bindings'
+import { announceSettings, applySettings, isSaveableSetting, withoutDeviceSettings } from './setting-bindings'
 import { captureSettingsContext, isCurrentSettingsContext, isSameSettingsContext, type SettingsSyncContext } from './settings-context'
 import { writeServerSettings, type ServerSettings } from './settings-server'
 import {
@@ -116,9 +116,9 @@ function adopt(answer: ServerSettings, reconciled: SettingsRecord, { runtimeKey 
   forgetLoadedSettings()
   const record = isDeviceSeeded(runtimeKey) ? withoutDeviceSettings(reconciled) : reconciled
   try {
-    applyDesktopUiPreferences(record)
+    applySettings(record)
   } catch (error) {
-    console.warn('applyDesktopUiPreferences failed:', error)
+    console.warn('applySettings failed:', error)
   }
   announceSettings({ settings: record, bootstrap: false, adoptTheme: false })
 }

@@ -21,6 +21,11 @@ export function registerSettingBinding<Key extends SettingKey>(key: Key, binding
   bindings.set(key, binding as SettingBinding<unknown>)
 }
 
+/** Whether a store shows it. */
+export function isBoundSetting(key: SettingKey): boolean {
+  return bindings.has(key)
+}
+
 export function readBoundSetting<Key extends SettingKey>(key: Key): SettingValue<Key> | undefined {
   return bindings.get(key)?.read() as SettingValue<Key> | undefined
 }
@@ -68,7 +73,7 @@ export function isApplyingServerSettings(): boolean {
   return isApplying
 }
 
-export function applyDesktopUiPreferences(record: SettingsRecord): void {
+export function applySettings(record: SettingsRecord): void {
   isApplying = true
   try {
     for (const key of settingKeys) {
@@ -95,15 +100,11 @@ export function announceSettings(notice: SettingsSyncedNotice): void {
 
 // ---- settings that no control saves
 
-export function autoSaveSettingKeys(): SettingKey[] {
-  return settingKeys.filter((key) => bindings.has(key) && settings[key].kind === 'auto')
-}
-
 /** The present values of those settings, as the stores hold them. */
 export function collectAutoSaveSettings(): SettingsRecord {
   const values: Values = {}
-  for (const key of autoSaveSettingKeys()) {
-    const value = bindings.get(key)?.read()
+  for (const key of settingKeys) {
+    const value = settings[key].kind === 'auto' ? bindings.get(key)?.read() : undefined
     if (value !== undefined) values[key] = value
   }
   return values

@@ -58,9 +58,9 @@ afterEach(() => {
 
 test('changes that come together are sent together, and all their callers hear the same', async () => {
   const page = await openPage()
-  const first = page.updateDesktopSettings({ gitmojiEnabled: true })
+  const first = page.updateSettings({ gitmojiEnabled: true })
   await vi.advanceTimersByTimeAsync(100)
-  const second = page.updateDesktopSettings({ defaultAgent: 'build', fontSize: 110, enterprisePolicy: null })
+  const second = page.updateSettings({ defaultAgent: 'build', fontSize: 110, enterprisePolicy: null })
   expect(page.getSettingsSaveState()).toBe('saving')
   await vi.advanceTimersByTimeAsync(199)
   expect(sent).toEqual([])
@@ -72,11 +72,11 @@ test('changes that come together are sent together, and all their callers hear t
 
 test('what the server has already is not sent', async () => {
   const page = await openPage()
-  await Promise.all([page.loadDesktopSettings(), vi.advanceTimersByTimeAsync(60)])
-  const changed = page.updateDesktopSettings({ gitmojiEnabled: true })
-  const changedBack = page.updateDesktopSettings({ gitmojiEnabled: false })
+  await Promise.all([page.loadSettings(), vi.advanceTimersByTimeAsync(60)])
+  const changed = page.updateSettings({ gitmojiEnabled: true })
+  const changedBack = page.updateSettings({ gitmojiEnabled: false })
   expect(await Promise.all([changed, changedBack])).toEqual([{ ok: true }, { ok: true }])
-  expect(await page.updateDesktopSettings({ fontSize: 90, unknownKey: 1 } as SettingsRecord)).toEqual({ ok: true })
+  expect(await page.updateSettings({ fontSize: 90, unknownKey: 1 } as SettingsRecord)).toEqual({ ok: true })
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent).toEqual([])
   expect(page.getSettingsSaveState()).toBe('idle')
@@ -84,13 +84,13 @@ test('what the server has already is not sent', async () => {
 
 test('loads that run together share a request, and a fresh record is not asked for again', async () => {
   const page = await openPage()
-  const loads = Promise.all([page.loadDesktopSettings(), page.loadDesktopSettings()])
+  const loads = Promise.all([page.loadSettings(), page.loadSettings()])
   await vi.advanceTimersByTimeAsync(60)
   const [left, right] = await loads
   expect(left).toEqual({ gitmojiEnabled: false, fontSize: 130 })
   expect(right).toEqual(left)
-  void page.updateDesktopSettings({ gitmojiEnabled: true })
-  expect(await page.loadDesktopSettings()).toMatchObject({ gitmojiEnabled: true })
+  void page.updateSettings({ gitmojiEnabled: true })
+  expect(await page.loadSettings()).toMatchObject({ gitmojiEnabled: true })
   expect(reads).toEqual(['one'])
 })
 
@@ -98,9 +98,9 @@ test('a change made while an answer is on its way survives that answer', async (
   const page = await openPage()
   let agent = ''
   page.registerSettingBinding('defaultAgent', { read: () => agent, write: (value) => (agent = value) })
-  const choose = (value: string) => page.updateDesktopSettings({ defaultAgent: (agent = value) })
+  const choose = (value: string) => page.updateSettings({ defaultAgent: (agent = value) })
 
-  const load = page.loadDesktopSettings()
+  const load = page.loadSettings()
   void choose('first')
   await vi.advanceTimersByTimeAsync(60)
   expect(await load).toMatchObject({ defaultAgent: 'first' })
@@ -122,7 +122,7 @@ test('going back to a value while the save of another is on its way saves it aga
     return response
   })
   for (const defaultAgent of ['first', 'second', 'first']) {
-    void page.updateDesktopSettings({ defaultAgent })
+    void page.updateSettings({ defaultAgent })
     await vi.advanceTimersByTimeAsync(320)
   }
   await vi.advanceTimersByTimeAsync(1000)
@@ -133,7 +133,7 @@ test('what could not be saved goes out with the next change, or when the server 
   const page = await openPage()
   let agent = ''
   page.registerSettingBinding('defaultAgent', { read: () => agent, write: (value) => (agent = value) })
-  const choose = (value: string) => page.updateDesktopSettings({ defaultAgent: (agent = value) })
+  const choose = (value: string) => page.updateSettings({ defaultAgent: (agent = value) })
   const hasFailed = () => page.hasFailedSettings(['defaultAgent'])
 
   saveStatus = 500
@@ -143,12 +143,12 @@ test('what could not be saved goes out with the next change, or when the server 
   await vi.advanceTimersByTimeAsync(60_000)
   expect([page.getSettingsSaveState(), hasFailed()]).toEqual(['error', true])
   // What another window has changed comes in, and leaves this one's choice.
-  const loaded = page.loadDesktopSettings()
+  const loaded = page.loadSettings()
   await vi.advanceTimersByTimeAsync(60)
   expect(await loaded).toMatchObject({ defaultAgent: 'build' })
 
   saveStatus = 200
-  void page.updateDesktopSettings({ gitmojiEnabled: true })
+  void page.updateSettings({ gitmojiEnabled: true })
   await vi.advanceTimersByTimeAsync(300)
   expect(records.one).toMatchObject({ defaultAgent: 'build', gitmojiEnabled: true })
   expect([agent, page.getSettingsSaveState(), hasFailed()]).toEqual(['build', 'idle', false])
@@ -170,12 +170,12 @@ test('a change whose failure is heard of late never comes back over a newer one'
     return response
   })
   saveStatus = 500
-  void page.updateDesktopSettings({ defaultAgent: 'old' })
+  void page.updateSettings({ defaultAgent: 'old' })
   await vi.advanceTimersByTimeAsync(320)
   saveStatus = 200
-  void page.updateDesktopSettings({ defaultAgent: 'new' })
+  void page.updateSettings({ defaultAgent: 'new' })
   await vi.advanceTimersByTimeAsync(1000)
-  void page.updateDesktopSettings({ gitmojiEnabled: true })
+  void page.updateSettings({ gitmojiEnabled: true })
   await vi.advanceTimersByTimeAsync(1000)
   expect(records.one).toMatchObject({ defaultAgent: 'new', gitmojiEnabled: true })
 })
@@ -186,8 +186,8 @@ test('a value that the server refuses keeps no other from being saved', async ()
     saveStatus = String(init?.body).includes('defaultAgent') ? 400 : 200
     return answer(input, init)
   })
-  const refused = page.updateDesktopSettings({ defaultAgent: 'build' })
-  const others = page.updateDesktopSettings({ gitmojiEnabled: true })
+  const refused = page.updateSettings({ defaultAgent: 'build' })
+  const others = page.updateSettings({ gitmojiEnabled: true })
   await vi.advanceTimersByTimeAsync(1000)
   expect(await Promise.all([refused, others])).toEqual([{ ok: false }, { ok: true }])
   expect(records.one?.gitmojiEnabled).toBe(true)
@@ -196,15 +196,15 @@ test('a value that the server refuses keeps no other from being saved', async ()
 
 test('a change belongs to the server it was made for', async () => {
   const page = await openPage()
-  const change = page.updateDesktopSettings({ gitmojiEnabled: true })
-  const load = page.loadDesktopSettings()
+  const change = page.updateSettings({ gitmojiEnabled: true })
+  const load = page.loadSettings()
   page.switchTo('two')
   await vi.advanceTimersByTimeAsync(60)
   expect(sent).toEqual([{ server: 'one', body: { gitmojiEnabled: true }, keepalive: false }])
   expect(await change).toEqual({ ok: false })
   expect(await load).toBeNull()
 
-  void page.updateDesktopSettings({ gitmojiEnabled: true })
+  void page.updateSettings({ gitmojiEnabled: true })
   // The same server by another way: nothing begins anew.
   page.switchTo('two')
   await vi.advanceTimersByTimeAsync(300)
@@ -218,7 +218,7 @@ test.each([
   const page = await openPage()
   const { createWebRuntimeApis, setActiveRuntimeApis } = await import('../apis')
   setActiveRuntimeApis(createWebRuntimeApis())
-  void page.updateDesktopSettings({ responseStyleCustomInstructions })
+  void page.updateSettings({ responseStyleCustomInstructions })
   window.dispatchEvent(new Event('pagehide'))
   expect(sent).toEqual([{ server: 'one', body: { responseStyleCustomInstructions }, keepalive }])
 })
@@ -228,13 +228,13 @@ test('once a device has its own sizes, the answer to a save no longer brings tho
   let fontSize = 100
   page.registerSettingBinding('fontSize', { read: () => fontSize, write: (value) => (fontSize = value) })
   page.getLocalStorage().setItem('morvalen.deviceSeeded.v1:one', '1')
-  void page.updateDesktopSettings({ defaultAgent: 'build' })
+  void page.updateSettings({ defaultAgent: 'build' })
   await vi.advanceTimersByTimeAsync(300)
   expect(fontSize).toBe(100)
 
   page.switchTo('two')
   records.two = { fontSize: 130 }
-  void page.updateDesktopSettings({ defaultAgent: 'build' })
+  void page.updateSettings({ defaultAgent: 'build' })
   await vi.advanceTimersByTimeAsync(300)
   expect(fontSize).toBe(130)
 })

@@ -1,6 +1,6 @@
 import type { SettingsRecord } from '../../contract/settings'
 import { installSettingsLifecycle } from './lifecycle'
-import { loadSettings } from './loading'
+import { loadSettingsOf } from './loading'
 import { reportSaveState, type SettingsSaveReport } from './save-state'
 import { queueSettingsChanges } from './saving'
 import { captureSettingsContext } from './settings-context'
@@ -11,18 +11,18 @@ import type { SaveResult } from './unsaved-changes'
 export { getSettingsSaveState, subscribeToSettingsSaveState } from './save-state'
 export { sendFailedSettings } from './saving'
 export {
-  applyDesktopUiPreferences, autoSaveSettingKeys, collectAutoSaveSettings, isApplyingServerSettings, registerSettingBinding,
+  applySettings, collectAutoSaveSettings, isApplyingServerSettings, registerSettingBinding,
 } from './setting-bindings'
 export { hasFailedSettings } from './unsaved-changes'
 
 /** For whoever needs a value without waiting for the stores. Null: there is no record to be had. */
-export async function loadDesktopSettings(): Promise<SettingsRecord | null> {
+export async function loadSettings(): Promise<SettingsRecord | null> {
   installSettingsLifecycle()
-  return loadSettings(captureSettingsContext())
+  return loadSettingsOf(captureSettingsContext())
 }
 
 /** Saves the changed settings. Device and computed ones are left out; a failure shows in the save state, too. */
-export async function updateDesktopSettings(changes: SettingsRecord): Promise<SaveResult> {
+export async function updateSettings(changes: SettingsRecord): Promise<SaveResult> {
   if (typeof window === 'undefined') return { ok: false }
   installSettingsLifecycle()
   return queueSettingsChanges(changes)

@@ -15,7 +15,7 @@ export type MultiRunGroup = {
   fusions: readonly MultiRunMember[]
   /** Fusions come first. */
   memberIds: readonly string[]
-  /** One for each prompt; undefined where there is only one. */
+  /** A variant for each prompt; undefined where there is only one. */
   variants: readonly (string | undefined)[]
   autoFusion: MultiRunMembership['autoFusion']
 }

@@ -5,7 +5,7 @@ import { createFilesApi } from '../../runtime/files/files-api'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { updateSettings } from '../../runtime/settings/settings-record'
 import { getLocalStorage } from '../../runtime/storage'
 import { ensureChatDirectoriesLoaded, getChatDirectoryRoot } from './chat-directories'
 import { logDebug } from '../debug-log'
@@ -49,7 +49,7 @@ export const useDirectoryStore = create<DirectoryState & DirectoryActions>()((se
     const { currentDirectory } = place
     opencodeClient.setDirectory(currentDirectory)
     getLocalStorage().setItem(storageKey, currentDirectory)
-    void updateDesktopSettings({ lastDirectory: currentDirectory })
+    void updateSettings({ lastDirectory: currentDirectory })
     set({ ...place, hasPersistedDirectory: true, isHomeReady: true, isSwitchingDirectory: false })
   }
 
@@ -84,7 +84,7 @@ export const useDirectoryStore = create<DirectoryState & DirectoryActions>()((se
       const target = noProjectDirectory(home, chatsRoot)
       opencodeClient.setDirectory(target)
       getLocalStorage().removeItem(storageKey)
-      void updateDesktopSettings({ lastDirectory: '' })
+      void updateSettings({ lastDirectory: '' })
       set({ ...visit(get(), target), hasPersistedDirectory: false, isHomeReady: true, isSwitchingDirectory: false })
     },
 
@@ -105,7 +105,7 @@ export const useDirectoryStore = create<DirectoryState & DirectoryActions>()((se
         opencodeClient.setDirectory(currentDirectory)
         if (!isPlaceholder) {
           getLocalStorage().setItem(storageKey, currentDirectory)
-          void updateDesktopSettings({ lastDirectory: currentDirectory })
+          void updateSettings({ lastDirectory: currentDirectory })
         }
       }
       set({
@@ -115,7 +115,7 @@ export const useDirectoryStore = create<DirectoryState & DirectoryActions>()((se
         hasPersistedDirectory,
         isHomeReady: isRealHome && !isWaitingForChats,
       })
-      if (isRealHome) void updateDesktopSettings({ homeDirectory: home })
+      if (isRealHome) void updateSettings({ homeDirectory: home })
     },
 
     resetForRuntimeSwitch() {

@@ -4,7 +4,7 @@ import { readHostText } from '../../runtime/host-globals'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { updateSettings } from '../../runtime/settings/settings-record'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { getLocalStorage } from '../../runtime/storage'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -61,7 +61,7 @@ function acceptHome(path: string | null): string | null {
 function keepHome(home: string): void {
   rememberedHome = home
   getLocalStorage().setItem(storageKey, home)
-  updateDesktopSettings({ homeDirectory: home }).catch(() => {})
+  updateSettings({ homeDirectory: home }).catch(() => {})
 }
 
 /** The home folder without asking the server. */

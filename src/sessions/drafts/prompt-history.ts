@@ -43,7 +43,7 @@ const entries = z.array(z.unknown()).transform((list) => list.flatMap((entry) =>
 const buckets = z.record(z.string(), z.object({ touchedAt: z.number(), entries }).catch({ touchedAt: 0, entries: [] })).default({})
 const storedHistory = z.object({
   version: z.literal(1),
-  entryLimit: z.int().min(10).max(1000).catch(settings.inputHistoryLimit.initial),
+  entryLimit: settings.inputHistoryLimit.schema.catch(settings.inputHistoryLimit.initial),
   scope: z.enum(['global', 'session']).catch(settings.inputHistoryScope.initial),
   global: buckets,
   session: buckets,

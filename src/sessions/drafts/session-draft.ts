@@ -48,7 +48,7 @@ export function wishOfNewSession(): DraftWish {
   const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   const session = useGlobalSessions.getState().entityById.get(currentSessionId)
   const isOfProject = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
-  // Its worktree may have been removed on another device.
+  // The session's worktree may have been removed on another device.
   return { follows: isOfProject || !session ? directory : (findSessionProjectRoot(session) ?? directory) }
 }
 

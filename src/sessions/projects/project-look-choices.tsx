@@ -3,7 +3,7 @@ import { projectIconTypes } from '../../contract/projects'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Icon } from '../../ui/icons/icon'
 import { isHexColor, projectColorOptions, projectSymbolOptions } from './project-appearance'
 import { discoverProjectIcon, removeProjectIcon, uploadProjectIcon, type IconChange, type IconDiscovery } from './project-icons'
@@ -88,7 +88,6 @@ function Choice({ group, name, isChosen, onChoose, children }: ChoiceProps) {
 export function ProjectImageChoice({ project }: { project: ProjectRecord }) {
   const { t } = useI18n()
   const fileRef = useRef<HTMLInputElement>(null)
-  const { confirm, dialog } = useConfirmDialog()
   const [state, setState] = useState<{ isBusy: boolean; problem?: string }>({ isBusy: false })
   const run = async (change: Promise<IconChange | IconDiscovery>) => {
     setState({ isBusy: true })
@@ -100,7 +99,7 @@ export function ProjectImageChoice({ project }: { project: ProjectRecord }) {
     // An icon that was found in the project can be found again.
     const isLost = project.iconImage?.source === 'custom'
     const question = { title: t('sessions.sidebar.projectEdit.image.removeQuestion'), action: t('sessions.sidebar.projectEdit.image.remove') }
-    if (!isLost || (await confirm({ ...question, destructive: true }))) void run(removeProjectIcon(project.id))
+    if (!isLost || (await confirmQuestion.ask({ ...question, destructive: true }))) void run(removeProjectIcon(project.id))
   }
   return (
     <div className="flex flex-wrap gap-1">
@@ -128,7 +127,6 @@ export function ProjectImageChoice({ project }: { project: ProjectRecord }) {
         }}
       />
       {state.problem && <p role="alert" className="w-full text-meta text-error">{state.problem}</p>}
-      {dialog}
     </div>
   )
 }

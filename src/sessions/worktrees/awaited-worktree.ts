@@ -38,7 +38,7 @@ const longestWait = 2 * 60_000
 
 let goOn: ((awaited: AwaitedWorktree) => void) | null = null
 
-/** Who makes worktrees goes on with one that a draft waits for again. */
+/** The room that makes worktrees goes on with one that a draft waits for again. */
 export function onWorktreeAwaitedAgain(listener: (awaited: AwaitedWorktree) => void): void {
   goOn = listener
 }

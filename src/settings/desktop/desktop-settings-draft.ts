@@ -7,7 +7,7 @@ import { callServer } from '../../runtime/call-server'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { rememberNativeFrame } from '../../runtime/native-frame'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { loadDesktopSettings } from '../../runtime/settings/settings-record'
+import { loadSettings } from '../../runtime/settings/settings-record'
 import { signInWithPassword } from '../../runtime/sign-in/password'
 import { toast } from '../../ui/toast'
 import { askBeforeRestart } from './ask-before-restart'
@@ -39,7 +39,7 @@ const { getState: get, setState: set } = useDesktopSettingsDraftStore
 
 export async function loadDesktopSettingsDraft(): Promise<void> {
   set({ saved: null, hasFailedToLoad: false })
-  const saved = await loadDesktopSettings()
+  const saved = await loadSettings()
   set({ saved, hasFailedToLoad: saved === null })
 }
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SetupWrite } from '../../sessions/projects/project-setup'
 import { StatusBadge } from '../../ui/badges'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
@@ -28,12 +28,11 @@ type SetupEntryRowProps = {
 export function SetupEntryRow(props: SetupEntryRowProps) {
   const { scope, summary, note, menuLabel, menuItems, canShare, onMove, onRemove, ownQuestion, children } = props
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const isShared = scope === 'shared'
   const remove = async () => {
     const title = isShared ? t('settings.projects.shared.removeQuestion') : ownQuestion
     const action = t(isShared ? 'settings.projects.shared.actions.removeForEveryone' : 'settings.projects.shared.actions.remove')
-    if (!title || (await confirm({ title, message: summary, action, destructive: true }))) onRemove()
+    if (!title || (await confirmQuestion.ask({ title, message: summary, action, destructive: true }))) onRemove()
   }
   return (
     <div className="flex flex-wrap items-center justify-end gap-x-2 py-2 ps-1.5 pe-2">
@@ -62,7 +61,6 @@ export function SetupEntryRow(props: SetupEntryRowProps) {
           </DropdownMenuContent>
         </DropdownMenu>
       </span>
-      {dialog}
     </div>
   )
 }

@@ -5,7 +5,7 @@ import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
@@ -30,7 +30,6 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
   const [hasFailed, setFailed] = useState(false)
   const [changes, setChanges] = useState(0)
   const [retries, setRetries] = useState(0)
-  const { confirm, dialog } = useConfirmDialog()
 
   useEffect(() => {
     let isCurrent = true
@@ -54,7 +53,7 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
     }
   }
   const remove = async (name: string) => {
-    const isConfirmed = await confirm({
+    const isConfirmed = await confirmQuestion.ask({
       title: t('settings.environment.editor.removeQuestion', { name }),
       message: t('settings.environment.editor.removeWarning'),
       action: t('settings.projects.shared.actions.remove'),
@@ -79,7 +78,6 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
       {known.names.map((name) => <VariableRow key={name} name={name} onReplace={(value) => save(name, value)} onRemove={() => void remove(name)} />)}
       <NewVariable names={known.names} onAdd={save} />
       {children?.({ known, changes, update: setKnown })}
-      {dialog}
     </SettingsCard>
   )
 }

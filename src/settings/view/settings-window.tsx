@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { findChatInput } from '../../sessions/chat-scope'
 import type { SettingsScreenProps } from '../../shell/layout-views'
-import { syncDesktopSettings } from '../../shell/preferences/settings-sync'
+import { syncSettings } from '../../shell/preferences/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
@@ -23,7 +23,7 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
   if (open !== opening.open) setOpening({ open, from: open ? document.activeElement : opening.from })
   // Some settings are saved whole, and must not undo what other devices have changed.
   useEffect(() => {
-    if (open) void syncDesktopSettings({ bootstrap: false })
+    if (open) void syncSettings({ bootstrap: false })
   }, [open])
   // Where only one thing shows at a time, the next opening begins with the list of all pages.
   useEffect(() => {

@@ -9,7 +9,7 @@ export type MessageAction = {
   label: string
   /** Where the label alone says too little. */
   ariaLabel?: string
-  /** In its tooltip, below the label: what it will do. */
+  /** What the action will do, below the label in its tooltip. */
   hint?: string
   icon: IconName
   /** A picture in its place, in menus. */

@@ -55,7 +55,7 @@ export function registerContextSurface<Props extends object>(
   options: SurfaceOptions<Props> & { props: (place: SurfacePlace) => Props },
 ): () => void
 export function registerContextSurface<Props extends object>(mode: ContextSurfaceMode, options: SurfaceOptions<Props>): () => void {
-  // It has no panel, and links must not open there what nobody sees.
+  // A mini chat has no panel, and links must not open there what nobody sees.
   if (isMiniChatWindow()) return () => {}
   const { load, props, bodies = 'each-tab', railSurface = null } = options
   const surface: ContextSurface = {

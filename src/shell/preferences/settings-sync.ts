@@ -1,9 +1,9 @@
 import type { SettingsRecord } from '../../contract/settings'
 import { deviceSeedStorageKey, isDeviceSeeded } from '../../runtime/settings/device-seed'
 import { installSettingsLifecycle } from '../../runtime/settings/lifecycle'
-import { loadSettings } from '../../runtime/settings/loading'
+import { loadSettingsOf } from '../../runtime/settings/loading'
 import { settingsJournal, type JournalOperation } from '../../runtime/settings/mutation-journal'
-import { announceSettings, applyDesktopUiPreferences, withoutDeviceSettings } from '../../runtime/settings/setting-bindings'
+import { announceSettings, applySettings, withoutDeviceSettings } from '../../runtime/settings/setting-bindings'
 import { captureSettingsContext, isCurrentSettingsContext, type SettingsSyncContext } from '../../runtime/settings/settings-context'
 import { pendingChanges } from '../../runtime/settings/unsaved-changes'
 import { getLocalStorage } from '../../runtime/storage'
@@ -21,13 +21,13 @@ export type SettingsSyncOptions = {
 }
 
 /** Brings the server's settings into the interface. A window that moves on to another server meanwhile drops them. */
-export async function syncDesktopSettings({ bootstrap = true, adoptTheme = bootstrap }: SettingsSyncOptions = {}): Promise<void> {
+export async function syncSettings({ bootstrap = true, adoptTheme = bootstrap }: SettingsSyncOptions = {}): Promise<void> {
   if (typeof window === 'undefined') return
   installSettingsLifecycle()
   const context = captureSettingsContext()
   const operation = settingsJournal.begin()
   try {
-    const loaded = await loadSettings(context)
+    const loaded = await loadSettingsOf(context)
     await Promise.all([whenHydrated(useUIStore), whenHydrated(useSessionDisplayModeStore)])
     if (!isCurrentSettingsContext(context)) return
     if (loaded) apply(addNewerChanges(loaded, operation, context), { bootstrap, adoptTheme }, context)
@@ -52,13 +52,13 @@ function addNewerChanges(record: SettingsRecord, operation: JournalOperation, co
 function apply(loaded: SettingsRecord, options: Required<SettingsSyncOptions>, { runtimeKey }: SettingsSyncContext): void {
   const record = seedDeviceSettings(loaded, runtimeKey)
   attempt('persistToLocalStorage', () => persistToLocalStorage(record))
-  attempt('applyDesktopUiPreferences', () => applyDesktopUiPreferences({ ...initialSettingsOfServer, ...record }))
+  attempt('applySettings', () => applySettings({ ...initialSettingsOfServer, ...record }))
   announceSettings({ settings: record, ...options })
 }
 
 // The new server's own come only with its answer.
 registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
-  if (runtimeKey !== previousRuntimeKey) applyDesktopUiPreferences(initialSettingsOfServer)
+  if (runtimeKey !== previousRuntimeKey) applySettings(initialSettingsOfServer)
 })
 
 /** One step that fails must not keep the others from the settings. */

@@ -50,12 +50,12 @@ async function openPage(server = 'one') {
   window.addEventListener('morvalen:settings-sync-failed', () => notices.push('failed'))
   const switchTo = (host: string) => setRuntimeEndpoint({ apiBaseUrl: `http://${host}`, runtimeKey: host })
   switchTo(server)
-  const { syncDesktopSettings } = await import('./settings-sync')
+  const { syncSettings } = await import('./settings-sync')
   const synchronise = async () => {
-    await Promise.all([syncDesktopSettings(), vi.advanceTimersByTimeAsync(60)])
+    await Promise.all([syncSettings(), vi.advanceTimersByTimeAsync(60)])
     await vi.advanceTimersByTimeAsync(3000)
   }
-  return { store, notices, switchTo, syncDesktopSettings, synchronise, ...(await import('./shared-preferences')) }
+  return { store, notices, switchTo, syncSettings, synchronise, ...(await import('./shared-preferences')) }
 }
 
 test('a device takes sizes from a server once and keeps its own from then on', async () => {
@@ -74,7 +74,7 @@ test('what the user changes while the answer is on its way stays', async () => {
   records.one = { diffHideWhitespace: true, showDeletionDialog: false }
   const page = await openPage()
   page.startSettingsAutoSave()
-  const synchronised = page.syncDesktopSettings({ bootstrap: false })
+  const synchronised = page.syncSettings({ bootstrap: false })
   page.store.getState().setTableCellWrap(false)
   records.one.tableCellWrap = true
   await Promise.all([synchronised, vi.advanceTimersByTimeAsync(60)])
@@ -87,7 +87,7 @@ test('what the user changes while the answer is on its way stays', async () => {
 test('settings of a server that the window has left are dropped', async () => {
   records = { one: { codeBlockLineWrap: true, lastDirectory: '/one' }, two: { lastDirectory: '/two' } }
   const page = await openPage()
-  const synchronised = page.syncDesktopSettings()
+  const synchronised = page.syncSettings()
   await vi.advanceTimersByTimeAsync(20)
   page.switchTo('two')
   await Promise.all([synchronised, vi.advanceTimersByTimeAsync(60)])
@@ -186,11 +186,7 @@ test('a window saves what changes in its stores, each change once', async () => 
   page.store.getState().setEnterToSend(false)
   useSessionDisplayModeStore.getState().setAnimatedActivityIndicators(true)
   await vi.advanceTimersByTimeAsync(500)
-  const lists = {
-    favoriteModels: [], hiddenModels: [], collapsedModelProviders: [], recentModels: [],
-    favoriteAgents: ['plan', 'build'], customProviderIcons: {},
-  }
-  expect(sent).toEqual([{ server: 'one', body: { ...lists, uiFont: 'serif', animatedActivityIndicators: true } }])
+  expect(sent).toEqual([{ server: 'one', body: { favoriteAgents: ['plan', 'build'], uiFont: 'serif', animatedActivityIndicators: true } }])
 })
 
 test('the former record of appearance counts once', async () => {

@@ -1,3 +1,4 @@
+import { isSettingKey, limitsOf } from '../../contract/settings'
 import { moveItem } from '../move-item'
 import { initialUISettings, type UISettings } from './ui-settings'
 import { createSetters, type Change, type Setters } from './ui-setters'
@@ -51,21 +52,11 @@ export type ChoicesState = Choices &
 const mostRecentModels = 20
 const mostDiffLayouts = 200
 
-/** The store takes no value beyond these. With other sizes nobody could find the way back to the settings. */
-const sizeLimits = {
-  fontSize: [50, 200],
-  padding: [50, 200],
-  editorFontSize: [8, 32],
-  terminalFontSize: [8, 32],
-  inputBarOffset: [0, 200],
-  readbackTurnLimit: [1, 6],
-  readbackUserLimit: [1, 12],
-} as const
-
+/** The store takes no number beyond the limits of its setting. */
 function withinLimits(field: keyof Choices, value: unknown): unknown {
-  if (!(field in sizeLimits) || typeof value !== 'number') return value
-  const [least, most] = sizeLimits[field as keyof typeof sizeLimits]
-  return Math.min(most, Math.max(least, value))
+  if (!isSettingKey(field) || typeof value !== 'number') return value
+  const { min, max } = limitsOf(field)
+  return Math.min(max, Math.max(min, value))
 }
 
 export function createChoicesState(change: Change<Choices>, get: () => Choices): ChoicesState {

@@ -67,7 +67,7 @@ const buttons: readonly FooterButton[] = [
     press: (state) => state.setCommandPaletteOpen(true),
   },
   {
-    // It comes late, once the accounts are known, and must not push the others aside.
+    // This button comes late, once the accounts are known, and must not push the others aside.
     icon: 'git-pull-request',
     labelKey: 'sourceBoard.title',
     isOffered: ({ pages }) => pages.isSourceBoardOpen !== undefined && hasIssues(useRailFacts.getState()),

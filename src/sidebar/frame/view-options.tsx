@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { updateSettings } from '../../runtime/settings/settings-record'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { useUIStore } from '../../shell/ui-store'
 import {
@@ -36,7 +36,7 @@ function WindowOptions() {
   const isGrouped = display.sidebarViewMode === 'projects'
   const showChats = (sidebarShowChatsSection: boolean) => {
     display.setShowChatsSection(sidebarShowChatsSection)
-    void updateDesktopSettings({ sidebarShowChatsSection })
+    void updateSettings({ sidebarShowChatsSection })
   }
   return (
     <>

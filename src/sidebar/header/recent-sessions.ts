@@ -34,7 +34,7 @@ export function selectRecentRootSessions(
 
 export type RecentSession = { node: SessionNode; projectLabel?: string; branchLabel?: string }
 
-/** Those that wait for the user come first, or newer ones would take their place. */
+/** Sessions that wait for the user come first, or newer ones would take their place. */
 export function useRecentSessions(): RecentSession[] {
   const sessions = useGlobalSessions((state) => state.activeSessions)
   const pins = usePinnedSessionsStore((state) => state.ids)

@@ -4,7 +4,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { areProjectsOfEditor, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useLayoutViews } from '../../shell/layout-views'
-import { syncDesktopSettings } from '../../shell/preferences/settings-sync'
+import { syncSettings } from '../../shell/preferences/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { LoadFailure } from '../../ui/load-failure'
@@ -28,10 +28,10 @@ function NoProjects() {
   const hasSessions = useGlobalSessions((state) => state.hasLoaded)
   const status = useGlobalSessions((state) => state.status)
   if (!isKnown && hasFailed) {
-    return <LoadFailure title={t('sessions.sidebar.empty.projectsFailed')} onTryAgain={syncDesktopSettings} />
+    return <LoadFailure title={t('sessions.sidebar.empty.projectsFailed')} onTryAgain={syncSettings} />
   }
   if (!isKnown) return <Placeholder isBusy>{t('sessions.sidebar.empty.loadingProjects')}</Placeholder>
-  // Those without a project may still come.
+  // Sessions without a project may still come.
   if (!hasSessions && status === 'error') return <LoadFailure title={t('sessions.sidebar.group.empty.loadFailed')} onTryAgain={reloadSessions} />
   if (!hasSessions) return <Placeholder isBusy>{t('sessions.sidebar.group.empty.loadingSessions')}</Placeholder>
   return (

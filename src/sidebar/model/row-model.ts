@@ -179,7 +179,7 @@ function addTimeline(list: RowList, section: ProjectSection, leftOut: ReadonlySe
   if ((search && nodes.length === 0) || !addProjectHeader(list, section, true)) return
   if (search) list.searchMatchCount += nodes.length
 
-  // Those with sessions are named beside these.
+  // Spaces with sessions are named beside these.
   const emptySpaces = search ? [] : section.groups.filter(({ space, sessions }) => space && sessions.length === 0)
   for (const group of emptySpaces) {
     const groupKey = groupKeyOf(projectId, group)

@@ -23,7 +23,7 @@ export function findRuns(nodes: readonly SessionNode[]): ReadonlyMap<string, Ses
   return new Map([...runs].filter(([, run]) => !isAlone(run)))
 }
 
-/** Those of a scheduled task that has a newer one among them. */
+/** Runs of a scheduled task that has a newer one among them. */
 export function findOlderTaskRuns(nodes: readonly SessionNode[]): ReadonlySet<unknown> {
   const tasks = new Set<string>()
   return new Set(nodes.filter(({ session }) => {
@@ -45,7 +45,7 @@ export function groupByRun(nodes: readonly SessionNode[]): (SessionNode | Sessio
   })
 }
 
-/** They stand as in the comparison, and don't change places while they work. */
+/** The attempts stand as in the comparison, and don't change places while they work. */
 function orderAsCompared(run: SessionRun): SessionRun {
   const ids = getMultiRunIndex().groups.get(run.runKey)?.memberIds ?? []
   const placeOf = ({ session }: SessionNode) => Math.max(ids.indexOf(session.id), 0)

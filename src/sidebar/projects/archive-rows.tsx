@@ -41,7 +41,7 @@ function usePlaceLabel(): (session: SessionRecord) => string {
   }
 }
 
-/** It is the end of a path that tells it from others, so the middle gives way. */
+/** The end of a path tells it from others, so the middle gives way. */
 function Place({ label }: { label: string }) {
   const cut = Math.max(0, label.lastIndexOf('/'))
   return (

@@ -63,7 +63,7 @@ export async function closeProject(projectId: string): Promise<void> {
 
 const scheduledTasks = z.object({ tasks: z.array(z.object({ enabled: z.boolean() })) })
 
-/** Those that would run by themselves. */
+/** Counts the tasks that would run by themselves. */
 async function countScheduledTasks(projectId: string): Promise<number> {
   const call = callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks`, scheduledTasks, { failure: '' })
   return call.then(({ tasks }) => tasks.filter(({ enabled }) => enabled).length, () => 0)

@@ -61,7 +61,7 @@ export function RowAge({ time }: { time: number }) {
   return <bdi className="mv-row-marks shrink-0 text-micro font-normal text-faint-foreground tabular-nums">{formatRelativeTimeCompact(time || now, now)}</bdi>
 }
 
-/** So long after a turn its length says more than its age. */
+/** For this long after a turn its length says more than its age. */
 const freshTurn = 5 * 60_000
 
 /** How long the session works, or has worked just now; else how old it is. */

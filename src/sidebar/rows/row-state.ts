@@ -82,7 +82,7 @@ export type SessionStatus = {
   hasPermission: boolean
   /** Also a page that waits for an answer. */
   hasForm: boolean
-  /** It is known how long its last turn took. */
+  /** The length of the session's last turn is known. */
   isTimed: boolean
 }
 
@@ -131,7 +131,7 @@ export type RowState = SessionStatus & {
   menuPlace: MenuPlace | null
   showsPin: boolean
   looksDone: boolean
-  /** In its folder, while its project's header is elsewhere. */
+  /** An action of the project runs in the session's folder, and the project's header doesn't tell so here. */
   runsAction: boolean
   project: ProjectRecord | undefined
   /** Of the session's branch. */

@@ -31,7 +31,7 @@ export function BoardPage() {
   const { isMobile } = useDeviceInfo()
   const hasLinear = useLinearWorkspaces().length > 0
   const hosts = useKnownHosts()
-  // Who is signed in nowhere else means Linear, also without a project.
+  // Somebody who is signed in nowhere else means Linear, also without a project.
   const hasHost = projects.length > 0 && (hosts === null || hosts.some(({ accounts }) => accounts.length > 0))
   const project = projects.find(({ id }) => id === projectId) ?? projects.find(({ id }) => id === activeId) ?? projects[0]
   const shown = !hasLinear ? 'repository' : hasHost ? source : 'linear'

@@ -6,7 +6,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { rememberKind } from '../browser/use-browser'
 import { useBoardStore } from './board-store'
 
-/** Those of the project that a folder belongs to. */
+/** The pull requests of the project that a folder belongs to. */
 export function showAllPulls(directory: string): void {
   const { projects } = useProjectsStore.getState()
   const project = findProjectForDirectory(projects, useSessionUiStore.getState().availableWorktreesByProject, normalizePath(directory))?.project

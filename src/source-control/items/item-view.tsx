@@ -46,9 +46,9 @@ type ItemViewProps = {
   directory: string
   /** Where an agent can begin to work on it. Left out: that of the folder. */
   project?: ProjectRecord
-  /** It is only looked at: nothing in it changes anything. */
+  /** The item is only looked at: nothing in it changes anything. */
   isReadOnly?: boolean
-  /** It may be another one now than lists tell. */
+  /** The item may differ from what lists tell of it now. */
   onChanged?: () => void
 }
 

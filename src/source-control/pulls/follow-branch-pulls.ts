@@ -75,7 +75,7 @@ async function ask(branches: Branch[], isCurrent: () => boolean): Promise<void> 
       const problem = problemOf(index)
       if (problem) problems[key] = problem
       else delete problems[key]
-      // It lies elsewhere than it did, or nobody may look there any more.
+      // The repository lies elsewhere than it did, or nobody may look there any more.
       if (problem?.state === 'unavailable') delete pulls[key]
     }
     return { problems: keepIfSame(held.problems, problems), pulls: keepIfSame(held.pulls, pulls) }

@@ -27,7 +27,7 @@ export function groupBlockedConnections(records: readonly NetworkRecord[]): Bloc
   return [...groups.values()].sort((one, other) => other.last.localeCompare(one.last))
 }
 
-/** With its day, unless that is today. */
+/** The time with its day, unless that is today. */
 export function formatJournalTime(text: string): string {
   const time = new Date(text)
   const isToday = time.toDateString() === new Date().toDateString()

@@ -27,7 +27,7 @@ export function PlaceCard() {
 function PlaceRows({ id, place, problem, check }: PlaceReading & { id: SpacePlaceId }) {
   const { t } = useI18n()
   const journey = useSpacesStore((state) => state.journey)
-  // Those of closed projects, and of a machine that was removed, stand elsewhere on this page.
+  // Spaces of closed projects, and of a machine that was removed, stand elsewhere on this page.
   const spaces = [...(journey?.values() ?? [])].filter(({ placeId, failure, projectDirectory }) => placeId === id && failure?.code !== 'place_not_found' && projectDirectory)
   if (problem) {
     return (

@@ -87,7 +87,7 @@ async function readSessions(store: ChildStore, { directory, isCurrent }: Bootstr
     return listAllSessionPages((options) => opencodeClient.listSessionsPage(options), {
       directory,
       pageSize,
-      // Those of a space are in no other list.
+      // Sessions of a space are in no other list.
       findRest: async () => (spaceIdOfDirectory(directory) ? null : (neighbour('sessionIndex')?.findInFolder(directory) ?? null)),
     })
   })

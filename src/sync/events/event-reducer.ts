@@ -244,7 +244,7 @@ function updateMessage(state: ChildStoreState, info: MessageRecord): boolean {
 function takePlaceOfRunningCompaction(messages: readonly MessageRecord[], info: MessageRecord): MessageRecord {
   if (info.role !== 'compaction' || info.status === 'running') return info
   const held = lastCompaction(messages)
-  // One that has ended is an earlier one, unless the same end was read before its event came.
+  // A run that has ended is an earlier one, unless the same end was read before its event came.
   const isSame = held && (held.status === 'running' || (held.status === info.status && held.summary === info.summary))
   return isSame ? { ...info, id: held.id, time: { ...held.time } } : info
 }

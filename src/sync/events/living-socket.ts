@@ -31,7 +31,7 @@ type Options = {
   /** Whether another connection can go on where this one ends. Else everything would have to be read again. */
   canResume(): boolean
   open(): RuntimeSocket
-  /** It has spoken first. */
+  /** The new connection has spoken first. */
   onSuccessor(successor: Successor): void
   onDead(): void
 }

@@ -16,7 +16,7 @@ export type HostNotice = Pick<Notice, 'kind' | 'title' | 'body' | 'tag' | 'sessi
 
 let deliver: ((notice: HostNotice) => Promise<unknown>) | null = null
 
-/** Who can reach the user outside the page enters itself here. */
+/** Whatever can reach the user outside the page enters itself here. */
 export function registerNoticeDelivery(delivery: (notice: HostNotice) => Promise<unknown>): void {
   deliver = delivery
 }

@@ -18,7 +18,7 @@ export type SurfaceOptions = {
   onLinkActivate?: (text: string, event: PointerEvent) => void
   onContextMenu?: (event: MouseEvent) => void
   onCopyFailed?: () => void
-  /** Those held through `holdModifiers` went with a key, and are released. */
+  /** Modifiers held through `holdModifiers` went with a key, and are released. */
   onModifiersUsed?: () => void
   /** False leaves the key to the owner. */
   beforeKey?: (event: KeyboardEvent) => boolean

@@ -3,7 +3,7 @@ import type { RuntimeSocket } from '../../runtime/transport'
 
 const firstDelay = 500
 const longestDelay = 8_000
-/** While nobody looks, or nothing can be reached. */
+/** Between two attempts while nobody looks, or nothing can be reached. */
 const restingDelay = 60_000
 const longestOpening = 10_000
 const pingInterval = 45_000
@@ -12,7 +12,7 @@ const longestPong = 5_000
 const idleTime = 30_000
 /** In milliseconds: keys may wait this long until the old connection has carried those that were typed before. */
 const longestHandover = 2_000
-/** Output is confirmed in pieces of at least so many characters. */
+/** Output is confirmed in pieces of at least this many characters. */
 const confirmedAtOnce = 64 * 1024
 
 const isHidden = () => globalThis.document?.visibilityState === 'hidden'
@@ -64,7 +64,7 @@ export class TerminalSocket {
   follow(id: string, follower: Follower): () => void {
     clearTimeout(this.#idle)
     this.#followers.set(id, new Set(this.#followers.get(id)).add(follower))
-    // One that comes later gets a state of its own, which the others know already.
+    // A follower that comes later gets a state of its own, which the others know already.
     if (!this.#attach(id)) this.connect()
     return () => {
       const others = new Set(this.#followers.get(id))
@@ -106,7 +106,7 @@ export class TerminalSocket {
 
   // ---- the connection
 
-  /** Ahead of the first terminal it saves some waiting. */
+  /** Called ahead of the first terminal, this saves some waiting. */
   connect(): void {
     if (this.#isOpening || isOpen(this.#socket) || this.#isClosed) return
     clearTimeout(this.#retry)

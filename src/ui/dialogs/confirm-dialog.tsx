@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
 import { lateView } from '../late-view'
@@ -22,51 +22,10 @@ export type ConfirmDialogOptions = {
   option?: { label: string; isOn: boolean; choose: (isOn: boolean) => void }
 }
 
-type Confirmation = { confirm: (options: ConfirmDialogOptions) => Promise<boolean>; dialog: ReactNode }
-
-/** `await confirm({...})` asks and answers true or false, never fails. Draw `dialog` somewhere in the component. */
-export function useConfirmDialog(): Confirmation {
-  const [options, setOptions] = useState<ConfirmDialogOptions | null>(null)
-  const resolver = useRef<((isConfirmed: boolean) => void) | null>(null)
-  const isMounted = useRef(true)
-
-  const settle = useCallback((isConfirmed: boolean) => {
-    const resolve = resolver.current
-    resolver.current = null
-    setOptions(null)
-    resolve?.(isConfirmed)
-  }, [])
-
-  const confirm = useCallback((next: ConfirmDialogOptions) => {
-    resolver.current?.(false)
-    // Nobody would see the question any more.
-    if (!isMounted.current) return Promise.resolve(false)
-    return new Promise<boolean>((resolve) => {
-      resolver.current = resolve
-      setOptions(next)
-    })
-  }, [])
-
-  useEffect(() => {
-    isMounted.current = true
-    return () => {
-      isMounted.current = false
-      resolver.current?.(false)
-    }
-  }, [])
-
-  return { confirm, dialog: <ConfirmDialog options={options} onSettle={settle} /> }
-}
-
-/** What code outside the views asks. One lies in every window. */
+/** Shows what `confirmQuestion` asks. Each window has one. */
 export function WindowConfirmDialog() {
-  return <ConfirmDialog options={confirmQuestion.useRequest()} onSettle={confirmQuestion.answer} />
-}
-
-type ConfirmDialogProps = { options: ConfirmDialogOptions | null; onSettle: (isConfirmed: boolean) => void }
-
-function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
   const { t } = useI18n()
+  const options = confirmQuestion.useRequest()
   const declineRef = useRef<HTMLButtonElement>(null)
   const shown = useLastShown(options)
   const opener = useRef<Element | null>(null)
@@ -79,7 +38,7 @@ function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
   // What was asked about may be gone by now, and its button with it. The focus then stays in the dialog that both lay in.
   const findFocus = () => (opener.current?.isConnected || !place.current?.isConnected ? true : place.current)
   return (
-    <Dialog open={options !== null} onOpenChange={(open) => !open && onSettle(false)}>
+    <Dialog open={options !== null} onOpenChange={(open) => !open && confirmQuestion.answer(false)}>
       <DialogContent initialFocus={declineRef} finalFocus={findFocus} className="max-w-md">
         <DialogHeader>
           <DialogTitle>{shown?.title}</DialogTitle>
@@ -88,11 +47,11 @@ function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
         </DialogHeader>
         {shown?.option && <ConfirmOption {...shown.option} />}
         <DialogFooter>
-          {shown?.instead && <Button variant="ghost" size="sm" className="sm:me-auto" onClick={() => (onSettle(false), shown.instead?.run())}>{shown.instead.label}</Button>}
-          <Button ref={declineRef} variant="outline" size="sm" onClick={() => onSettle(false)}>
+          {shown?.instead && <Button variant="ghost" size="sm" className="sm:me-auto" onClick={() => (confirmQuestion.answer(false), shown.instead?.run())}>{shown.instead.label}</Button>}
+          <Button ref={declineRef} variant="outline" size="sm" onClick={() => confirmQuestion.answer(false)}>
             {shown?.decline ?? t('dialog.common.actions.cancel')}
           </Button>
-          <Button variant={shown?.destructive ? 'destructive' : 'default'} size="sm" onClick={() => onSettle(true)}>
+          <Button variant={shown?.destructive ? 'destructive' : 'default'} size="sm" onClick={() => confirmQuestion.answer(true)}>
             {shown?.action}
           </Button>
         </DialogFooter>

@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { PageProblem } from '../../kit/settings/page-problem'
 import { SettingsCard } from '../../kit/settings/settings-card'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import { IconButton } from '../../ui/icon-button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { Spinner } from '../../ui/spinner'
@@ -19,7 +19,7 @@ export function LimitsPage() {
   useFreshLimits(ids)
   const hasFailed = useLimitsStore((state) => state.hasFailed)
   const isLoading = useLimitsStore((state) => Object.values(state.entries).some((entry) => entry.isLoading))
-  const [display = 'usage', setDisplay] = useStoredSetting('usageDisplayMode')
+  const [display = 'usage', setDisplay] = useSetting('usageDisplayMode')
   const refresh = () => {
     void listLimitProviders()
     void refreshLimits(ids, true)

@@ -6,7 +6,7 @@ import {
 import { useConfigStore } from '../../config/config-store'
 import type { LimitProvider, ProviderLimit } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useStoredSetting } from '../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../kit/preferences/setting-values'
 import type { WorkStatusPart } from '../../shell/chat/work-status-parts'
 import { useUIStore } from '../../shell/ui-store'
 import { StatusBadge } from '../../ui/badges'
@@ -48,7 +48,7 @@ function Limits({ providers }: { providers: readonly LimitProvider[] }) {
   const { t } = useI18n()
   const isOpen = useIsSectionOpen(sectionId, false)
   const chosenId = useConfigStore((state) => limitProviderOf(state.currentProviderId))
-  const [display = 'usage'] = useStoredSetting('usageDisplayMode')
+  const [display = 'usage'] = useSetting('usageDisplayMode')
   const showsRest = display === 'remaining'
   const ids = providers.map(({ id }) => id)
   const asked = isOpen ? ids : ids.filter((id) => id === chosenId)

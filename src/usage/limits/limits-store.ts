@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { type LimitProvider, limitProviders, type ProviderLimits, providerLimits } from '../../contract/usage'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { loadDesktopSettings, updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { loadSettings, updateSettings } from '../../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 type ReadLimits = Extract<ProviderLimits, { state: 'read' }>
@@ -72,7 +72,7 @@ export async function listLimitProviders(): Promise<void> {
   const runtime = captureRuntime()
   const listed = await callServer('/api/quota', limitProviders, { failure: '' }).catch(() => null)
   // Only now: they hold what the user has chosen while the list was on its way.
-  const settings = listed && (await loadDesktopSettings().catch(() => null))
+  const settings = listed && (await loadSettings().catch(() => null))
   if (!runtime.isCurrent()) return
   if (!listed || !settings) return useLimitsStore.setState({ hasFailed: true })
   const { usageDropdownProviders: watched = null, usageSelectedModels: watchedModels = {} } = settings
@@ -106,7 +106,7 @@ export function setWatched(id: string, isWanted: boolean): void {
   const { providers, watched } = useLimitsStore.getState()
   const next = withChoice(watched ?? providers?.map((provider) => provider.id) ?? [], id, isWanted)
   useLimitsStore.setState({ watched: next })
-  void updateDesktopSettings({ usageDropdownProviders: next })
+  void updateSettings({ usageDropdownProviders: next })
 }
 
 /** Whether it also shows the limits that hold for this model only. */
@@ -115,7 +115,7 @@ export function setModelWatched(id: string, model: string, isWanted: boolean): v
   const all = entries[id]?.limits?.limits.flatMap((limit) => limit.model ?? []) ?? []
   const next = { ...watchedModels, [id]: withChoice(watchedModels[id] ?? all, model, isWanted) }
   useLimitsStore.setState({ watchedModels: next })
-  void updateDesktopSettings({ usageSelectedModels: next })
+  void updateSettings({ usageSelectedModels: next })
 }
 
 /** Null: what was given before is forgotten. Rejects when the server doesn't have the change. */

@@ -42,7 +42,7 @@ const shortNames: Record<string, TranslationKey> = {
 
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
   const { t, direction } = useI18n()
-  // There a panel has the whole width wherever it is docked.
+  // On a phone a panel has the whole width, wherever it is docked.
   const isPhone = useUIStore((state) => state.isMobile)
   return (
     <ContextMenu disabled={isPhone}>

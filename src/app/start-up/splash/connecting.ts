@@ -14,7 +14,7 @@ export async function showConnecting(until: Promise<unknown>): Promise<void> {
     isOver = true
     if (readSplash() === text) sayOnSplash('')
   })
-  // It may have been found meanwhile.
+  // The server may have been found meanwhile.
   await Promise.resolve()
   if (!isOver && readSplash() === '') sayOnSplash(text, { withLogo: true })
 }

@@ -164,7 +164,7 @@ registerDraftRescue((identity) => {
   const written = ids.map((id) => sessionContentPlace({ runtimeKey, directory, sessionId: id }, null)).filter(isWrittenIn)
   const isShown = useSessionUiStore.getState().currentSessionId === sessionId
   if (written.length === 0) {
-    // It goes in the middle of reading.
+    // The session goes while somebody reads it.
     if (isShown) notify('info', 'chat.toast.sessionGone')
     return
   }

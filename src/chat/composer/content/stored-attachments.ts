@@ -9,7 +9,7 @@ import { isRecalledFile } from './recalled-files'
 
 // The attachments of a draft outlive the page as its text does, and every window shows the same ones.
 
-/** With its file only while that is all there is of it. */
+/** An attachment. Its file is kept only while that is all there is of it. */
 export type StoredAttachment = Omit<AttachedFile, 'file'> & { file?: File; order: number }
 
 type InputState = ReturnType<typeof useComposerInputStore.getState>

@@ -46,7 +46,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         label={sendLabel}
         hint={gap}
         disabled={!canSend}
-        // It still says what is missing: to who points at it, and to who presses it.
+        // The button still says what is missing to whoever points at it or presses it.
         aria-disabled={gap !== null || undefined}
         className={`${look} ${atEnd} ${unavailableLook}`}
         onClick={() => void submitComposer(composer)}

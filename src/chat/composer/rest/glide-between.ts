@@ -1,6 +1,6 @@
 import { layoutTransitionMs as duration, prefersReducedMotion } from '../../../ui/layout-transition'
 
-/** That of the transcript, whose end moves along (composer-keyboard-follow.ts). */
+/** The easing of the transcript, whose end moves along (composer-keyboard-follow.ts). */
 const easing = 'cubic-bezier(0.215, 0.61, 0.355, 1)'
 
 /**
@@ -23,7 +23,7 @@ export function glideBetween(card: HTMLElement, isWithKeyboard: boolean, change:
     const detail = { phase, direction: to.dock > from.dock ? 'expand' : 'collapse', delta, durationMs: duration }
     window.dispatchEvent(new CustomEvent('mv:composer-morph', { detail }))
   }
-  // It may have broken off another glide.
+  // This change may have broken off another glide.
   if (delta < 1) return tell('release')
 
   // Chromium may begin one a frame late, which would show where it leads to.

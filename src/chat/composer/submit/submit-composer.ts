@@ -30,7 +30,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   if (!request.queuedOnly && request.presetText === undefined && mayBecomeOpenCodes(readContent(target), target)) {
     const { text } = readContent(target)
     await useCommandsStore.getState().loadCommands(target.directory)
-    // It was sent a second time, or somebody writes on.
+    // The message was sent a second time, or somebody writes on.
     if (readContent(target).text !== text) return
   }
   return submitAtOnce(composer, request)
@@ -129,7 +129,7 @@ function post(
 /** Whoever writes for a worktree that has just failed must see so first: the message would go to the folder in its place. */
 const timeToNotice = 1_500
 
-/** There is nobody to write to, or a second press on a starter, or on the side, would begin the same once more. */
+/** Refused when nobody can be written to, and when a second press on a starter, or on the side, would begin the same once more. */
 function isSendRefused(target: ComposerTarget, isPreset: boolean): boolean {
   const { sessionId, draftId, side } = target
   if ((isPreset || side?.isActive) && isSessionStarting(target)) return true

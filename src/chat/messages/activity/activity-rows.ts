@@ -37,7 +37,7 @@ export function mayBecomeFinalAnswer({ parts }: MessageWithParts): boolean {
 }
 
 export type RowBudget = {
-  /** So many messages at the front are left out, and so many rows of the next one. */
+  /** The number of messages at the front that are left out, and of rows of the next one. */
   hiddenMessages: number
   skippedRows: number
   hiddenRows: number

@@ -61,7 +61,7 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
     if (unseenLink) updateValue(unseenLink, { acknowledged: true })
   })
 
-  // Who works in the form is taken along to the next field. Who types in the composer, or pages by the dots, stays there.
+  // Focus in the form goes along to the next field. Focus in the composer, or on the dots, stays there.
   const shownKey = useRef(field?.key)
   useLayoutEffect(() => {
     if (shownKey.current === field?.key) return

@@ -12,7 +12,7 @@ type ToolOutputSurfaceProps = {
   followKey?: unknown
   /** For an output that tells its result in its last lines. */
   beginsAtEnd?: boolean
-  /** They stay in the corner while the content scrolls. */
+  /** Buttons that stay in the corner while the content scrolls. */
   controls?: ReactNode
   children: ReactNode
 }

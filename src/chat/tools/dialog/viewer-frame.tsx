@@ -39,7 +39,7 @@ function followResize(wake: () => void): () => void {
   return () => window.removeEventListener('resize', wake)
 }
 
-/** These shares of the window's width and height, in pixels. */
+/** The size of a viewer that takes these shares of the window's width and height, in pixels. */
 export function useViewerBox(widthShare: number, heightShare: number): { width: number; height: number } {
   const width = useSyncExternalStore(followResize, () => window.innerWidth)
   const height = useSyncExternalStore(followResize, () => window.innerHeight)

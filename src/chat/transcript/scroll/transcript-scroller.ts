@@ -273,7 +273,7 @@ export class TranscriptScroller {
     if (!node || this.state.getState().isPinned) return () => {}
     this.interrupt()
     const offset = top - node.getBoundingClientRect().top
-    // Who asks is in the middle of a change: the rest of it has happened by the next frame, which is still before paint.
+    // The caller is in the middle of a change: the rest of it has happened by the next frame, which is still before paint.
     const align = () => element.isConnected && this.align(element, offset)
     align()
     const frame = requestAnimationFrame(() => {

@@ -10,7 +10,7 @@ const shortestDisplayTime = 900
 /** The sentence that says what the agent is doing. */
 export function useStatusLine({ statusText, isGenericStatus, isWaitingForUser, retryInfo, modelName }: SessionWorkingRecord): string {
   const { t, locale } = useI18n()
-  // That the agent waits is said at once, and no longer than it is true.
+  // An agent that waits is told of at once, and no longer than it does.
   const steady = useSteadyText(isWaitingForUser ? t('chat.statusRow.activity.working') : statusText, isGenericStatus)
   const status = isWaitingForUser ? statusText : steady
   const seconds = useCountdown(retryInfo?.next ?? 0)

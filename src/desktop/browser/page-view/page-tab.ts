@@ -300,7 +300,7 @@ export class PageTab {
 
   #setTitle(given: string): void {
     const { url } = this.state.getState()
-    // One without a title is called by its address.
+    // A page without a title is called by its address.
     const title = nameThere(given)
     if (title === this.state.getState().title) return
     this.state.setState({ title })

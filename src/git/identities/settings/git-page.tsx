@@ -5,7 +5,7 @@ import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { PageProblem } from '../../../kit/settings/page-problem'
 import { SettingsCard } from '../../../kit/settings/settings-card'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
-import { useStoredSetting } from '../../../kit/preferences/use-stored-setting'
+import { useSetting } from '../../../kit/preferences/setting-values'
 import { useAccountsStore, useHostAccounts } from '../../../accounts/accounts-store'
 import { Button } from '../../../ui/button'
 import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
@@ -40,7 +40,7 @@ function Identities() {
   const { failure: accountsFailure } = useHostAccounts()
   const hosts = useAccountsStore((state) => state.hosts)
   const [editing, setEditing] = useState<IdentityEditing | null>(null)
-  const [defaultId, setDefaultId] = useStoredSetting('defaultGitIdentityId')
+  const [defaultId, setDefaultId] = useSetting('defaultGitIdentityId')
   useEffect(() => void loadIdentities(), [])
 
   const remove = async (identity: GitIdentity): Promise<boolean> => {

@@ -1,6 +1,6 @@
 import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
+import { updateSettings } from '../../../runtime/settings/settings-record'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 
@@ -10,7 +10,7 @@ export function GitmojiRow() {
   const label = t('settings.git.preferences.gitmoji')
   function change(gitmojiEnabled: boolean): void {
     useConfigStore.setState({ settingsGitmojiEnabled: gitmojiEnabled })
-    void updateDesktopSettings({ gitmojiEnabled })
+    void updateSettings({ gitmojiEnabled })
   }
   return (
     <SettingsCardRow label={label} description={t('settings.git.preferences.gitmojiInfo')} settingsItem="git.gitmoji">

@@ -4,7 +4,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
 import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
@@ -30,7 +30,6 @@ type IdentityEditorDialogProps = {
 
 export function IdentityEditorDialog({ editing, onDelete, onClose }: IdentityEditorDialogProps) {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const form = useRef<HTMLFormElement>(null)
   const shown = useLastShown(editing)
   const close = async (): Promise<boolean> => {
@@ -40,7 +39,7 @@ export function IdentityEditorDialog({ editing, onDelete, onClose }: IdentityEdi
       action: t('settings.window.unsaved.close'),
       destructive: true,
     }
-    if (form.current?.dataset.unsaved === 'true' && !(await confirm(question))) return false
+    if (form.current?.dataset.unsaved === 'true' && !(await confirmQuestion.ask(question))) return false
     onClose()
     return true
   }
@@ -63,7 +62,6 @@ export function IdentityEditorDialog({ editing, onDelete, onClose }: IdentityEdi
             onConnectAccount={() => void connectAccount()}
           />
         )}
-        {dialog}
       </DialogContent>
     </Dialog>
   )

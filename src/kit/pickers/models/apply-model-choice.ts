@@ -1,5 +1,5 @@
 import { setCurrentVariant, setModel, setProvider } from '../../../config/choices/choose-model'
-import { type ChosenVariant, useSelectionStore } from '../../../config/choices/selection-store'
+import type { ChosenVariant } from '../../../config/choices/selection-store'
 import { useConfigStore } from '../../../config/config-store'
 import type { SelectedModel } from '../../../config/directory-config'
 import { isAutoModelAvailable } from '../../../config/models/auto-routing'
@@ -19,17 +19,4 @@ export function applyModelChoice({ providerId, modelId }: SelectedModel, variant
   setModel(modelId)
   if (variant !== undefined) setCurrentVariant(variant ?? undefined)
   return 'applied'
-}
-
-/** So that the session comes back to it. */
-export function rememberSessionModel(
-  sessionId: string,
-  agent: string | undefined,
-  { providerId, modelId }: SelectedModel,
-  variant?: ChosenVariant,
-): void {
-  const selections = useSelectionStore.getState()
-  selections.saveSessionModelSelection(sessionId, providerId, modelId)
-  if (agent) selections.saveAgentModelForSession(sessionId, agent, providerId, modelId)
-  if (variant !== undefined) selections.saveAgentModelVariantForSession(sessionId, agent ?? '', providerId, modelId, variant)
 }

@@ -1,6 +1,7 @@
 import { useShallow } from 'zustand/react/shallow'
 import { cycleAgentName } from '../../../config/choices/cycle-agent-name'
 import { type ChosenVariant, useSelectionStore } from '../../../config/choices/selection-store'
+import { rememberSessionChoice } from '../../../config/choices/send-choice'
 import { getVisibleAgents } from '../../../config/config-reads'
 import { useConfigStore } from '../../../config/config-store'
 import type { SelectedModel } from '../../../config/directory-config'
@@ -9,7 +10,7 @@ import { isAutoModel } from '../../../contract/auto-model'
 import { useUIStore } from '../../../shell/ui-store'
 import { pickWindowAgent } from '../agents/pick-agent'
 import type { ComposerSelection } from '../use-session-selection'
-import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
+import { applyModelChoice } from './apply-model-choice'
 import { stepVariant } from './model-sections'
 
 export type ModelChoice = ReturnType<typeof useModelChoice>
@@ -45,7 +46,8 @@ export function useModelChoice(sessionId: string | null, selection: ComposerSele
     if (result === 'provider-missing') console.error('[ModelControls] Provider not available for selection:', picked.providerId)
     if (result === 'model-missing') console.error('[ModelControls] Model not available for selection:', picked)
     if (result !== 'applied') return false
-    if (sessionId) rememberSessionModel(sessionId, agent, picked, thinking)
+    const choice = { providerID: picked.providerId, modelID: picked.modelId, agent, variant: thinking }
+    if (sessionId) rememberSessionChoice(sessionId, choice, { isModelChosen: true })
     if (!selection && !isAutoModel(picked.providerId, picked.modelId)) {
       const { addRecentModel, setLastSelectedModel } = useUIStore.getState()
       if (isRecent) addRecentModel(picked.providerId, picked.modelId)

@@ -4,7 +4,7 @@ import { responseStyles } from '../../../contract/response-style'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
-import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
+import { updateSettings } from '../../../runtime/settings/settings-record'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { Textarea } from '../../../ui/textarea'
@@ -72,7 +72,7 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
         onChange({ fileText: instructions })
       }
       if (Object.keys(style).length === 0) return
-      const { ok } = await updateDesktopSettings({
+      const { ok } = await updateSettings({
         responseStyleEnabled: style.isStyled, responseStylePreset: style.preset, responseStyleCustomInstructions: style.customStyle,
       })
       if (!ok) throw new Error(t('settings.behavior.page.toast.saveFailed'))

@@ -2,7 +2,7 @@ import { ChangedElsewhere } from '../../../config/catalogues/edited-texts'
 import { ConfigRequestError, requestConfig } from '../../../config/config-requests'
 import type { BehaviorFileAnswer } from '../../../contract/config'
 import { settings, type SettingsRecord, type SettingValue } from '../../../contract/settings'
-import { loadDesktopSettings } from '../../../runtime/settings/settings-record'
+import { loadSettings } from '../../../runtime/settings/settings-record'
 
 /** What the page edits: a file that OpenCode reads, and settings. */
 export type BehaviorRecord = {
@@ -23,7 +23,7 @@ export async function readInstructionsFile(): Promise<Pick<BehaviorRecord, 'path
 }
 
 export async function readBehavior(): Promise<BehaviorRecord> {
-  const [file, record] = await Promise.all([readInstructionsFile(), loadDesktopSettings()])
+  const [file, record] = await Promise.all([readInstructionsFile(), loadSettings()])
   if (!record) throw new Error('The settings could not be read')
   return { ...file, ...readStyle(record) }
 }

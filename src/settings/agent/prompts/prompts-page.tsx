@@ -6,7 +6,7 @@ import { byCount } from '../../../i18n/plural-forms'
 import type { TranslationKey } from '../../../i18n/translate'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { PageProblem } from '../../../kit/settings/page-problem'
@@ -57,7 +57,6 @@ function useChange(): [isBusy: boolean, run: (change: () => Promise<void>, failu
 
 function ResetAllButton({ count }: { count: number }) {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const [isBusy, change] = useChange()
   const reset = async () => {
     const question = {
@@ -66,21 +65,19 @@ function ResetAllButton({ count }: { count: number }) {
       action: t('settings.magicPrompts.page.actions.resetAllOverrides'),
       destructive: true,
     }
-    if (await confirm(question)) await change(resetEveryMagicPrompt, 'settings.magicPrompts.page.toast.resetFailed')
+    if (await confirmQuestion.ask(question)) await change(resetEveryMagicPrompt, 'settings.magicPrompts.page.toast.resetFailed')
   }
   return (
     <span data-settings-item="magic-prompts.reset-overrides">
       <Button variant="outline" size="sm" disabled={isBusy || count === 0} onClick={() => void reset()}>
         {t('settings.magicPrompts.page.actions.resetAllOverrides')}
       </Button>
-      {dialog}
     </span>
   )
 }
 
 function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly<Record<string, string>> }) {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const [isBusy, change] = useChange()
   const { placeholders } = getMagicPromptDefinition(id)
   const isVisible = isVisiblePrompt(id)
@@ -103,7 +100,7 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
       action: t('settings.magicPrompts.page.actions.resetToDefault'),
       destructive: true,
     }
-    if (!(await confirm(question))) return
+    if (!(await confirmQuestion.ask(question))) return
     edits.drop()
     await change(() => resetMagicPrompt(id), 'settings.magicPrompts.page.toast.resetFailed')
   }
@@ -130,7 +127,6 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
             <code dir="ltr" className="font-mono text-code">{placeholders.map(({ key }) => `{{${key}}}`).join(', ')}</code>
           </p>
         )}
-        {dialog}
       </SettingsCard>
     </div>
   )

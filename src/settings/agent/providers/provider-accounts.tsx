@@ -5,7 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { openExternalLink } from '../../../ui/external-link'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon, type IconName } from '../../../ui/icons/icon'
@@ -20,7 +20,6 @@ const icons: Record<IntegrationCredential['method'], IconName> = { oauth: 'user-
 /** The accounts that OpenCode has with a provider. */
 export function ProviderAccounts({ connections }: { connections: readonly IntegrationConnection[] }) {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const [busyId, setBusyId] = useState<string | null>(null)
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const credentials = connections.filter((connection) => connection.type === 'credential')
@@ -43,7 +42,7 @@ export function ProviderAccounts({ connections }: { connections: readonly Integr
       action: t('settings.providers.accounts.remove'),
       destructive: true,
     }
-    if (await confirm(question)) await run(id, () => removeAccount(id))
+    if (await confirmQuestion.ask(question)) await run(id, () => removeAccount(id))
   }
 
   return (
@@ -100,7 +99,6 @@ export function ProviderAccounts({ connections }: { connections: readonly Integr
           </AccountRow>
         )
       })}
-      {dialog}
     </SettingsCard>
   )
 }

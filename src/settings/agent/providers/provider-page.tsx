@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { disconnectProvider, refreshProviders, worksWithoutAccounts } from '../../../config/models/accounts/change-accounts'
 import { findKeyMethod, type IntegrationRecord, listSignInMethods } from '../../../config/models/accounts/integrations'
@@ -12,7 +12,7 @@ import { useRefusedMessage } from '../../../shell/refused-message'
 import { useUIStore } from '../../../shell/ui-store'
 import { leaveForms } from '../../../shell/unsaved-forms'
 import { Button } from '../../../ui/button'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
@@ -148,13 +148,15 @@ type DisconnectProps = {
 
 function Disconnect({ providerId, name, provider, integration, onDone }: DisconnectProps) {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const [isBusy, setBusy] = useState(false)
+  const button = useRef<HTMLButtonElement>(null)
   const disconnect = async () => {
     setBusy(true)
     try {
       const switchesOff = await worksWithoutAccounts(providerId, provider, integration)
-      const isAgreed = await confirm({
+      // The user has left the page meanwhile.
+      if (!button.current) return
+      const isAgreed = await confirmQuestion.ask({
         title: t('settings.providers.disconnect.question', { provider: name }),
         message: t(switchesOff ? 'settings.providers.disconnect.messageSwitchOff' : 'settings.providers.disconnect.message'),
         action: t('settings.providers.disconnect.action'),
@@ -174,11 +176,10 @@ function Disconnect({ providerId, name, provider, integration, onDone }: Disconn
   return (
     <SettingsCard>
       <SettingsCardRow label={t('settings.providers.disconnect.title')} description={t('settings.providers.disconnect.description')}>
-        <Button variant="destructive" size="sm" disabled={isBusy} onClick={() => void disconnect()}>
+        <Button ref={button} variant="destructive" size="sm" disabled={isBusy} onClick={() => void disconnect()}>
           {t('settings.providers.disconnect.action')}
         </Button>
       </SettingsCardRow>
-      {dialog}
     </SettingsCard>
   )
 }

@@ -9,7 +9,7 @@ import type { RoutingAnswer, RoutingCategory } from '../../../contract/routing'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
@@ -72,7 +72,6 @@ function Summary({ category: { model, variant, agent } }: { category: RoutingCat
 function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'category' | 'template'>) {
   const { t } = useI18n()
   const { id, model } = category
-  const { confirm, dialog } = useConfirmDialog()
   const change = (patch: Partial<RoutingCategory>) => changeRouting(changeCategory(id, patch))
   /** Built-in ones can be brought back. */
   const remove = async () => {
@@ -81,7 +80,7 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
       action: t('settings.routing.category.remove'),
       destructive: true,
     }
-    if (template || !category.description || (await confirm(question))) changeRouting(removeCategory(id))
+    if (template || !category.description || (await confirmQuestion.ask(question))) changeRouting(removeCategory(id))
   }
   const labels = {
     name: t('settings.routing.category.name'),
@@ -146,7 +145,6 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
         )}
         <Button variant="outline" size="sm" onClick={() => void remove()}>{t('settings.routing.category.remove')}</Button>
       </div>
-      {dialog}
     </div>
   )
 }

@@ -4,7 +4,7 @@ import { useRoutingStore } from '../../../config/models/routing-store'
 import type { ClassifierEndpointDraft } from '../../../contract/routing'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { Input } from '../../../ui/input'
 import { SecretField } from '../../../kit/settings/secret-field'
 import { ClassifierTestButton } from './classifier-test'
@@ -19,7 +19,6 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
   const [key, setKey] = useState('')
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  const { confirm, dialog } = useConfirmDialog()
   const isComplete = url.trim() !== '' && model.trim() !== ''
   const isChanged = key !== '' || url !== (stored?.url ?? '') || model !== (stored?.model ?? '')
 
@@ -52,7 +51,7 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
       action: t('settings.classification.custom.remove'),
       destructive: true,
     }
-    if (await confirm(question)) await carryOut(() => useRoutingStore.getState().clearCustomEndpoint())
+    if (await confirmQuestion.ask(question)) await carryOut(() => useRoutingStore.getState().clearCustomEndpoint())
   }
 
   const keyHint = !stored?.keyPresent ? 'placeholder' : url.trim() === stored.url ? 'replacePlaceholder' : 'againPlaceholder'
@@ -94,7 +93,6 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
           {t(isInUse ? 'settings.classification.custom.save' : 'settings.classification.custom.saveAndUse')}
         </Button>
       </div>
-      {dialog}
     </form>
   )
 }

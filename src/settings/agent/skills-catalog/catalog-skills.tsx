@@ -4,7 +4,7 @@ import type { SkillCatalogItem, SkillCatalogSource } from '../../../contract/con
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Checkbox } from '../../../ui/checkbox'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import { GradualChildren } from '../../../ui/gradual-children'
 import { IconButton } from '../../../ui/icon-button'
@@ -101,7 +101,6 @@ type SourceActionsProps = { /** Null: during a search. */ source: SkillCatalogSo
 
 function SourceActions({ source, onEdit }: SourceActionsProps) {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const isLoading = useSkillsCatalogStore((state) => state.isLoadingCatalog || state.isLoadingSource)
   const { loadSource } = useSkillsCatalogStore.getState()
   const refresh = () => {
@@ -109,7 +108,7 @@ function SourceActions({ source, onEdit }: SourceActionsProps) {
     for (const { id } of source ? [source] : sources) void loadSource(id, { refresh: true })
   }
   const remove = async ({ id, label }: SkillCatalogSource) => {
-    const isMeant = await confirm({
+    const isMeant = await confirmQuestion.ask({
       title: t('settings.skills.catalog.page.removeDialog.title', { name: label }),
       message: t('settings.skills.catalog.page.removeDialog.description'),
       action: t('settings.skills.catalog.page.actions.removeCatalog'),
@@ -146,7 +145,6 @@ function SourceActions({ source, onEdit }: SourceActionsProps) {
           />
         </>
       )}
-      {dialog}
     </>
   )
 }

@@ -7,7 +7,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import { randomId } from '../../../lib/random-id'
 import { Button } from '../../../ui/button'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
 import { Input } from '../../../ui/input'
 import { Placeholder } from '../../../ui/placeholder'
@@ -30,7 +30,6 @@ type SkillCatalogDialogProps = {
 /** Adds a repository to the user's catalogs, or changes one of them. */
 export function SkillCatalogDialog({ editing, onClose }: SkillCatalogDialogProps) {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const form = useRef<HTMLFormElement>(null)
   const shown = useLastShown(editing)
   const close = async () => {
@@ -40,7 +39,7 @@ export function SkillCatalogDialog({ editing, onClose }: SkillCatalogDialogProps
       action: t('settings.window.unsaved.close'),
       destructive: true,
     }
-    if (form.current?.dataset.unsaved !== 'true' || (await confirm(question))) onClose()
+    if (form.current?.dataset.unsaved !== 'true' || (await confirmQuestion.ask(question))) onClose()
   }
   return (
     <Dialog open={editing !== null} onOpenChange={(isOpen) => !isOpen && void close()}>
@@ -50,7 +49,6 @@ export function SkillCatalogDialog({ editing, onClose }: SkillCatalogDialogProps
           <DialogDescription>{t('settings.skills.catalog.add.description')}</DialogDescription>
         </DialogHeader>
         {shown && <CatalogLoader formRef={form} catalogId={shown.catalogId} onClose={onClose} />}
-        {dialog}
       </DialogContent>
     </Dialog>
   )

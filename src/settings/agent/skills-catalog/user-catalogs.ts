@@ -1,5 +1,5 @@
 import { readSetting, type SkillCatalog } from '../../../contract/settings'
-import { loadDesktopSettings, updateDesktopSettings } from '../../../runtime/settings/settings-record'
+import { loadSettings, updateSettings } from '../../../runtime/settings/settings-record'
 
 // The catalogs that the user has added, as the server's settings keep them.
 
@@ -9,7 +9,7 @@ export function isUserCatalog(sourceId: string): boolean {
 
 /** Null: they can't be read. */
 export async function loadUserCatalogs(): Promise<readonly SkillCatalog[] | null> {
-  const record = await loadDesktopSettings().catch(() => null)
+  const record = await loadSettings().catch(() => null)
   return record && (readSetting(record, 'skillCatalogs') ?? [])
 }
 
@@ -17,5 +17,5 @@ export async function loadUserCatalogs(): Promise<readonly SkillCatalog[] | null
 export async function changeUserCatalogs(change: (catalogs: readonly SkillCatalog[]) => SkillCatalog[]): Promise<boolean> {
   const catalogs = await loadUserCatalogs()
   if (!catalogs) return false
-  return (await updateDesktopSettings({ skillCatalogs: change(catalogs) })).ok
+  return (await updateSettings({ skillCatalogs: change(catalogs) })).ok
 }

@@ -8,7 +8,7 @@ import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { toast } from '../../../ui/toast'
@@ -52,7 +52,6 @@ export function useProviderKey(provider: NamedProvider, { access }: WebSearchSna
 function RemoveKeyButton({ provider: { id, name } }: { provider: NamedProvider }) {
   const { t } = useI18n()
   const hasModels = useConfigStore((state) => selectProvidersForDirectory(state, null).some((provider) => provider.id === id))
-  const { confirm, dialog } = useConfirmDialog()
   const remove = async () => {
     const question = {
       title: t('settings.webSearch.keys.removeQuestion', { provider: name }),
@@ -60,14 +59,9 @@ function RemoveKeyButton({ provider: { id, name } }: { provider: NamedProvider }
       action: t('settings.webSearch.keys.remove'),
       destructive: true,
     }
-    if ((await confirm(question)) && !(await useWebSearchStore.getState().removeKey(id))) toast.error(t('settings.webSearch.toast.keyRemoveFailed'))
+    if ((await confirmQuestion.ask(question)) && !(await useWebSearchStore.getState().removeKey(id))) toast.error(t('settings.webSearch.toast.keyRemoveFailed'))
   }
-  return (
-    <>
-      <IconButton icon="delete-bin" label={t('settings.webSearch.keys.remove')} onClick={() => void remove()} />
-      {dialog}
-    </>
-  )
+  return <IconButton icon="delete-bin" label={t('settings.webSearch.keys.remove')} onClick={() => void remove()} />
 }
 
 type WebSearchKeyFormProps = {

@@ -25,7 +25,7 @@ export const textSection: PreferenceSection = {
     { id: 'appearance.ui-font', control: 'own', label: 'settings.appearance.uiFont.label', keywords: 'typeface typography inter geist' },
     { id: 'appearance.mono-font', control: 'own', label: 'settings.appearance.monoFont.label', keywords: 'typeface monospace jetbrains fira cascadia' },
     {
-      id: 'appearance.font-size', control: 'number', setting: 'fontSize', min: 50, max: 200, step: 5, unit: 'settings.appearance.percent',
+      id: 'appearance.font-size', control: 'number', setting: 'fontSize', step: 5, unit: 'settings.appearance.percent',
       label: 'settings.appearance.fontSize.label', description: 'settings.appearance.fontSize.description',
       keywords: 'font text scale zoom bigger smaller large',
     },
@@ -40,7 +40,7 @@ export const layoutSection: PreferenceSection = {
   title: 'settings.appearance.section.layout',
   rows: [
     {
-      id: 'appearance.padding', control: 'number', setting: 'padding', min: 50, max: 200, step: 5, unit: 'settings.appearance.percent',
+      id: 'appearance.padding', control: 'number', setting: 'padding', step: 5, unit: 'settings.appearance.percent',
       label: 'settings.appearance.padding.label', description: 'settings.appearance.padding.description',
       keywords: 'padding density compact gaps',
     },
@@ -50,7 +50,7 @@ export const layoutSection: PreferenceSection = {
       keywords: 'column width full screen', isOffered: notOnPhone,
     },
     {
-      id: 'appearance.input-bar-offset', control: 'number', setting: 'inputBarOffset', min: 0, max: 200, step: 4, unit: 'settings.appearance.pixels',
+      id: 'appearance.input-bar-offset', control: 'number', setting: 'inputBarOffset', step: 4, unit: 'settings.appearance.pixels',
       label: 'settings.appearance.inputBarOffset.label', description: 'settings.appearance.inputBarOffset.description',
       keywords: 'input bar composer prompt distance bottom edge higher',
     },

@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import type { ExpandedTheme, ThemeVariant } from '../../../theme/theme-definition'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { mergeClassNames } from '../../../ui/class-names'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { IconButton } from '../../../ui/icon-button'
 import { SearchInput } from '../../../ui/search-input'
 import { toast } from '../../../ui/toast'
@@ -80,7 +80,6 @@ function ThemeCard({ theme: { metadata: { id, name }, colors }, isChosen, isOwn,
 function DeleteTheme({ id, name }: { id: string; name: string }) {
   const { t } = useI18n()
   const { deleteImportedTheme } = useThemeSystem()
-  const { confirm, dialog } = useConfirmDialog()
   const [isBusy, setBusy] = useState(false)
 
   async function remove(): Promise<void> {
@@ -90,22 +89,19 @@ function DeleteTheme({ id, name }: { id: string; name: string }) {
       action: t('settings.themeImport.deleteAction'),
       destructive: true,
     }
-    if (!(await confirm(question))) return
+    if (!(await confirmQuestion.ask(question))) return
     setBusy(true)
     await deleteImportedTheme(id).catch(() => toast.error(t('settings.themeImport.deleteError')))
     setBusy(false)
   }
 
   return (
-    <>
-      <IconButton
-        icon="delete-bin"
-        label={t('settings.themeImport.delete', { name })}
-        disabled={isBusy}
-        className="mv-touch-target absolute end-0.5 bottom-0.5 size-6"
-        onClick={() => void remove()}
-      />
-      {dialog}
-    </>
+    <IconButton
+      icon="delete-bin"
+      label={t('settings.themeImport.delete', { name })}
+      disabled={isBusy}
+      className="mv-touch-target absolute end-0.5 bottom-0.5 size-6"
+      onClick={() => void remove()}
+    />
   )
 }

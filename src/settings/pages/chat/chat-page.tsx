@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import { useCallableModelProviders } from '../../../config/models/callable-providers'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { ModelField } from '../../../kit/settings/model-field'
@@ -69,12 +69,11 @@ function PersistDraftsRow() {
   const { t } = useI18n()
   const labelId = useId()
   const [isOn, change] = useSetting('persistDraftMessages')
-  const { confirm, dialog } = useConfirmDialog()
   const [isAsking, setAsking] = useState(false)
   async function choose(next: boolean): Promise<void> {
     if (next) return change(true)
     setAsking(true)
-    const isConfirmed = await confirm({
+    const isConfirmed = await confirmQuestion.ask({
       title: t('settings.chat.persistDrafts.question'),
       message: t('settings.chat.persistDrafts.warning'),
       action: t('settings.chat.persistDrafts.forget'),
@@ -92,7 +91,6 @@ function PersistDraftsRow() {
       settings={['persistDraftMessages']}
     >
       <ToggleSwitch aria-labelledby={labelId} checked={isOn === true && !isAsking} onCheckedChange={(next) => void choose(next)} />
-      {dialog}
     </SettingsCardRow>
   )
 }

@@ -164,7 +164,7 @@ export const composerSections: readonly PreferenceSection[] = [
         ],
       },
       {
-        id: 'chat.input-history-limit', control: 'number', setting: 'inputHistoryLimit', min: 10, max: 1000, step: 10,
+        id: 'chat.input-history-limit', control: 'number', setting: 'inputHistoryLimit', step: 10,
         unit: 'settings.morvalen.visual.field.inputHistoryLimitUnit',
         label: 'settings.morvalen.visual.field.inputHistoryLimit', keywords: 'arrow up previous prompts how many',
       },
@@ -191,12 +191,12 @@ export const assistanceSections: readonly PreferenceSection[] = [
         ],
       },
       {
-        id: 'chat.readback-turns', control: 'number', setting: 'readbackTurnLimit', min: 1, max: 6,
+        id: 'chat.readback-turns', control: 'number', setting: 'readbackTurnLimit',
         needs: { setting: 'readbackContextMode', value: 'conversation' },
         unit: 'settings.readback.contextConversationUnit', label: 'settings.readback.turnLimit', keywords: 'conversation length',
       },
       {
-        id: 'chat.readback-messages', control: 'number', setting: 'readbackUserLimit', min: 1, max: 12,
+        id: 'chat.readback-messages', control: 'number', setting: 'readbackUserLimit',
         needs: { setting: 'readbackContextMode', value: 'user-only' },
         unit: 'settings.readback.contextUserUnit', label: 'settings.readback.userLimit', keywords: 'conversation length',
       },
@@ -240,7 +240,7 @@ export const assistanceSections: readonly PreferenceSection[] = [
         label: 'settings.morvalen.visual.goal.checkerLabel', description: 'settings.morvalen.visual.goal.checkerInfo', keywords: 'judge classifier small model',
       },
       {
-        id: 'chat.session-goal-max-turns', control: 'number', setting: 'sessionGoalMaxTurns', min: 1, max: 500, needs: 'sessionGoalEnabled', isOffered: notInEditor,
+        id: 'chat.session-goal-max-turns', control: 'number', setting: 'sessionGoalMaxTurns', needs: 'sessionGoalEnabled', isOffered: notInEditor,
         unit: 'settings.morvalen.visual.goal.maxTurnsUnit',
         label: 'settings.morvalen.visual.goal.maxTurnsLabel', description: 'settings.morvalen.visual.goal.maxTurnsInfo', keywords: 'limit stop cost',
       },
@@ -249,7 +249,7 @@ export const assistanceSections: readonly PreferenceSection[] = [
         label: 'settings.morvalen.visual.goal.budgetLabel', description: 'settings.morvalen.visual.goal.budgetInfo', keywords: 'tokens limit cost money',
       },
       {
-        id: 'chat.session-goal-budget-size', control: 'number', setting: 'sessionGoalDefaultBudget', min: 1_000, max: 100_000_000, step: 50_000,
+        id: 'chat.session-goal-budget-size', control: 'number', setting: 'sessionGoalDefaultBudget', step: 50_000,
         needs: 'sessionGoalDefaultBudgetEnabled', isOffered: notInEditor, unit: 'settings.morvalen.visual.goal.budgetUnit',
         label: 'settings.morvalen.visual.goal.budgetSizeLabel', keywords: 'tokens limit cost money',
       },

@@ -1,6 +1,6 @@
 import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
+import { updateSettings } from '../../../runtime/settings/settings-record'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
 
@@ -10,7 +10,7 @@ export function FilePreviewRow() {
   const label = t('settings.morvalen.defaults.field.openFilesPreview')
   function change(defaultFileViewerPreview: boolean): void {
     useConfigStore.setState({ settingsDefaultFileViewerPreview: defaultFileViewerPreview })
-    void updateDesktopSettings({ defaultFileViewerPreview })
+    void updateSettings({ defaultFileViewerPreview })
   }
   return (
     <SettingsCardRow

@@ -38,7 +38,7 @@ export const generalSections: readonly PreferenceSection[] = [
         keywords: 'vimrc remap jk escape', isOffered: hasVimKeys,
       },
       {
-        id: 'appearance.editor-font-size', control: 'number', setting: 'editorFontSize', min: 8, max: 32,
+        id: 'appearance.editor-font-size', control: 'number', setting: 'editorFontSize',
         label: 'settings.morvalen.visual.field.editorFontSize',
         keywords: 'font bigger smaller zoom code',
       },
@@ -82,7 +82,7 @@ export const generalSections: readonly PreferenceSection[] = [
         keywords: 'escape tab control alt arrows phone tablet keyboard', isOffered: onlyWithoutMouse,
       },
       {
-        id: 'appearance.terminal-font-size', control: 'number', setting: 'terminalFontSize', min: 8, max: 32,
+        id: 'appearance.terminal-font-size', control: 'number', setting: 'terminalFontSize',
         label: 'settings.morvalen.visual.field.terminalFontSize',
         keywords: 'text bigger smaller zoom console',
       },

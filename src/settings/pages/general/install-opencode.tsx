@@ -64,7 +64,7 @@ export function InstallOpenCode({ onInstalled, canInstall = true }: { onInstalle
     setState(null)
   }, [onInstalled, t])
 
-  // It may have been begun in another window, or before a reload.
+  // The installation may have been begun in another window, or before a reload.
   useEffect(() => {
     if (canInstall) void readState().then((found) => found && follow(), () => {})
     // Looked at once.

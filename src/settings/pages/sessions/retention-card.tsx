@@ -26,7 +26,7 @@ const choices = {
 /** What becomes of old sessions. */
 export function RetentionCard() {
   const { t } = useI18n()
-  const { isRunning, status, action, count, isDaily, refusals, dialog, change, switchDaily, cleanUpNow } = useSessionCleanup()
+  const { isRunning, status, action, count, isDaily, refusals, change, switchDaily, cleanUpNow } = useSessionCleanup()
   const days = useUIStore((state) => state.autoDeleteAfterDays)
   const onlyArchived = useUIStore((state) => state.sessionRetentionOnlyArchived)
   const isKnown = status === 'ready'
@@ -107,7 +107,6 @@ export function RetentionCard() {
               disabled={!isDaily && !isKnown}
               onCheckedChange={(isOn) => void switchDaily(isOn)}
             />
-            {dialog}
           </SettingsCardRow>
         ),
       }}

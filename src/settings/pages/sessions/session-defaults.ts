@@ -1,7 +1,7 @@
 import { applyDefaultModelAgentSelection } from '../../../config/choices/apply-defaults'
 import { followsDefaults } from '../../../config/choices/session-defaults'
 import { useConfigStore } from '../../../config/config-store'
-import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
+import { updateSettings } from '../../../runtime/settings/settings-record'
 import type { SessionDefaults } from '../../../kit/settings/session-default-rows'
 
 /** What new sessions begin with. The one being written takes it over, unless the user has chosen something for it. */
@@ -13,5 +13,5 @@ export function changeSessionDefaults(change: Partial<SessionDefaults>): void {
     ...(defaultAgent !== undefined && { settingsDefaultAgent: defaultAgent || undefined }),
   })
   if (followsDefaults(useConfigStore.getState())) applyDefaultModelAgentSelection()
-  void updateDesktopSettings(change)
+  void updateSettings(change)
 }

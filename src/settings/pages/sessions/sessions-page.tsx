@@ -19,7 +19,6 @@ import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { useDefaultsSummary } from '../../../kit/settings/use-defaults-summary'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
 import { useSetting } from '../../../kit/preferences/setting-values'
-import { useStoredSetting } from '../../../kit/preferences/use-stored-setting'
 import { RetentionCard } from './retention-card'
 import { changeSessionDefaults } from './session-defaults'
 import { defaultsSection, helperModelsSection, sidebarSection, worktreesSection } from './session-preferences'
@@ -106,7 +105,7 @@ function PermissionModeName({ mode }: { mode: PermissionMode }) {
   )
 }
 
-/** Those of the agent that new sessions begin with. */
+/** The rules of the agent that new sessions begin with. */
 function openAgentRules(): void {
   const { settingsDefaultAgent, currentAgentName } = useConfigStore.getState()
   useAgentsStore.getState().setSelectedAgent(settingsDefaultAgent || currentAgentName || null)
@@ -116,8 +115,8 @@ function openAgentRules(): void {
 function SmallModelRows() {
   const { t } = useI18n()
   const labelId = useId()
-  const [isAutomatic, setAutomatic] = useStoredSetting('smallModelUseDefault')
-  const [model = '', setModel] = useStoredSetting('smallModelOverride')
+  const [isAutomatic, setAutomatic] = useSetting('smallModelUseDefault')
+  const [model = '', setModel] = useSetting('smallModelOverride')
   const callableProviders = useCallableModelProviders(isAutomatic === false)
   const label = t('settings.morvalen.defaults.smallModel.title')
   return (
@@ -142,7 +141,7 @@ function SmallModelRows() {
 
 function WalkthroughModelRow() {
   const { t } = useI18n()
-  const [model = '', setModel] = useStoredSetting('walkthroughModelOverride')
+  const [model = '', setModel] = useSetting('walkthroughModelOverride')
   const callableProviders = useCallableModelProviders()
   const label = t('settings.morvalen.defaults.walkthroughModel.title')
   return (

@@ -1,11 +1,11 @@
-import { useState, type ReactNode } from 'react'
+import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import {
   countExpiredSessions, runSessionRetention, useSessionRetention, type RetentionSettings,
 } from '../../../sessions/operations/session-retention'
 import { useUIStore } from '../../../shell/ui-store'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { toast } from '../../../ui/toast'
 
 export const amountOf = (count: number) => byCount(count, 'one', 'many')
@@ -19,7 +19,6 @@ type SessionCleanup = Pick<ReturnType<typeof useSessionRetention>, 'isRunning' |
   refusals: number
   switchDaily: (isOn: boolean) => Promise<void>
   cleanUpNow: () => Promise<void>
-  dialog: ReactNode
 }
 
 /** What can be done with old sessions. None goes before the user has seen how many do. */
@@ -27,12 +26,11 @@ export function useSessionCleanup(): SessionCleanup {
   const { t } = useI18n()
   const { candidates: { length: count }, isRunning, status, action } = useSessionRetention({ autoRun: false })
   const isDaily = useUIStore((state) => state.autoDeleteEnabled)
-  const { confirm, dialog } = useConfirmDialog()
   const [refusals, setRefusals] = useState(0)
 
   function ask(number: number, chosen: typeof action, daily: boolean): Promise<boolean> {
     const isDeletion = chosen === 'delete'
-    return confirm({
+    return confirmQuestion.ask({
       title: t(`settings.morvalen.sessionRetention.question.${chosen}.${amountOf(number)}`, { count: number }),
       message: [
         isDeletion && t('settings.morvalen.sessionRetention.question.deleteWarning'),
@@ -55,7 +53,7 @@ export function useSessionCleanup(): SessionCleanup {
   }
 
   return {
-    isRunning, status, action, count, isDaily, refusals, dialog,
+    isRunning, status, action, count, isDaily, refusals,
     /** While sessions go every day, a change may take more of them than the user has in mind. */
     async change(changed) {
       const expired = isDaily ? countExpiredSessions(changed) : 0

@@ -8,7 +8,7 @@ import { isUnassignedShortcut } from '../../../shell/shortcuts/binding'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
-import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { IconButton } from '../../../ui/icon-button'
 import { SearchInput } from '../../../ui/search-input'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
@@ -26,7 +26,6 @@ export function ShortcutsPage() {
   const setQuery = (text: string) => useShortcutQuery.setState(text, true)
   useEffect(() => () => useShortcutQuery.setState('', true), [])
   const [request, setRequest] = useState<RecorderRequest | null>(null)
-  const { confirm, dialog } = useConfirmDialog()
   const words = useDeferredValue(query).toLocaleLowerCase().split(/\s+/).filter(Boolean)
   const actions = listCustomizableShortcutActions()
   const found = actions.filter((action) => {
@@ -45,7 +44,7 @@ export function ShortcutsPage() {
     else assign(id, defaultBinding)
   }
   const resetAll = async () => {
-    const isConfirmed = await confirm({
+    const isConfirmed = await confirmQuestion.ask({
       title: t('settings.morvalen.keyboardShortcuts.resetAll.question'),
       message: t(`settings.morvalen.keyboardShortcuts.resetAll.${byCount(changed, 'one', 'many')}`, { count: changed }),
       action: t('settings.morvalen.keyboardShortcuts.actions.resetAll'),
@@ -82,7 +81,6 @@ export function ShortcutsPage() {
         <p role="status" className="text-ui text-muted-foreground">{t('settings.morvalen.keyboardShortcuts.noMatch', { query })}</p>
       )}
       <ShortcutRecorder request={request} onSave={assign} onClose={() => setRequest(null)} />
-      {dialog}
     </SettingsPageFrame>
   )
 }

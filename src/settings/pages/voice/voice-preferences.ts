@@ -73,15 +73,15 @@ export const readingSection: PreferenceSection = {
     },
     { id: 'voice.voice', control: 'own', label: 'settings.voice.page.field.voice', keywords: 'read aloud tts speaker' },
     {
-      id: 'voice.speed', control: 'number', setting: 'speechRate', min: 0.5, max: 2, step: 0.25, label: 'settings.voice.page.field.speed',
+      id: 'voice.speed', control: 'number', setting: 'speechRate', step: 0.25, label: 'settings.voice.page.field.speed',
       keywords: 'read aloud tts rate fast slow',
     },
     {
-      id: 'voice.pitch', control: 'number', setting: 'speechPitch', min: 0, max: 2, step: 0.25, label: 'settings.voice.page.field.pitch',
+      id: 'voice.pitch', control: 'number', setting: 'speechPitch', step: 0.25, label: 'settings.voice.page.field.pitch',
       keywords: 'read aloud tts high low', isOffered: isSpokenBy('browser'),
     },
     {
-      id: 'voice.volume', control: 'number', setting: 'speechVolume', min: 0, max: 1, step: 0.1, label: 'settings.voice.page.field.volume',
+      id: 'voice.volume', control: 'number', setting: 'speechVolume', step: 0.1, label: 'settings.voice.page.field.volume',
       keywords: 'read aloud tts loud quiet',
     },
     {

@@ -6,7 +6,7 @@ import { fileSessions, fileSessionsInNewFolder, listFolders, unfileSessions } fr
 
 type FolderMenuItemsProps = {
   sessionIds: readonly string[]
-  /** That of the group in which they all show. Folders of another one would not hold them. */
+  /** The scope of the group in which all these sessions show. Folders of another one would not hold them. */
   scopeKey: string
   /** All of the project. */
   scopeKeys: readonly string[]

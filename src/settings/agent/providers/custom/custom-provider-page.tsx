@@ -10,7 +10,7 @@ import { saveCustomProvider } from '../../../../config/models/custom/save-provid
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { useProjectsStore } from '../../../../sessions/projects/projects-store'
 import { Button } from '../../../../ui/button'
-import { useConfirmDialog } from '../../../../ui/dialogs/confirm-dialog'
+import { confirmQuestion } from '../../../../ui/dialogs/confirm-question'
 import { Input } from '../../../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../../ui/popups/select'
 import { SettingsPageFrame } from '../../../../kit/settings/page-frame'
@@ -58,7 +58,6 @@ function toProviderId(name: string): string {
 function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps & { draft: CustomProviderDraft }) {
   const { t } = useI18n()
   const { form, edited, isSaving, keyProblem } = draft
-  const { confirm, dialog } = useConfirmDialog()
   const [showsErrors, setShowsErrors] = useState(false)
   const providers = useShownProviders()
   const { integrations, disabledProviders } = useIntegrationsStore()
@@ -87,7 +86,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
     const question = {
       title: t('settings.providers.page.custom.discardQuestion'), action: t('settings.providers.page.custom.discard'), destructive: true,
     }
-    if (isDraftTyped(draft) && !(await confirm(question))) return
+    if (isDraftTyped(draft) && !(await confirmQuestion.ask(question))) return
     onBack()
     discardDraft()
   }
@@ -188,7 +187,6 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
           onDiscard={() => void discard()}
         />
       )}
-      {dialog}
     </form>
   )
 }
