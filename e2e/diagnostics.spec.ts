@@ -50,7 +50,7 @@ test('what the window holds and does can be watched beside the work', async ({ p
   await page.keyboard.press('Control+p')
   await page.getByRole('dialog').getByRole('combobox').fill('window holds')
   await page.keyboard.press('Enter')
-  const panel = page.getByRole('region', { name: 'What this window holds and does' })
+  const panel = page.getByRole('region', { name: 'Memory and activity of this window' })
   await expect(panel).toBeVisible()
   await agent.show(session, 'commit-message')
   await expect(panel.getByRole('listitem').filter({ hasText: 'Watched' })).toContainText(/[1-9]\d* of the agent/)

@@ -19,7 +19,7 @@ export function languageOf(dictionary: Dictionary, locale: Locale): Locale {
 export type Translate = (key: TranslationKey, params?: TranslationParams) => string
 
 /** "/{name}", "~/.ssh", "https://": between Arabic or Hebrew words the signs in front would move behind the rest. */
-const code = /(?<![\w}])(?:https?:\/\/|[~$@./]+(?=[\w{]))[\w./~:-]*(?:\{\w+\}[\w./~:-]*)*(?<![.:])/g
+const code = /(?<![\w}])(?:https?:\/\/|\w+@(?=[\w{])|\w+=(?=\{)|[~$@./#]+(?=[\w{]))[\w./~:-]*(?:\{\w+\}[\w./~:-]*)*(?<![.:])/g
 
 /** `locale` is the language of the dictionary; `usual`: parameters for when none of that name are given. */
 export function translate(

@@ -39,7 +39,7 @@ export function ChangeCount({ modified, added }: ChangeCounts) {
   if (count === 0) return null
   const label = t(byCount(count, 'contextRail.surface.git.changesCountTooltipSingle', 'contextRail.surface.git.changesCountTooltipPlural'), { count })
   return (
-    <span title={label} className="flex shrink-0 gap-1.5 px-0.5 text-meta tabular-nums">
+    <span dir="ltr" title={label} className="flex shrink-0 gap-1.5 px-0.5 text-meta tabular-nums">
       {modified > 0 && <span className="text-warning">M{modified}</span>}
       {added > 0 && <span className="text-success">+{added}</span>}
     </span>

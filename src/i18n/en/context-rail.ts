@@ -5,6 +5,7 @@ export const contextRail = {
   /** On phones, where a button has little room. */
   'contextRail.context': 'Context',
   'contextRail.diff': 'Changes',
+  'contextRail.files': 'Files',
   'contextRail.browser': 'Browser',
   'contextRail.pulls': '{provider, select, gitlab {Merges} other {Pulls}}',
   'contextRail.terminal': 'Terminal',

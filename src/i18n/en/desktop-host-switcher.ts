@@ -14,7 +14,7 @@ export const desktopHostSwitcher = {
   'desktopHostSwitcher.status.relayLimit': 'The relay takes no more devices',
   'desktopHostSwitcher.status.stopped': 'Stopped. Choose it to start it again.',
   'desktopHostSwitcher.status.unreachable': 'Does not answer',
-  'desktopHostSwitcher.state.instanceUnreachable': 'It can not be reached now',
+  'desktopHostSwitcher.state.instanceUnreachable': 'It can’t be reached now',
   'desktopHostSwitcher.actions.refresh': 'Look again',
   'desktopHostSwitcher.actions.addInstance': 'Add a server',
   'desktopHostSwitcher.actions.switchToAria': 'Work with {instance}',

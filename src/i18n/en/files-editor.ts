@@ -16,7 +16,7 @@ export const filesEditor = {
   'codeEditor.search.replace': 'Replace',
   'codeEditor.search.replaceAll': 'Replace all',
   'codeEditor.search.close': 'Close',
-  'codeEditor.vim.writeElsewhere': 'Only ":w" without a name is possible here: it saves this file.',
+  'codeEditor.vim.writeElsewhere': 'Only “:w” without a name is possible here: it saves this file.',
 
   'filesView.conflict.keepBoth': 'Keep both',
   'filesView.clash.onDisk': 'On the disk:',

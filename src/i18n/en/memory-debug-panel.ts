@@ -1,5 +1,5 @@
 export const memoryDebugPanel = {
-  'memoryDebugPanel.title': 'What this window holds and does',
+  'memoryDebugPanel.title': 'Memory and activity of this window',
   'memoryDebugPanel.tab.memory': 'Memory',
   'memoryDebugPanel.tab.streaming': 'Streaming',
   'memoryDebugPanel.tab.requests': 'Requests',
@@ -31,6 +31,6 @@ export const memoryDebugPanel = {
   'memoryDebugPanel.requests.ageChart': 'How long they wait',
   'memoryDebugPanel.requests.peakAge': 'longest {value}',
   'memoryDebugPanel.requests.half': 'Half of them',
-  'memoryDebugPanel.requests.most': '90 %',
+  'memoryDebugPanel.requests.most': '90%',
   'memoryDebugPanel.requests.oldest': 'The oldest',
 } as const

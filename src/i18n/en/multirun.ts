@@ -72,7 +72,7 @@ export const multirun = {
   'multirun.overview.bar.hint': 'Keep the best one, or make one result of several.',
   'multirun.overview.bar.fuse': 'Make one result…',
   'multirun.overview.fuse.agent': 'Agent',
-  'multirun.overview.fuse.selected': 'Of {count} of {total}',
+  'multirun.overview.fuse.selected': '{count} of {total} chosen',
   'multirun.overview.fuse.modeCode': 'In a new worktree, from their changes',
   'multirun.overview.fuse.modeAnswers': 'One answer from theirs',
   'multirun.fusion.actions.start': 'Start',

@@ -22,8 +22,8 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
   const { t } = useI18n()
   return (
     <PanelToolbar canWrap className="gap-0.5">
-      <IconButton icon="arrow-left" label={t('contextPanel.browser.back')} disabled={!canGoBack} className="rtl:-scale-x-100" onClick={onBack} />
-      <IconButton icon="arrow-right" label={t('contextPanel.browser.forward')} disabled={!canGoForward} className="rtl:-scale-x-100" onClick={onForward} />
+      <IconButton icon="arrow-left" label={t('contextPanel.browser.back')} disabled={!canGoBack} onClick={onBack} />
+      <IconButton icon="arrow-right" label={t('contextPanel.browser.forward')} disabled={!canGoForward} onClick={onForward} />
       <IconButton
         icon={isLoading ? 'close' : 'refresh'}
         label={t(isLoading ? 'contextPanel.browser.stop' : 'contextPanel.browser.reload')}

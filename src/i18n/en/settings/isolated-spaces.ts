@@ -13,7 +13,7 @@ export const isolatedSpaces = {
   'settings.morvalen.spaces.turnOff.stillRunning': '“{name}” could not be stopped: {reason}',
   'settings.morvalen.spaces.idleStop.enabled': 'Stop spaces in which nothing happens',
   'settings.morvalen.spaces.idleStop.enabledInfo': 'Files and chats stay. Keys that were typed have to be given again.',
-  'settings.morvalen.spaces.idleStop.after': 'Hours until then',
+  'settings.morvalen.spaces.idleStop.after': 'Idle hours',
   'settings.morvalen.spaces.idleStop.reset': 'Back to {hours} hours',
   'settings.morvalen.spaces.idleStop.loadFailed': 'It could not be read when idle spaces are stopped.',
   'settings.morvalen.spaces.places.title': 'Container engine',

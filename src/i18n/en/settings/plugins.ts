@@ -47,7 +47,7 @@ export const plugins = {
   'settings.plugins.update.running': 'Updating',
   'settings.plugins.update.action': 'Update',
   'settings.plugins.update.actionTo': 'Update to {version}',
-  'settings.plugins.update.available': 'Update',
+  'settings.plugins.update.available': 'Update available',
   'settings.plugins.update.failed': 'The plugin could not be updated',
   'settings.plugins.sidebar.actions.refresh': 'Look for updates',
   'settings.plugins.toast.newest': 'There is no newer version',

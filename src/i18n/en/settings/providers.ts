@@ -197,7 +197,7 @@ export const providers = {
   'settings.providers.page.custom.models.nameLabel': 'Name',
   'settings.providers.page.custom.models.namePlaceholder': 'As you want to read it',
   'settings.providers.page.custom.models.contextWindow': 'Context, in tokens',
-  'settings.providers.page.custom.models.maxOutputTokens': 'Longest answer, in tokens',
+  'settings.providers.page.custom.models.maxOutputTokens': 'Longest possible answer, in tokens',
   'settings.providers.page.custom.models.variantsLabel': 'Thinking variants',
   'settings.providers.page.custom.models.variantsInfo': 'How hard the model can be asked to think, such as low and high. Separate them with commas.',
   'settings.providers.page.custom.models.variantsPlaceholder': 'low, medium, high',

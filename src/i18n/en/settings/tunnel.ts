@@ -46,7 +46,7 @@ export const tunnel = {
   'settings.morvalen.tunnel.renew.question': 'Make a new link?',
   'settings.morvalen.tunnel.renew.message': 'The present one lets in nobody any more. Who is signed in stays so.',
   'settings.morvalen.tunnel.stop.question': 'Stop the tunnel?',
-  'settings.morvalen.tunnel.stop.message': 'The address and the link end, and so do all sessions through it ({count}).',
+  'settings.morvalen.tunnel.stop.message': 'The address and the link end, and so do all sign-ins through it ({count}).',
   'settings.morvalen.tunnel.stop.messageOwnWay':
     'You are using this tunnel: this window loses its server, and only somebody at the server can start a tunnel again.',
   'settings.morvalen.tunnel.lifetimes.title': 'How long',

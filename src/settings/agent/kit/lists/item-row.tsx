@@ -69,7 +69,7 @@ export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
           {isOfProject && <ScopeMark scope="project" />}
           {isDraft && <StatusBadge tone="info" className="ms-auto">{t('settings.item.notCreated')}</StatusBadge>}
         </span>
-        {description && <span className="w-full truncate text-meta text-faint-foreground">{description}</span>}
+        {description && <bdi className="w-full truncate text-meta text-faint-foreground">{description}</bdi>}
       </button>
       {entries.length > 0 && (
         <DropdownMenu>
