@@ -5,6 +5,7 @@ import {
 } from '../../../config/catalogues/agents-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { AgentRecord } from '../../../runtime/opencode/records'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { toast } from '../../../ui/toast'
 import { mayReplaceDraft } from '../kit/editing/drafts'
@@ -43,7 +44,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       await copyAgent(agent, directory)
       onItemSelect?.()
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error))
+      toast.error(explainFailure(error))
     }
   }
   const rename = (agent: AgentRecord) => ask({
