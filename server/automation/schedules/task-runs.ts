@@ -86,7 +86,7 @@ export class TaskRuns {
       const { nextRunAt } = stored.state
       return { ...withoutDue(stored), run, state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt } }
     })
-    if (!held) throw new HttpFailure(404, 'This task is gone.')
+    if (!held) throw new HttpFailure(404, 'This task is gone.', { code: 'gone' })
     try {
       await this.#sendPrompt(task, run)
     } catch (error) {
@@ -126,7 +126,7 @@ export class TaskRuns {
     const isGone = sessions.archivedAt(targetSessionId) !== null || (await isSessionGone(openCode, targetSessionId))
     if (isGone) {
       await this.store.change(task, (held) => ({ ...held, enabled: false }))
-      throw new HttpFailure(409, 'Its session was deleted or is in the archive. The task is switched off.')
+      throw new HttpFailure(409, 'Its session was deleted or is in the archive. The task is switched off.', { code: 'task-session-gone' })
     }
     const goal = goalOf(sessions.metadata(targetSessionId))
     if (execution.goalEnabled && goal && goal.status !== 'complete') {
