@@ -141,7 +141,7 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   const lock = join(project, '.git/index.lock')
   await writeFile(lock, '')
   await box(page, 'Stage a.txt').click()
-  await expect(page.getByText(/Another git process seems to be running/)).toBeVisible()
+  await expect(page.getByText(/Another program is changing this repository/)).toBeVisible()
   await expect(box(page, 'Stage a.txt')).not.toBeChecked()
   await rm(lock)
 

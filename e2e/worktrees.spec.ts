@@ -21,7 +21,7 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await name.press('Enter')
   await expect(dialog.getByText('A worktree needs a branch.')).toBeVisible()
   await name.fill('fix/login')
-  await expect(dialog.getByText('There is a branch "fix/login" already.')).toBeVisible()
+  await expect(dialog.getByText('There is a branch “fix/login” already.')).toBeVisible()
   await expectNoBarriers(dialog)
   await name.fill('fix/login page')
   await expect(dialog.getByText('The branch will be called fix/login-page')).toBeVisible()

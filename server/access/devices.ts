@@ -108,7 +108,7 @@ export class Devices {
   async #update(id: string, update: (device: Device) => Device): Promise<Client> {
     await this.file.change((all) => all.map((device) => (device.id === id ? update(device) : device)))
     const device = this.file.value.find((one) => one.id === id)
-    if (!device) throw new HttpFailure(404, 'This device is not known here any more.')
+    if (!device) throw new HttpFailure(404, 'This device is not known here any more.', { code: 'gone' })
     return this.#describe(device)
   }
 

@@ -21,7 +21,7 @@ export class GuessLimits {
     const { tries, last, blockedUntil } = this.#entries.get(key) ?? { tries: 0, last: now, blockedUntil: 0 }
     if (blockedUntil > now) {
       const retryAfter = Math.ceil((blockedUntil - now) / 1000)
-      throw new HttpFailure(429, 'Too many wrong passwords. Wait a little before you try again.', { retryAfter })
+      throw new HttpFailure(429, 'Too many wrong passwords. Wait a little before you try again.', { code: 'too-many-guesses', retryAfter })
     }
     const count = now - last > memory ? 1 : tries + 1
     const wait = count < freeTries ? 0 : Math.min(longestWait, minute * 2 ** (count - freeTries))

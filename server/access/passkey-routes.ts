@@ -18,7 +18,9 @@ function pageOf(request: Request): Page | null {
 
 function requirePage(request: Request): Page {
   const page = pageOf(request)
-  if (!page) throw new HttpFailure(400, 'Passkeys need a page with a name, such as localhost. They don’t work at a bare address, through a tunnel or the relay.')
+  if (!page) throw new HttpFailure(400, 'Passkeys need a page with a name, such as localhost. They don’t work at a bare address, through a tunnel or the relay.', {
+    code: 'passkey-page',
+  })
   return page
 }
 
@@ -64,7 +66,7 @@ export const passkeysRoom: Room = ({ http }, { authority, log }) => {
   })
 
   http.post('/auth/passkey/register/start', async ({ req }) => {
-    if (access.password.hash() === null) throw new HttpFailure(409, 'Set a password for the interface first.')
+    if (access.password.hash() === null) throw new HttpFailure(409, 'Set a password for the interface first.', { code: 'passkey-password' })
     const { label } = await readBody(req.raw, passkeyLabel, largestBody)
     return answerJson(await access.passkeys.startRegistration(requirePage(req.raw), label))
   })

@@ -135,7 +135,7 @@ export class Passkeys {
 }
 
 function refuse(): never {
-  throw new HttpFailure(401, 'This passkey was not accepted.')
+  throw new HttpFailure(401, 'This passkey was not accepted.', { code: 'passkey-refused' })
 }
 
 const nameCredential = ({ id, transports }: PasskeyRecord) => ({ id, transports: transports as AuthenticatorTransportFuture[] })

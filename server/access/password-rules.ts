@@ -11,12 +11,12 @@ const shortest = 8
 export async function requirePresentPassword(request: Request, { authority, log }: Services, present: unknown): Promise<void> {
   const { password, limits } = authority as AccessControl
   if (password.hash() === null) return
-  if (typeof present !== 'string' || present === '') throw new HttpFailure(403, 'Enter the present password, too.')
+  if (typeof present !== 'string' || present === '') throw new HttpFailure(403, 'Enter the present password, too.', { code: 'password-missing' })
   const arrival = arrivalOf(request)
   limits.begin(arrival)
   if (!(await password.matches(present))) {
     log.warn('access', `${describeVisitor(request)} tried a wrong password to change it`)
-    throw new HttpFailure(403, 'The present password is wrong.')
+    throw new HttpFailure(403, 'The present password is wrong.', { code: 'password-wrong' })
   }
   limits.succeed(arrival)
 }
@@ -27,9 +27,11 @@ export function refuseBadPassword(
 ): void {
   refuseGuests(request)
   if (uiPassword !== null) throw new HttpFailure(409, 'This server was started with a password of its own. Start it without MORVALEN_UI_PASSWORD to choose one here.')
-  if (password !== '' && [...password].length < shortest) throw new HttpFailure(400, `Choose a password of at least ${shortest} characters.`)
+  if (password !== '' && [...password].length < shortest) throw new HttpFailure(400, `Choose a password of at least ${shortest} characters.`, {
+    code: 'password-short', count: shortest,
+  })
   // Where the settings have opened it to the network, that ends with the next start. Until then nobody from there can sign in.
   if (password === '' && !isHostOpen && !isOfThisMachine(host)) {
-    throw new HttpFailure(409, 'Other machines can reach this server, so it needs a password.')
+    throw new HttpFailure(409, 'Other machines can reach this server, so it needs a password.', { code: 'password-needed' })
   }
 }

@@ -73,7 +73,7 @@ export const mcpServersRoom: Room = ({ http }, services) => {
 }
 
 function nameTaken(name: string): HttpFailure {
-  return new HttpFailure(409, `There is an MCP server "${name}" already.`)
+  return new HttpFailure(409, `There is an MCP server "${name}" already.`, { code: 'name-taken', name })
 }
 
 function unknownServer(name: string): HttpFailure {

@@ -86,6 +86,6 @@ async function isKnown(directory: string, workspace: Workspace): Promise<boolean
 /** Where new things of this scope go. */
 export function placeFor({ places }: ConfigTarget, scope: ConfigScope): ConfigPlace {
   const place = places.find((candidate) => candidate.scope === scope)
-  if (!place) throw new HttpFailure(400, 'Choose a project first.')
+  if (!place) throw new HttpFailure(400, 'Choose a project first.', { code: 'project-missing' })
   return place
 }

@@ -17,8 +17,9 @@ const sentences: Record<FileReason, string> = {
   'search-unavailable': 'This machine cannot search in files: git is not installed.',
 }
 
-export function refusal(reason: FileReason, sentence = sentences[reason]): HttpFailure {
-  return new HttpFailure(fileReasonStatus[reason], sentence, { reason })
+/** `sentence`: says more than the usual one. */
+export function refusal(reason: FileReason, sentence?: string): HttpFailure {
+  return new HttpFailure(fileReasonStatus[reason], sentence ?? sentences[reason], { reason, ...(!sentence && { code: `file-${reason}` }) })
 }
 
 const reasonOfErrorCode: Record<string, FileReason> = {
@@ -34,12 +35,12 @@ const reasonOfErrorCode: Record<string, FileReason> = {
   EROFS: 'os-permission',
 }
 
-const failureOfErrorCode: Record<string, [status: number, sentence: string]> = {
-  ENAMETOOLONG: [400, 'This name is too long.'],
-  EINVAL: [400, 'The operating system does not allow this name.'],
+const failureOfErrorCode: Record<string, [status: number, sentence: string, fields?: { code: string }]> = {
+  ENAMETOOLONG: [400, 'This name is too long.', { code: 'name-too-long' }],
+  EINVAL: [400, 'The operating system does not allow this name.', { code: 'name-unusable' }],
   EXDEV: [400, 'Files can only be moved within one disk.'],
-  ENOSPC: [507, 'The disk is full.'],
-  EDQUOT: [507, 'The disk is full.'],
+  ENOSPC: [507, 'The disk is full.', { code: 'disk-full' }],
+  EDQUOT: [507, 'The disk is full.', { code: 'disk-full' }],
 }
 
 export function errorCode(error: unknown): string {

@@ -121,7 +121,7 @@ describe('one file', () => {
   it('tells a folder, a missing file and a relative path apart', async () => {
     room.put({ 'project/src/a.txt': 'a' })
     expect(await failure(await read('src'))).toEqual({ status: 400, reason: 'is-directory' })
-    expect(await (await read('gone.txt')).json()).toEqual({ error: 'File not found', reason: 'not-found' })
+    expect(await (await read('gone.txt')).json()).toMatchObject({ error: 'File not found', reason: 'not-found' })
     expect((await read('src/a.txt/below')).status).toBe(404)
     expect((await room.get('/api/fs/read', { path: 'src/a.txt' })).status).toBe(400)
     expect((await read('gone.txt', { optional: 'true' })).status).toBe(204)

@@ -88,7 +88,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
       const path = readPath(newPath)
       await refuseKeptFolder(readPath(oldPath), 'renamed or moved')
       const [from, to] = [await findEntry(readPath(oldPath)), await findEntry(path)]
-      if (isBelow(to, from)) throw new HttpFailure(400, 'A folder cannot be moved into itself.')
+      if (isBelow(to, from)) throw new HttpFailure(400, 'A folder cannot be moved into itself.', { code: 'folder-into-itself' })
       if (from === to) await lstat(from)
       else if (await isOtherSpelling(from, to)) await rename(from, to)
       else await moveToFreeName(from, to)
@@ -120,11 +120,13 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
   async function refuseKeptFolder(path: string, change: string): Promise<void> {
     const folder = await resolveEntry(path).catch(() => path)
     // Some disks don't tell letter case apart.
-    if (basename(folder).toLowerCase() === '.git') throw new HttpFailure(403, `Git keeps the history here. It cannot be ${change} here.`)
+    if (basename(folder).toLowerCase() === '.git') throw new HttpFailure(403, `Git keeps the history here. It cannot be ${change} here.`, {
+      code: 'git-folder',
+    })
     const kept = [parse(path).root, homedir(), workspace.chatsRoot, legacyChatsRoot(), ...(await listProjectFolders(settings))]
     const places = await Promise.all(kept.map((place) => resolveLinks(place).catch(() => place)))
     if (places.some((place) => isSameOrBelow(place, folder)) || (await isAmong(folder, places.flatMap(withParents)))) {
-      throw new HttpFailure(403, `This folder is a project or holds one. It cannot be ${change} here.`)
+      throw new HttpFailure(403, `This folder is a project or holds one. It cannot be ${change} here.`, { code: 'project-folder' })
     }
   }
 }

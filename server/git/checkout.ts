@@ -15,7 +15,7 @@ export type Checkout = {
 /** Looks for it as git does, but without starting git. Null: the folder lies in no working tree. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
   const place = await realpath(folder).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'EACCES' ? noAccess() : new HttpFailure(404, 'This folder does not exist.')
+    throw error.code === 'EACCES' ? noAccess() : new HttpFailure(404, 'This folder does not exist.', { code: 'folder-gone' })
   })
   for (let root = place; ; root = dirname(root)) {
     const data = await findData(join(root, '.git'))
@@ -27,7 +27,7 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
   }
 }
 
-const noAccess = () => new HttpFailure(403, 'The operating system refused access to this folder.')
+const noAccess = () => new HttpFailure(403, 'The operating system refused access to this folder.', { code: 'file-os-permission' })
 
 export async function requireCheckout(folder: string): Promise<Checkout> {
   const checkout = await findCheckout(folder)

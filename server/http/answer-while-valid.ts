@@ -27,5 +27,5 @@ export async function answerWhileValid({ ended }: Caller, context: Context, next
   await context.res.body?.cancel()
   // Cleared first: the refusal would inherit its headers.
   context.res = undefined
-  throw new HttpFailure(401, 'Sign in first.')
+  throw new HttpFailure(401, 'Sign in first.', { code: 'signed-out' })
 }

@@ -185,9 +185,9 @@ describe('answers', () => {
     ['/api/refused', 409, { error: 'This name is taken.', code: 'taken' }],
     ['/api/nowhere', 404, { error: 'There is nothing at this address.' }],
     ['/nowhere', 404, { error: 'There is nothing at this address.' }],
-    ['/api/broken-disk/ENOSPC', 507, { error: 'The disk of the server is full.' }],
+    ['/api/broken-disk/ENOSPC', 507, { error: 'The disk of the server is full.', code: 'disk-full' }],
     ['/api/broken-disk/EROFS', 507, { error: 'The server cannot write its data.' }],
-    ['/api/broken/x', 500, { error: 'Something went wrong in the server.' }],
+    ['/api/broken/x', 500, { error: 'Something went wrong in the server.', code: 'server-failed' }],
   ])('%s tells its failure as JSON', async (path, status, body) => {
     const response = await fetch(at(path))
     expect(response.status).toBe(status)

@@ -40,18 +40,18 @@ function authorityGuard(authority: Authority): MiddlewareHandler {
   return async (context, next) => {
     const allowUrlToken = context.req.method === 'GET' && mayCarryUrlToken(context.req.path)
     const caller = await authority.identify(context.req.raw, { allowUrlToken })
-    if (!caller) throw new HttpFailure(401, 'Sign in first.')
+    if (!caller) throw new HttpFailure(401, 'Sign in first.', { code: 'signed-out' })
     noteCaller(context.req.raw, caller)
     await answerWhileValid(caller, context, next)
   }
 }
 
 /** What the operating system refuses. Calls about files have more words for it. */
-const refusals: Record<string, [status: number, sentence: string]> = {
-  ENOSPC: [507, 'The disk of the server is full.'],
-  EDQUOT: [507, 'The disk of the server is full.'],
+const refusals: Record<string, [status: number, sentence: string, fields?: { code: string }]> = {
+  ENOSPC: [507, 'The disk of the server is full.', { code: 'disk-full' }],
+  EDQUOT: [507, 'The disk of the server is full.', { code: 'disk-full' }],
   EROFS: [507, 'The server cannot write its data.'],
-  ENAMETOOLONG: [400, 'This name is too long.'],
+  ENAMETOOLONG: [400, 'This name is too long.', { code: 'name-too-long' }],
 }
 
 function describeError(error: Error, context: Context, log: Log): Response {
@@ -60,5 +60,5 @@ function describeError(error: Error, context: Context, log: Log): Response {
   if (refusal) return new HttpFailure(...refusal).toResponse()
   // The call's pattern, not its address: that may hold a secret.
   if (!context.req.raw.signal.aborted) log.warn('http', `${context.req.method} ${routePath(context)} failed`, error)
-  return new HttpFailure(500, 'Something went wrong in the server.').toResponse()
+  return new HttpFailure(500, 'Something went wrong in the server.', { code: 'server-failed' }).toResponse()
 }

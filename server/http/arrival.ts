@@ -46,6 +46,6 @@ export function describeVisitor(request: Request): string {
 /** Whoever makes a guarded call. */
 export function callerOf(request: Request): Caller {
   const caller = callers.get(request)
-  if (!caller) throw new HttpFailure(401, 'Sign in first.')
+  if (!caller) throw new HttpFailure(401, 'Sign in first.', { code: 'signed-out' })
   return caller
 }

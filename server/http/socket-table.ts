@@ -84,7 +84,7 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
     const question = new Request(url, { headers: readHeaders(request) })
     noteArrival(question, arrival)
     const caller = await authority.identify(question, { allowUrlToken: true })
-    if (!caller) throw new HttpFailure(401, 'Sign in first.')
+    if (!caller) throw new HttpFailure(401, 'Sign in first.', { code: 'signed-out' })
     const handler = handlers.find((entry) => entry.path.test(url.pathname))?.handler
     if (!handler) throw new HttpFailure(404, 'There is no socket at this address.')
     return { handler, url, caller }

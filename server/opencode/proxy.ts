@@ -54,7 +54,7 @@ export class Proxy {
       signal: limit ? AbortSignal.any([request.signal, limit]) : request.signal,
       directory: this.#directoryOf(request, pathname),
     }).catch((error: unknown) => {
-      throw limit?.aborted ? new HttpFailure(504, 'OpenCode takes too long to answer.') : error
+      throw limit?.aborted ? new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' }) : error
     })
     if (answer.status === 404 && !isJson(answer)) {
       await answer.body?.cancel()

@@ -69,7 +69,9 @@ async function checkHealth(openCode: OpenCodeLink): Promise<boolean> {
     return (await openCode.request('/api/info', { signal: AbortSignal.timeout(longestHealthCheck) })).ok
   } catch (error) {
     const isTooSlow = (error as Error).name === 'TimeoutError'
-    throw isTooSlow ? new HttpFailure(504, 'OpenCode takes too long to answer.') : new HttpFailure(502, 'OpenCode is not running.')
+    throw isTooSlow ? new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' }) : new HttpFailure(502, 'OpenCode is not running.', {
+      code: 'opencode-stopped',
+    })
   }
 }
 

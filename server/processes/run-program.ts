@@ -171,8 +171,8 @@ export function follow(child: RunningProgram, folder: string, options: Omit<RunO
   if (signal?.aborted) abort()
   return new Promise<RunResult>((resolve, reject) => {
     child.on('error', () => {
-      if (existsSync(folder)) reject(new HttpFailure(500, 'Git is not installed on this machine.'))
-      else reject(new HttpFailure(404, 'This folder does not exist.'))
+      if (existsSync(folder)) reject(new HttpFailure(500, 'Git is not installed on this machine.', { code: 'git-missing' }))
+      else reject(new HttpFailure(404, 'This folder does not exist.', { code: 'folder-gone' }))
     })
     const finish = (code: number | null) => {
       const isEnough = !isWhole && enough !== undefined

@@ -26,7 +26,9 @@ export function createPrompts(services: Needed): Prompts {
     const sendConfig = await chooseConfig(services, session, prompt)
     const item = { ...(await readTyped(services, directory, prompt)), sendConfig, id: `queued-${randomUUID()}`, createdAt: Date.now() }
     await queues.change(session.id, (queue) => {
-      if (queue.items.length >= longestQueue) throw new HttpFailure(409, `${longestQueue} messages wait for this session already.`)
+      if (queue.items.length >= longestQueue) throw new HttpFailure(409, `${longestQueue} messages wait for this session already.`, {
+        code: 'queue-full', count: longestQueue,
+      })
       return { ...queue, directory, items: [...queue.items, item] }
     }, { requestId })
     return queues.itemsOfRequest(requestId)[0] ?? item.id
@@ -49,7 +51,7 @@ export function createPrompts(services: Needed): Prompts {
 
     async send(sessionId, prompt) {
       const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
-      if (sessions.archivedAt(sessionId) !== null) throw new HttpFailure(409, 'The session is in the archive.')
+      if (sessions.archivedAt(sessionId) !== null) throw new HttpFailure(409, 'The session is in the archive.', { code: 'session-archived' })
       await assertAgentExists(openCode, session.location.directory, prompt.agent)
       return { sessionId, itemId: await enqueue(session, prompt) }
     },
@@ -63,7 +65,7 @@ async function chooseConfig({ openCode, routing }: Needed, session: SessionInfo,
   if (model) return { ...model, agent }
   if (routing.isRouted(session.id)) return { ...autoModel, agent }
   const chosen = session.model ?? (await readOpenCodeData<ModelInfo | null>(openCode, '/api/model/default', session.location.directory))
-  if (!chosen) throw new HttpFailure(409, 'There is no model yet. Choose one first.')
+  if (!chosen) throw new HttpFailure(409, 'There is no model yet. Choose one first.', { code: 'model-missing' })
   const { providerID, id: modelID } = chosen
   return { providerID, modelID, variant: session.model?.variant, agent }
 }

@@ -52,7 +52,7 @@ export const queueRoom: Room = ({ http }, services) => {
     // While OpenCode can't say, the message waits like all others.
     const canSay = services.openCode.state(directory).ready
     const session = canSay ? await readIfKnown(services.openCode, sessionPath(sessionId)).catch(() => undefined) : undefined
-    if (session === null) throw new HttpFailure(404, 'This session was deleted.')
+    if (session === null) throw new HttpFailure(404, 'This session was deleted.', { code: 'gone' })
     const change = await book.change(sessionId, (queue) => {
       const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
       const [oldest] = queue.items.filter(isWaiting).toSorted((one, other) => one.createdAt - other.createdAt)

@@ -69,7 +69,7 @@ export const sessionsRoom: Room = (routes, services) => {
     const sessionId = context.req.param('id')
     const { patch } = await readBody(context.req.raw, metadataPatch)
     const session = await readSession(openCode, sessionId)
-    if (!session) throw new HttpFailure(404, 'This session was not found.')
+    if (!session) throw new HttpFailure(404, 'This session was not found.', { code: 'gone' })
     book.noteDirectory(sessionId, session.location.directory)
     return answerJson({ metadata: await book.patchMetadata(sessionId, patch) })
   })

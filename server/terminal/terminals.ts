@@ -53,7 +53,7 @@ export class TerminalBook implements Terminals {
     const inSpace = await this.services.findSpaceShell?.(cwd, action?.command)
     if (!inSpace) refuseSpaceFolder(cwd)
     const isFolder = inSpace || (await stat(cwd).then((found) => found.isDirectory(), () => false))
-    if (!isFolder) throw new HttpFailure(400, `The folder ${cwd} does not exist.`)
+    if (!isFolder) throw new HttpFailure(400, `The folder ${cwd} does not exist.`, { code: 'folder-gone' })
     const variables = terminalVariables(await variablesForFolders(this.services, [cwd]), background)
     const file = inSpace?.file ?? findShell(shell)
     const options = inSpace?.arguments ?? shellArguments(file, { isLoginShell, command: action?.command })

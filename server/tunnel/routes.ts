@@ -65,7 +65,7 @@ export const tunnelRoom: Room = ({ http }, services) => {
     return withOutcome(async () => {
       const former = await tunnel.start(wish)
       const { url, connectUrl, ...state } = describeState(services, callerOf(req.raw))
-      if (!url || !connectUrl) throw new HttpFailure(502, 'The tunnel has ended again.')
+      if (!url || !connectUrl) throw new HttpFailure(502, 'The tunnel has ended again.', { code: 'tunnel-ended' })
       const replaced = former && { replacedTunnel: true as const, revokedBootstrapCount: former.links, invalidatedSessionCount: former.guests }
       return { ok: true, url, connectUrl, ...state, ...replaced } satisfies TunnelStarted
     })

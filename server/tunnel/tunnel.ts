@@ -125,7 +125,7 @@ export class Tunnel implements PublicTunnel {
 
   /** The former link lets nobody in any more. Those who came by it stay. */
   renewLink(): Running['link'] {
-    if (!this.#running) throw new HttpFailure(409, 'There is no tunnel any more.')
+    if (!this.#running) throw new HttpFailure(409, 'There is no tunnel any more.', { code: 'tunnel-ended' })
     return (this.#running.link = this.#makeLink())
   }
 
@@ -167,9 +167,11 @@ export class Tunnel implements PublicTunnel {
 
   /** What the provider needs. Refuses before anything else has changed. */
   async #plan({ provider, mode, ...wish }: TunnelStart): Promise<Omit<TunnelPlan, 'localPort'>> {
-    if (this.isForbidden) throw new HttpFailure(403, 'The administrator of this machine allows no tunnels.')
+    if (this.isForbidden) throw new HttpFailure(403, 'The administrator of this machine allows no tunnels.', { code: 'tunnels-forbidden' })
     if (provider !== ownProvider && !providers.has(provider)) throw new HttpFailure(400, `There is no tunnel provider called "${provider}".`)
-    if (!this.isAvailable(provider)) throw new HttpFailure(501, `${providers.get(provider)?.program} is not installed on the machine of this server.`)
+    if (!this.isAvailable(provider)) throw new HttpFailure(501, `${providers.get(provider)?.program} is not installed on the machine of this server.`, {
+      code: 'program-missing', program: providers.get(provider)?.program,
+    })
     const plan = { mode, hostname: '', token: '', configPath: '' }
     if (mode === 'managed-remote') {
       const presetId = wish.managedRemoteTunnelPresetId ?? ''
@@ -177,7 +179,7 @@ export class Tunnel implements PublicTunnel {
       const { tokens } = this.file.value
       plan.token = wish.managedRemoteTunnelToken?.trim() || (Object.hasOwn(tokens, presetId) ? tokens[presetId]! : '')
       if (!plan.hostname) throw new HttpFailure(400, 'The tunnel needs a hostname such as desk.example.org.')
-      if (!plan.token) throw new HttpFailure(400, 'Managed remote tunnel token is required')
+      if (!plan.token) throw new HttpFailure(400, 'Managed remote tunnel token is required', { code: 'tunnel-token-missing' })
       if (presetId) await this.changeToken(presetId, plan.token)
     }
     if (mode === 'managed-local') {
@@ -232,7 +234,9 @@ export class Tunnel implements PublicTunnel {
       ...provider.command(plan), program: this.findProgram(name)!, findAddress: (said) => provider.findAddress(said, plan), signal,
     })
     const limit = new Promise<never>((_, reject) => {
-      const giveUp = () => reject(new HttpFailure(504, 'The tunnel does not stand yet. Look whether this machine reaches the internet.'))
+      const giveUp = () => reject(new HttpFailure(504, 'The tunnel does not stand yet. Look whether this machine reaches the internet.', {
+        code: 'tunnel-slow',
+      }))
       const timer = setTimeout(giveUp, longestStart).unref()
       signal.addEventListener('abort', giveUp)
       void run.ended.then(() => clearTimeout(timer))

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { findUsualRepository, githubInstance, originOf } from '../contract/source-control'
 import { useI18n } from '../i18n/i18n-provider'
+import { explainFailure } from '../sessions/describe-failure'
 import { Button } from '../ui/button'
 import { Icon } from '../ui/icons/icon'
 import {
@@ -29,8 +30,8 @@ export function AccountSwitcher({ directory }: { directory: string }) {
     if (accountId === account.id) return
     setBusy(true)
     const { provider, instance } = host
-    await callAboutAccounts(host, '/activate', { method: 'POST', body: { provider, instance, accountId }, failure: t('settings.integrations.failed') })
-      .catch((error: Error) => toast.error(error.message))
+    await callAboutAccounts(host, '/activate', { method: 'POST', body: { provider, instance, accountId } })
+      .catch((error: unknown) => toast.error(explainFailure(error)))
     setBusy(false)
   }
   return (

@@ -7,6 +7,7 @@ import { callServer } from '../runtime/call-server'
 import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { explainFailure } from '../sessions/describe-failure'
 import { keepIfSame } from '../sync/same-content'
 import { onReturnToWindow } from '../ui/after-paint'
 
@@ -50,7 +51,7 @@ export async function callAboutAccounts(instance: SourceControlInstance, path: s
 
 /** Asks the host, too, whether it still takes each account. */
 export function checkAccounts({ provider, instance }: SourceControlInstance): Promise<void> {
-  return callAboutAccounts({ provider, instance }, '/status', { query: { provider, instance }, failure: 'Failed to check the accounts' })
+  return callAboutAccounts({ provider, instance }, '/status', { query: { provider, instance } })
 }
 
 /** In milliseconds. A host may refuse one call and still take the account for others. */
@@ -67,7 +68,7 @@ export function checkEndedSignIn(): void {
 /** Asks again when something has changed meanwhile. */
 async function listHosts(): Promise<AuthStatus[]> {
   const before = answers
-  const { hosts } = await callServer('/api/source-control/hosts', hostsSchema, { failure: 'Failed to list the accounts' })
+  const { hosts } = await callServer('/api/source-control/hosts', hostsSchema)
   return before === answers ? hosts : listHosts()
 }
 
@@ -116,7 +117,7 @@ export async function loadAccounts(): Promise<void> {
     // Also where nobody has an account yet: the host's command-line tool may know one.
     await Promise.all(hosts.map(checkAccounts))
   } catch (error) {
-    failure = (error as Error).message
+    failure = explainFailure(error)
   }
   if (runtime.isCurrent()) useAccountsStore.setState({ isLoading: false, failure })
 }

@@ -4,6 +4,7 @@ import { translateNow } from '../i18n/translate-now'
 import { callServer } from '../runtime/call-server'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { explainFailure } from '../sessions/describe-failure'
 import { toast } from '../ui/toast'
 import { checkAccounts, hostNameOf } from './accounts-store'
 import { followSignIn } from './follow-sign-in'
@@ -35,13 +36,12 @@ export async function startCodeSignIn({ provider, instance }: SourceControlInsta
   const starting = show({ host, kind: 'starting' })
   const isStill = (signIn: CodeSignIn) => runtime.isCurrent() && useCodeSignIns.getState().signIns.includes(signIn)
   try {
-    const call = { method: 'POST', body: host, failure: translateNow('settings.integrations.code.failed') }
-    const signIn = await callServer('/api/source-control/auth/start', deviceSignInSchema, call)
+    const signIn = await callServer('/api/source-control/auth/start', deviceSignInSchema, { method: 'POST', body: host })
     if (!isStill(starting)) return
     const waiting = show({ host, kind: 'waiting', signIn })
     await waitForEnd(host, signIn, () => isStill(waiting))
   } catch (error) {
-    if (isStill(starting)) show({ host, kind: 'failed', message: (error as Error).message })
+    if (isStill(starting)) show({ host, kind: 'failed', message: explainFailure(error, translateNow('settings.integrations.code.failed')) })
   }
 }
 

@@ -21,7 +21,7 @@ export async function followSignIn(path: string, { body, isStill, interval = 1 }
     await pause(seconds * 1000)
     if (!isStill()) return null
     // A connection that breaks meanwhile ends nothing.
-    const result = await callServer(path, deviceResultSchema, { method: 'POST', body, failure: '' }).catch(() => null)
+    const result = await callServer(path, deviceResultSchema, { method: 'POST', body }).catch(() => null)
     if (!isStill()) return null
     if (result?.status === 'pending') seconds = result.interval
     else if (result) return result

@@ -2,10 +2,11 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import { linearSignInSchema, linearStatusSchema, type LinearStatus, type LinearWorkspace } from '../contract/linear'
 import { translateNow } from '../i18n/translate-now'
-import { callServer } from '../runtime/call-server'
+import { callServer, type ServerCall } from '../runtime/call-server'
 import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { explainFailure } from '../sessions/describe-failure'
 import { keepIfSame } from '../sync/same-content'
 import { onReturnToWindow } from '../ui/after-paint'
 import { toast } from '../ui/toast'
@@ -28,7 +29,7 @@ export const useLinearStore = create<LinearState>()(() => initial)
 let lastCall = {}
 
 /** A call that answers how the workspaces stand. Rejects with a sentence for the user. */
-export async function callAboutLinear(path: string, call: Parameters<typeof callServer>[2]): Promise<void> {
+export async function callAboutLinear(path: string, call?: ServerCall): Promise<void> {
   const runtime = captureRuntime()
   const own = (lastCall = {})
   const status = await callServer(`/api/linear/auth${path}`, linearStatusSchema, call)
@@ -39,8 +40,8 @@ export async function callAboutLinear(path: string, call: Parameters<typeof call
 /** Linear is asked whether it still takes each sign-in. */
 export async function loadLinear(): Promise<void> {
   const runtime = captureRuntime()
-  await callAboutLinear('/status', { failure: 'Failed to check the workspaces at Linear' }).catch((error: Error) => {
-    if (runtime.isCurrent()) useLinearStore.setState({ failure: error.message })
+  await callAboutLinear('/status').catch((error: Error) => {
+    if (runtime.isCurrent()) useLinearStore.setState({ failure: explainFailure(error) })
   })
 }
 
@@ -74,12 +75,12 @@ export async function startLinearSignIn(): Promise<void> {
   const starting = show({ kind: 'starting' })
   try {
     const body = { origin: windowOrigin() }
-    const { flowId, authorizationUrl } = await callServer('/api/linear/auth/start', linearSignInSchema, { method: 'POST', body, failure: translateNow('settings.integrations.code.failed') })
+    const { flowId, authorizationUrl } = await callServer('/api/linear/auth/start', linearSignInSchema, { method: 'POST', body })
     if (!isStill(starting)) return
     const waiting = show({ kind: 'waiting', address: authorizationUrl })
     await waitForEnd(flowId, () => isStill(waiting))
   } catch (error) {
-    if (isStill(starting)) show({ kind: 'failed', message: (error as Error).message })
+    if (isStill(starting)) show({ kind: 'failed', message: explainFailure(error, translateNow('settings.integrations.code.failed')) })
   }
 }
 

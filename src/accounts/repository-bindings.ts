@@ -5,6 +5,7 @@ import { callServer } from '../runtime/call-server'
 import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { explainFailure } from '../sessions/describe-failure'
 import { keepIfSame } from '../sync/same-content'
 import { onReturnToWindow } from '../ui/after-paint'
 import { describeSignIns, useAccountsStore } from './accounts-store'
@@ -46,14 +47,14 @@ async function loadBinding(directory: string): Promise<void> {
   const runtime = captureRuntime()
   const show = (change: (state: BindingsState) => Partial<BindingsState>) => runtime.isCurrent() && useBindingsStore.setState(change)
   try {
-    const read = await callServer('/api/source-control/binding', bindingReadSchema, { directory, failure: 'Failed to read the remotes' })
+    const read = await callServer('/api/source-control/binding', bindingReadSchema, { directory })
     if (!runtime.isCurrent()) return
     showBinding(read)
     show(({ repositories, failures: { [directory]: _mended, ...failures } }) => {
       return { failures, repositories: { ...repositories, [directory]: read.repository.repositoryId } }
     })
   } catch (error) {
-    show(({ failures }) => ({ failures: { ...failures, [directory]: (error as Error).message } }))
+    show(({ failures }) => ({ failures: { ...failures, [directory]: explainFailure(error) } }))
   }
 }
 

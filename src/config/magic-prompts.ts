@@ -55,29 +55,29 @@ function loadMagicPromptOverrides(): Promise<Overrides> {
 
 /** As they are now: other windows change them, too. */
 export function readMagicPromptOverrides(): Promise<MagicPromptOverrides> {
-  return request('GET', '', 'Failed to load magic prompts')
+  return request('GET', '')
 }
 
 export function saveMagicPromptOverride(id: MagicPromptId, text: string): Promise<MagicPromptOverrides> {
-  return request('PUT', `/${encodeURIComponent(id)}`, 'Failed to save magic prompt', { text })
+  return request('PUT', `/${encodeURIComponent(id)}`, { text })
 }
 
 export function resetMagicPromptOverride(id: MagicPromptId): Promise<MagicPromptOverrides> {
-  return request('DELETE', `/${encodeURIComponent(id)}`, 'Failed to reset magic prompt')
+  return request('DELETE', `/${encodeURIComponent(id)}`)
 }
 
 export function resetAllMagicPrompts(): Promise<MagicPromptOverrides> {
-  return request('DELETE', '', 'Failed to reset all magic prompts')
+  return request('DELETE', '')
 }
 
 let newestRequest = 0
 let newestAnswer = 0
 
 /** Every call answers all overrides. Those of an earlier call than the last one that was answered are outdated. */
-async function request(method: string, path: string, failure: string, body?: object): Promise<MagicPromptOverrides> {
+async function request(method: string, path: string, body?: object): Promise<MagicPromptOverrides> {
   newestRequest += 1
   const number = newestRequest
-  const answer = await requestConfig(`/api/magic-prompts${path}`, { method, body, failure })
+  const answer = await requestConfig(`/api/magic-prompts${path}`, { method, body })
   const told = normalizeMagicPromptOverrides(answer)
   if (number > newestAnswer) {
     newestAnswer = number

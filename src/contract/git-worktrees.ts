@@ -63,6 +63,9 @@ export const worktreeProblemsSchema = z.object({
   errors: z.array(z.object({
     code: z.enum(['branch_in_use', 'branch_exists', 'invalid_branch', 'worktree_exists']),
     message: z.string(),
+    branch: z.string().optional(),
+    /** Where it is checked out. */
+    folder: z.string().optional(),
   })),
 })
 export type WorktreeProblem = z.output<typeof worktreeProblemsSchema>['errors'][number]

@@ -11,6 +11,7 @@ import { dialog } from './en/dialog'
 import { directoryExplorerDialog } from './en/directory-explorer-dialog'
 import { diffView } from './en/diff-view'
 import { errorBoundary } from './en/error-boundary'
+import { failure } from './en/failure'
 import { filesEditor } from './en/files-editor'
 import { filesSaving } from './en/files-saving'
 import { filesTree } from './en/files-tree'
@@ -85,6 +86,7 @@ export const english = {
   ...directoryExplorerDialog,
   ...diffView,
   ...errorBoundary,
+  ...failure,
   ...filesEditor,
   ...filesSaving,
   ...filesTree,

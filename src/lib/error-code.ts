@@ -1,5 +1,6 @@
 /** Errors that the user is told of in other words than their own, which anybody may change. */
-export type ErrorCode = 'server-changed' | 'agent-silent' | 'session-not-created' | 'taken-elsewhere'
+export type ErrorCode =
+  | 'server-changed' | 'folder-unknown' | 'unusable-answer' | 'agent-stopped' | 'agent-silent' | 'session-not-created' | 'taken-elsewhere'
 
 export function withCode<Failure extends Error>(error: Failure, code: ErrorCode): Failure {
   return Object.assign(error, { code })

@@ -6,10 +6,10 @@ afterEach(() => void vi.unstubAllGlobals())
 
 test.each([
   ['a refusal', Response.json({ error: 'There is no such branch.' }, { status: 404 }), 'There is no such branch.', 404],
-  ['a failure without words', new Response('<h1>Bad gateway</h1>', { status: 502 }), 'Git failed', 502],
-  ['the sign-in page of what stands before the server', new Response('<h1>Sign in</h1>'), 'Git failed', 200],
-])('%s is told in words', async (_name, response, message, status) => {
+  ['a failure without words', new Response('<h1>Bad gateway</h1>', { status: 502 }), '', 502],
+  ['the sign-in page of what stands before the server', new Response('<h1>Sign in</h1>'), '', 200],
+])('%s is told', async (_name, response, message, status) => {
   vi.stubGlobal('fetch', async () => response)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  await expect(callServer('/api/git/branches', z.object({}), { failure: 'Git failed' })).rejects.toMatchObject({ message, status })
+  await expect(callServer('/api/git/branches', z.object({}))).rejects.toMatchObject({ message, status })
 })

@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import { isRecord } from '../lib/is-record'
 import { runtimeFetch, type RuntimeFetchOptions } from './request'
 
-/** The server refused a call, or failed at it. The message is its own. */
+/** The server refused a call, or failed at it. The message is its own, and empty where it gave none: `explainFailure` says it to the user. */
 export class ServerCallError extends Error {
   constructor(
     message: string,
@@ -16,15 +16,13 @@ export class ServerCallError extends Error {
   }
 }
 
-type ServerCall = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal' | 'keepalive' | 'isRepeatable'> & {
+export type ServerCall = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal' | 'keepalive' | 'priority' | 'isRepeatable'> & {
   body?: unknown
-  /** The message when the server gives none. */
-  failure: string
 }
 
 /** A call that sends and answers JSON. A read never joins an older one that is under way: a change must show in the next. */
-export async function callServer<Schema extends z.ZodType>(path: string, schema: Schema, call: ServerCall): Promise<z.output<Schema>> {
-  const { body, failure, signal, ...options } = call
+export async function callServer<Schema extends z.ZodType>(path: string, schema: Schema, call: ServerCall = {}): Promise<z.output<Schema>> {
+  const { body, signal, ...options } = call
   const json = body === undefined ? {} : { body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }
   const response = await runtimeFetch(path, { ...options, ...json, signal: signal ?? new AbortController().signal })
   const answer: unknown = await response.json().catch(() => null)
@@ -32,6 +30,15 @@ export async function callServer<Schema extends z.ZodType>(path: string, schema:
   if (parsed?.success) return parsed.data
   // What stands before the server may answer in its place, such as with a page to sign in.
   if (parsed && !signal?.aborted) console.warn(`The answer of ${path} cannot be read:`, parsed.error)
+  throw refusalOf(response, answer)
+}
+
+function refusalOf({ status }: Response, answer: unknown): ServerCallError {
   const { error, code } = isRecord(answer) ? answer : {}
-  throw new ServerCallError((typeof error === 'string' && error) || failure, response.status, typeof code === 'string' ? code : undefined, answer)
+  return new ServerCallError(typeof error === 'string' ? error : '', status, typeof code === 'string' ? code : undefined, answer)
+}
+
+/** For calls that send or answer something else than JSON. */
+export async function readRefusal(response: Response): Promise<ServerCallError> {
+  return refusalOf(response, await response.json().catch(() => null))
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { withCode } from '../lib/error-code'
 import { ServerCallError } from '../runtime/call-server'
 import { OpenCodeApiError } from '../runtime/opencode/errors'
 import { describeFailure } from './describe-failure'
@@ -6,9 +7,12 @@ import { describeFailure } from './describe-failure'
 test.each([
   [new TypeError('Failed to fetch'), 'The server does not answer.'],
   [new Error('archive failed: Failed to fetch', { cause: new TypeError('Failed to fetch') }), 'The server does not answer.'],
-  [new Error('archive failed: session directory is unknown'), expect.stringMatching(/folder .* is not known\./)],
+  [withCode(new Error('session directory is unknown'), 'folder-unknown'), expect.stringMatching(/folder .* is not known\./)],
   [new OpenCodeApiError('session.fork', 'There is no such message', { status: 404 }), 'There is no such message'],
   [new ServerCallError('fatal: example.org: Connection timed out', 500), 'fatal: example.org: Connection timed out'],
+  [new ServerCallError('The branch "a" is checked out in /b.', 409, 'branch_in_use', { branch: 'a', folder: '/b' }), 'The branch “a” is checked out in /b.'],
+  [new Error('Moved', { cause: new ServerCallError('Whatever', 409, 'changed') }), expect.stringMatching(/changed meanwhile/)],
+  [new ServerCallError('This has no text.', 409, 'toString'), 'This has no text.'],
   [undefined, undefined],
 ])('%s is told in words', (error, words) => {
   expect(describeFailure(error)).toEqual(words)

@@ -1,14 +1,19 @@
 import type { TranslationKey } from '../i18n/translate'
+import { translateFailure } from '../i18n/translate-failure'
 import { translateNow } from '../i18n/translate-now'
-import { hasErrorCode } from '../lib/error-code'
+import { type ErrorCode, hasErrorCode } from '../lib/error-code'
+import { isRecord } from '../lib/is-record'
 import { ServerCallError } from '../runtime/call-server'
 import { isTransientNetworkError, OpenCodeApiError } from '../runtime/opencode/errors'
 import { findSession } from '../sync/session-family'
+import { explainFailuresBy } from '../ui/failure-words'
 
-/** The first that fits decides. */
-const knownReasons: [RegExp, TranslationKey][] = [
-  [/directory is unknown|folder of this session is not known/i, 'common.failure.folderUnknown'],
-  [/request failed with \d+|malformed|was not JSON|did not return/i, 'common.failure.server'],
+/** The failures of this window itself. The first that fits decides. */
+const ownFailures: [ErrorCode, TranslationKey][] = [
+  ['server-changed', 'common.failure.serverChanged'],
+  ['folder-unknown', 'common.failure.folderUnknown'],
+  ['unusable-answer', 'common.failure.server'],
+  ['agent-stopped', 'common.failure.agentStopped'],
 ]
 
 /** OpenCode calls a session that it no longer has by its id. Undefined for every other failure. */
@@ -18,21 +23,29 @@ export function describeMissingSession(error: unknown): string | undefined {
   return title ? translateNow('common.failure.namedSessionGone', { title }) : translateNow('common.failure.sessionGone')
 }
 
+/** What the server refuses every day has a code, and a text in `i18n/en/failure.ts`. The rest it says in its own words. */
+function describeRefusal({ code, answer, message }: ServerCallError): string | undefined {
+  const { details } = isRecord(answer) ? answer : {}
+  return (code && translateFailure(code, { ...(answer as object), ...(details as object) })) || message || undefined
+}
+
 /** Why something failed, as a sentence for the user; nothing where nobody knows. */
 export function describeFailure(error: unknown): string | undefined {
-  // The server's own words, or git's: what they say of a connection is about another one.
-  if (error instanceof ServerCallError) return error.message || undefined
+  // Git's words, too: what they say of a connection is about another one.
+  if (error instanceof ServerCallError) return describeRefusal(error)
+  if (error instanceof Error && error.cause instanceof ServerCallError) return describeRefusal(error.cause)
   const missing = describeMissingSession(error)
   if (missing) return missing
-  if (hasErrorCode(error, 'server-changed')) return translateNow('common.failure.serverChanged')
-  const text = error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')
-  const known = knownReasons.find(([pattern]) => pattern.test(text))
-  if (known) return translateNow(known[1])
+  const own = ownFailures.find(([code]) => hasErrorCode(error, code))
+  if (own) return translateNow(own[1])
   const isUnanswered = isTransientNetworkError(error) || (error instanceof Error && isTransientNetworkError(error.cause))
-  return isUnanswered ? translateNow('common.failure.noAnswer') : text || undefined
+  if (isUnanswered) return translateNow('common.failure.noAnswer')
+  return (error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')) || undefined
 }
 
 /** Describes a failure where something has to be said in any case. */
 export function explainFailure(error: unknown, otherwise = translateNow('common.failure.server')): string {
   return describeFailure(error) ?? otherwise
 }
+
+explainFailuresBy(explainFailure)

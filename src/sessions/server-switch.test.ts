@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { pause } from '../lib/pause'
+import { type RuntimeApis, setActiveRuntimeApis } from '../runtime/apis'
 import { getApiBaseUrl } from '../runtime/endpoint'
+import { createFilesApi } from '../runtime/files/files-api'
 import type { SessionRecord } from '../runtime/opencode/records'
 import {
   installTestNetwork, openTestServer, openWindow, type TestServer, type TestWindow, useServer as moveToServer,
@@ -65,6 +67,8 @@ afterAll(async () => {
   vi.unstubAllEnvs()
   vi.unstubAllGlobals()
 })
+
+setActiveRuntimeApis({ files: createFilesApi({ getDirectory: () => null }) } as RuntimeApis)
 
 async function comeBack(): Promise<void> {
   page.close()

@@ -10,7 +10,7 @@ export type GlobalSync = {
   projects: ProjectRecord[]
   config: ConfigRecord
   /** Why OpenCode could not be reached. */
-  error?: { type: 'init'; message: string }
+  error?: Error
 }
 
 const initial: GlobalSync = { ready: false, path: { directory: '', worktree: '', home: '' }, projects: [], config: {} }

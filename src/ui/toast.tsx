@@ -1,6 +1,6 @@
 import { type ReactElement, useEffect, useState } from 'react'
 import { create } from 'zustand'
-import { translateNow } from '../i18n/translate-now'
+import { wordsForFailure } from './failure-words'
 import { lateModule, useLateModule } from './late-module'
 import type { Sonner } from './toast-list'
 
@@ -61,18 +61,12 @@ function dismiss(id?: ToastId): void {
 /** Failures are read, successes are only noticed. */
 const timeToRead = { duration: 8000 }
 
-const reasonOf = (error: unknown) => {
-  // Browsers have words of their own for a server that doesn't answer.
-  if (error instanceof TypeError) return translateNow('common.failure.noAnswer')
-  return error instanceof Error ? error.message : undefined
-}
-
 /** Says something in a corner of the window for a moment. Texts are translated already. Each answers the toast's id. */
 export const toast = {
   success: (text: string, options?: ToastOptions): ToastId => show('success', text, options),
   error: (text: string, options?: ToastOptions): ToastId => show('error', text, { ...timeToRead, ...options }),
-  /** An error, with what it says itself below the text. */
-  failure: (text: string, error: unknown): ToastId => toast.error(text, { description: reasonOf(error) }),
+  /** An error, and below the text why it came about. */
+  failure: (text: string, error: unknown): ToastId => toast.error(text, { description: wordsForFailure(error) }),
   warning: (text: string, options?: ToastOptions): ToastId => show('warning', text, { ...timeToRead, ...options }),
   info: (text: string, options?: ToastOptions): ToastId => show('info', text, options),
   /** Without an icon. */

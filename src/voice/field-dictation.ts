@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { longestSpeech } from '../contract/speech-format'
 import { translateNow } from '../i18n/translate-now'
+import { explainFailure } from '../sessions/describe-failure'
 import { toast } from '../ui/toast'
 import { describeMicrophoneError, measureLevel, type Microphone, openMicrophone } from './microphone'
 import { stopReading } from './reading/reading-store'
@@ -71,7 +72,7 @@ export class FieldDictation {
       this.#deliver((await this.#upload.finish()).trim())
     } catch (error) {
       // What was recognised until then is worth more than nothing.
-      this.#deliver(this.#text.trim(), (error as Error).message)
+      this.#deliver(this.#text.trim(), explainFailure(error))
     }
   }
 

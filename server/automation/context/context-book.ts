@@ -99,7 +99,7 @@ export class ContextBook {
     return this.#change(projectId, async ({ file }) => {
       await file.change((context) => {
         const note = findNote(context, id)
-        if (!note) throw new HttpFailure(404, 'This note is gone.')
+        if (!note) throw new HttpFailure(404, 'This note is gone.', { code: 'gone' })
         if ('pinned' in change) return withNote(context, { ...note, pinned: change.pinned })
         refuseStaleText(`${projectId} ${id}`, note.body, { ...change, text: change.body })
         return note.body === change.body ? context : withNote(context, { ...note, body: change.body, updatedAt: Date.now() })
@@ -118,7 +118,7 @@ export class ContextBook {
   async deleteNoteForAgent(projectId: string, id: string): Promise<void> {
     const { notes } = (await this.#shelfOf(projectId)).file.value
     const [place, note] = [notes.findIndex((one) => one.id === id), notes.find((one) => one.id === id)]
-    if (!note) throw new HttpFailure(404, 'This note is gone.')
+    if (!note) throw new HttpFailure(404, 'This note is gone.', { code: 'gone' })
     await this.deleteNote(projectId, id)
     this.removals.tell({ kind: 'note', text: note.body }, () => this.#change(projectId, ({ file }) => {
       return file.change((context) => ({ ...context, notes: putBack(context.notes, note, place) }))
@@ -183,7 +183,7 @@ export class ContextBook {
   async #readPlan(shelf: ContextShelf, id: string): Promise<PlanText> {
     const stored = await findPlan(shelf, id)
     const file = await readPlanFile(shelf, stored)
-    if (!file) throw new HttpFailure(404, 'This plan is gone.')
+    if (!file) throw new HttpFailure(404, 'This plan is gone.', { code: 'gone' })
     const { text: raw, path } = file
     return { plan: describe(stored, describeText(file)), raw, version: versionOf(raw), ...(stored.sharedAs && { path: writePath(path) }) }
   }
@@ -218,7 +218,9 @@ export class ContextBook {
       const { raw, plan: { title } } = await this.#readPlan(shelf, id)
       if (Boolean(plan.sharedAs) !== isShared) {
         const { sharedFolder } = shelf
-        if (isShared && !sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans. Name one in its settings.')
+        if (isShared && !sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans. Name one in its settings.', {
+          code: 'no-plan-folder',
+        })
         if (!isShared) await writeOwnText(shelf, id, raw)
         await keepPlan(shelf, { ...plan, sharedAs: isShared ? await writeSharedText(sharedFolder!, title, raw) : undefined })
         await removePlanText(shelf, plan)
@@ -263,7 +265,7 @@ function withNote(context: StoredContext, changed: StoredNote): StoredContext {
 }
 
 function requireTodo(todos: StoredContext['todos'], id: string): StoredContext['todos'] {
-  if (!todos.some((todo) => todo.id === id)) throw new HttpFailure(404, 'This to-do is gone.')
+  if (!todos.some((todo) => todo.id === id)) throw new HttpFailure(404, 'This to-do is gone.', { code: 'gone' })
   return todos
 }
 
@@ -281,7 +283,7 @@ async function listPlans(shelf: ContextShelf): Promise<StoredPlan[]> {
 
 async function findPlan(shelf: ContextShelf, id: string): Promise<StoredPlan> {
   const plan = (await listPlans(shelf)).find((one) => one.id === id)
-  if (!plan) throw new HttpFailure(404, 'This plan is gone.')
+  if (!plan) throw new HttpFailure(404, 'This plan is gone.', { code: 'gone' })
   return plan
 }
 

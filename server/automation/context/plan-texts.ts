@@ -76,7 +76,7 @@ export const describeText = ({ text, createdAt }: PlanFile): PlanDescription => 
 export async function changePlanText(shelf: ContextShelf, plan: StoredPlan, edit: (held: string) => string): Promise<void> {
   const file = await readPlanFile(shelf, plan)
   await editText(file?.path ?? ownPath(shelf, plan.id), (held) => {
-    if (held === null) throw new HttpFailure(404, 'This plan is gone.')
+    if (held === null) throw new HttpFailure(404, 'This plan is gone.', { code: 'gone' })
     return edit(held)
   })
 }
@@ -106,7 +106,7 @@ export async function removePlanText(shelf: ContextShelf, plan: StoredPlan): Pro
 /** What is there by now stays: another window has brought it back, or it is the file of somebody else. */
 export async function putPlanTextBack(shelf: ContextShelf, plan: StoredPlan, text: string): Promise<void> {
   if (!plan.sharedAs) return writeOwnText(shelf, plan.id, text)
-  if (!shelf.sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans any more.')
+  if (!shelf.sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans any more.', { code: 'no-plan-folder' })
   await editText(join(shelf.sharedFolder, plan.sharedAs), (held) => held ?? text)
 }
 

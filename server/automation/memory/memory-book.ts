@@ -75,7 +75,9 @@ export class MemoryBook {
       const former = held.find((one) => (id ? one.id === id : isSameTitle(one.title, title)))
       if (id && !former) throw new HttpFailure(404, 'There is no such entry.')
       if (former) refuseUnread(former, version, 'To replace it, save again')
-      if (!former && held.length >= mostEntries) throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`)
+      if (!former && held.length >= mostEntries) throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`, {
+        code: 'memory-full', count: mostEntries,
+      })
       written = former?.id ?? randomUUID()
       const next: StoredEntry = { id: written, createdAt: former?.createdAt ?? now, ...text, ...(sessionId && { sessionId }) }
       return former ? held.map((one) => (one === former ? next : one)) : [next, ...held]
@@ -94,7 +96,7 @@ export class MemoryBook {
   async edit(place: MemoryPlace, id: string, { title, body, version, isRepeated, isAllowed }: z.output<typeof memoryChangeSchema>): Promise<MemoryEntry> {
     const entries = await this.#change(place, (held) => {
       const former = held.find((entry) => entry.id === id)
-      if (!former) throw new HttpFailure(404, 'This entry is gone.')
+      if (!former) throw new HttpFailure(404, 'This entry is gone.', { code: 'gone' })
       const entry = withVersion(former)
       const hindrance = findHindrance(`${keyOf(place)} ${id}`, { held: entry.version, next: versionOf(title, body), known: version, isRepeated })
       if (hindrance) throw new HttpFailure(409, 'This entry has changed meanwhile.', { ...hindrance, entry })

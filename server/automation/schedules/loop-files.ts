@@ -49,7 +49,7 @@ export async function listLoopFiles(project: string): Promise<LoopFile[]> {
 
 export async function requireLoopFile(project: string, taskId: string): Promise<LoopFile> {
   const file = (await listLoopFiles(project)).find(({ id }) => id === taskId)
-  if (!file) throw new HttpFailure(404, 'This file is gone.')
+  if (!file) throw new HttpFailure(404, 'This file is gone.', { code: 'gone' })
   return file
 }
 

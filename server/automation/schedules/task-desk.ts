@@ -66,9 +66,9 @@ export class TaskDesk {
     const fault = findScheduleFault(draft.schedule) ?? findFault(draft)
     if (fault) throw new HttpFailure(400, fault)
     const [next] = nextRuns(draft.schedule, Date.now())
-    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over.')
+    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over.', { code: 'time-over' })
     const former = (isNew && id ? this.store.find(projectId, id) : id && this.#require(projectId, id)) || null
-    if (former && !former.draft) throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.')
+    if (former && !former.draft) throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.', { code: 'task-in-file' })
     const task: StoredTask = { id: id ?? randomUUID(), projectId, state: neverRun, ...former, draft, enabled }
     if (former) await this.store.change(former, (held) => replaceDraft(held, { draft, enabled }, enabled ? next : undefined, version))
     else await this.store.put(withNextRun(task, enabled ? next : undefined))
@@ -78,9 +78,9 @@ export class TaskDesk {
 
   async switch(projectId: string, id: string, enabled: boolean): Promise<void> {
     const task = this.#require(projectId, id)
-    if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.')
+    if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.', { code: 'task-in-file' })
     const [next] = nextRuns(task.draft.schedule, Date.now())
-    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over. Choose another one first.')
+    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over. Choose another one first.', { code: 'time-over' })
     await this.store.change(task, (held) => {
       return held.enabled && enabled ? held : withNextRun({ ...(enabled ? held : withoutDue(held)), enabled }, enabled ? next : undefined)
     })
@@ -90,7 +90,7 @@ export class TaskDesk {
 
   async delete(projectId: string, id: string): Promise<void> {
     const task = this.#require(projectId, id)
-    if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.')
+    if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.', { code: 'task-in-file' })
     await this.runs.letGo(task)
     await this.store.remove(task)
   }
@@ -108,7 +108,7 @@ export class TaskDesk {
 
   #require(projectId: string, id: string): StoredTask {
     const task = this.store.find(projectId, id)
-    if (!task) throw new HttpFailure(404, 'This task is gone.')
+    if (!task) throw new HttpFailure(404, 'This task is gone.', { code: 'gone' })
     return task
   }
 

@@ -87,7 +87,7 @@ export class TaskRuns {
       const { nextRunAt } = stored.state
       return { ...withoutDue(stored), run, state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt } }
     })
-    if (!held) throw new HttpFailure(404, 'This task is gone.')
+    if (!held) throw new HttpFailure(404, 'This task is gone.', { code: 'gone' })
     try {
       await this.#sendPrompt(task, run)
     } catch (error) {
@@ -127,7 +127,7 @@ export class TaskRuns {
     const isGone = sessions.archivedAt(targetSessionId) !== null || (await isSessionGone(openCode, targetSessionId))
     if (isGone) {
       await this.store.change(task, (held) => ({ ...held, enabled: false }))
-      throw new HttpFailure(409, serverTexts['server.task.targetGone'])
+      throw new HttpFailure(409, serverTexts['server.task.targetGone'], { code: 'task-session-gone' })
     }
     const goal = goalOf(sessions.metadata(targetSessionId))
     if (execution.goalEnabled && goal && goal.status !== 'complete') {

@@ -139,11 +139,11 @@ export const agentsRoom: Room = ({ http }, services) => {
 }
 
 function nameTaken(name: string): HttpFailure {
-  return new HttpFailure(409, `There is an agent "${name}" already.`)
+  return new HttpFailure(409, `There is an agent "${name}" already.`, { code: 'name-taken', name })
 }
 
 function refuseBuiltIn(name: string): void {
-  if (builtInAgents.has(name.toLowerCase())) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`)
+  if (builtInAgents.has(name.toLowerCase())) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`, { code: 'name-taken', name })
 }
 
 // ---- reading

@@ -98,7 +98,7 @@ export const commandsRoom: Room = ({ http }, services) => {
 }
 
 function nameTaken(name: string): HttpFailure {
-  return new HttpFailure(409, `There is a command "${name}" already.`)
+  return new HttpFailure(409, `There is a command "${name}" already.`, { code: 'name-taken', name })
 }
 
 // ---- the fields of a file

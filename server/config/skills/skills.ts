@@ -205,7 +205,7 @@ async function describeForeign(openCode: OpenCodeLink, { directory }: ConfigTarg
 // ---- changing
 
 function nameTaken(name: string): HttpFailure {
-  return new HttpFailure(409, `There is a skill "${name}" already.`)
+  return new HttpFailure(409, `There is a skill "${name}" already.`, { code: 'name-taken', name })
 }
 
 async function changeSkill({ path }: Pick<SkillFile, 'path'>, change: DefinitionChange): Promise<void> {

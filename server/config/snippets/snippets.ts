@@ -36,7 +36,7 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
     await inTurn(async () => {
       const file = await pathInside(folder, `${name}.md`)
       await editText(file, (content) => {
-        if (content !== null) throw new HttpFailure(409, `There is a snippet "${name}" already.`)
+        if (content !== null) throw new HttpFailure(409, `There is a snippet "${name}" already.`, { code: 'name-taken', name })
         return changeDefinition(file, null, { fields: toChanges(fields), text })
       })
     })

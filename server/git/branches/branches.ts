@@ -48,7 +48,7 @@ const plainBranchName = /^\w[\w-]*(\/\w[\w-]*)*$/
 export async function requireBranchName(root: string, name: string | undefined): Promise<string> {
   const isPossible = name && !name.startsWith('-') && name !== 'HEAD'
   if (isPossible && (plainBranchName.test(name) || (await tryAskGit(root, ['check-ref-format', `refs/heads/${name}`])).isFine)) return name
-  throw new HttpFailure(400, `"${name ?? ''}" cannot be the name of a branch.`)
+  throw new HttpFailure(400, `"${name ?? ''}" cannot be the name of a branch.`, { code: 'invalid_branch', branch: name ?? '' })
 }
 
 /** The name itself, else with the first number that frees it. Git cannot hold "a" and "a/b" side by side. */

@@ -26,7 +26,7 @@ export async function commit(checkout: Checkout, { message, files, stage, amend 
       throw new HttpFailure(409, 'Other files have been staged meanwhile. Look at the list again, then commit.', { code: 'changed' })
     }
     const text = message.trim()
-    if (!text && !unfinished) throw new HttpFailure(400, 'A commit needs a message.')
+    if (!text && !unfinished) throw new HttpFailure(400, 'A commit needs a message.', { code: 'message-missing' })
     const how = text ? ['--file=-'] : ['--no-edit', '--cleanup=strip']
     await runChange(root, ['commit', ...(amend ? ['--amend'] : []), ...how], { input: text, signal })
   } catch (error) {

@@ -194,7 +194,7 @@ test('a stash is known by its commit, whatever number it has by now, and comes b
   ])
   expect((await post('stashes/pop', { commit: first })).status).toBe(200)
   expect(git('status', '--porcelain')).toBe('M  a.txt\n?? new.txt')
-  expect((await post('stashes/drop', { commit: first })).body.code).toBe('changed')
+  expect((await post('stashes/drop', { commit: first })).body.code).toBe('gone')
   git('commit', '--all', '--message=Meanwhile')
   expect((await post('stashes/pop', { commit: second })).status).toBe(409)
   expect(git('stash', 'list').split('\n')).toHaveLength(1)

@@ -78,7 +78,7 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   }
   await unmarkStash(checkout, commit)
   if (hasConflicts) {
-    throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', { code: 'conflict' })
+    throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', { code: 'stash-conflict' })
   }
   if (isRemoved) await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
 }
@@ -91,7 +91,7 @@ async function findNewFiles(root: string, commit: string): Promise<string[] | nu
   for (const place of findPlaces(root, [...files.keys()])) {
     const { output: hash } = await tryAskGit(root, ['hash-object', '--', place])
     if (hash.trim() !== files.get(place)) {
-      throw new HttpFailure(409, `Nothing was changed, because "${place}" is here already. Rename it or move it away, then try again.`)
+      throw new HttpFailure(409, `Nothing was changed, because "${place}" is here already. Rename it or move it away, then try again.`, { code: 'stash-in-the-way', name: place })
     }
     files.delete(place)
   }
@@ -124,6 +124,6 @@ export async function listStashes(root: string): Promise<ListedStash[]> {
 /** The number of a stash changes with each one that is made in any worktree. */
 async function findStash(root: string, commit: string): Promise<string> {
   const index = (await listStashes(root)).findIndex((stash) => stash.commit === commit)
-  if (index < 0) throw new HttpFailure(409, 'This stash is gone. Somebody has applied or dropped it.', { code: 'changed' })
+  if (index < 0) throw new HttpFailure(409, 'This stash is gone. Somebody has applied or dropped it.', { code: 'gone' })
   return `stash@{${index}}`
 }

@@ -84,11 +84,13 @@ async function bind(services: Bindings, checkout: Checkout, identity: GitIdentit
 /** How it signs in there. Refuses with a sentence for the user when it can't. */
 export function requireFitting(services: Pick<Bindings, 'accounts' | 'sshKeys'>, identity: GitIdentity | null, addresses: readonly string[]): Transport {
   const transport = identity ? transportOfIdentity(identity) : { transport: 'system' as const }
-  if (!transport) throw new HttpFailure(409, 'This identity has no key or account any more. Choose one for it in the settings.')
+  if (!transport) throw new HttpFailure(409, 'This identity has no key or account any more. Choose one for it in the settings.', { code: 'identity-unusable' })
   const misfit = findMisfit(transport, addresses)
   if (misfit) throw new HttpFailure(409, misfits[misfit], { code: 'CREDENTIAL_MISMATCH' })
   if (!canSignIn(services, transport)) {
-    throw new HttpFailure(409, 'The account or key of this identity can’t be used any more. Sign in again, or choose another one for it in the settings.')
+    throw new HttpFailure(409, 'The account or key of this identity can’t be used any more. Sign in again, or choose another one for it in the settings.', {
+      code: 'identity-unusable',
+    })
   }
   return transport
 }

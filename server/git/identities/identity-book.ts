@@ -20,7 +20,7 @@ export class IdentityBook implements GitIdentityList {
 
   require(id: string): GitIdentity {
     const identity = this.all.find((other) => other.id === id)
-    if (!identity) throw new HttpFailure(404, 'This identity has been deleted.')
+    if (!identity) throw new HttpFailure(404, 'This identity has been deleted.', { code: 'gone' })
     return identity
   }
 

@@ -34,7 +34,9 @@ export async function refuseUsedDestination(destination: string): Promise<void> 
     if (!isMissing(error)) throw describeFileError(error)
     return existsSync(destination) ? [destination] : []
   })
-  if (names.length > 0) throw new HttpFailure(409, `${destination} exists and is not empty. Choose another folder.`)
+  if (names.length > 0) throw new HttpFailure(409, `${destination} exists and is not empty. Choose another folder.`, {
+    code: 'folder-used', folder: destination,
+  })
 }
 
 /** Until the files stand, a failure takes back all it made. */

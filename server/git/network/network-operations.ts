@@ -72,7 +72,9 @@ export class NetworkOperations {
 
   async plan(target: NetworkOperationTarget): Promise<NetworkOperation> {
     const remoteUrl = target.remoteUrl.trim()
-    if (!isValidGitRemoteUrl(remoteUrl)) throw new HttpFailure(400, 'Use an https or ssh address without credentials, or user@host:path.')
+    if (!isValidGitRemoteUrl(remoteUrl)) throw new HttpFailure(400, 'Use an https or ssh address without credentials, or user@host:path.', {
+      code: 'remote-unusable',
+    })
     const isAnonymous = target.transportMode === 'anonymous'
     if (!isAnonymous && !target.unverifiedConfirmed) {
       throw new HttpFailure(400, 'Using the credentials of this machine has to be confirmed.')
@@ -203,7 +205,7 @@ export class NetworkOperations {
   /** A sync would have merged, and a worktree be gone, before the remote said so. */
   async #refuseReadOnly(checkout: Checkout, name: string): Promise<void> {
     const remote = (await describeRemotes(this.services, checkout)).find((other) => other.name === name)
-    if (remote?.isReadOnly) throw new HttpFailure(409, `"${name}" can only be read, because nobody signs in there.`, { code: 'read-only' })
+    if (remote?.isReadOnly) throw new HttpFailure(409, `"${name}" can only be read, because nobody signs in there.`, { code: 'read-only', remote: name })
   }
 
   #refuseOtherHost(root: string, { remote, endpoint }: { remote: string; endpoint: { displayUrl: string } }): void {
@@ -212,7 +214,9 @@ export class NetworkOperations {
     })
     const last = pushed && 'to' in pushed.operation.target && hostOf(pushed.operation.target.to.endpoint.displayUrl)
     if (!last || last === hostOf(endpoint.displayUrl)) return
-    throw new HttpFailure(409, `"${remote}" leads to ${endpoint.displayUrl} now. The last push went to ${last}.`, { code: 'other-host' })
+    throw new HttpFailure(409, `"${remote}" leads to ${endpoint.displayUrl} now. The last push went to ${last}.`, {
+      code: 'other-host', remote, address: endpoint.displayUrl, last,
+    })
   }
 
   #refuseSecond({ plan, operation }: TransferEntry): void {

@@ -325,7 +325,7 @@ test('a push to another host than the last one is asked about, and one to a chan
   await run('push', { configureUpstream: true })
   const old = await targetOf('push')
   git(room.project, 'remote', 'set-url', 'origin', 'ssh://git@elsewhere.example/a.git')
-  expect(await plan(old)).toMatchObject({ status: 409, body: { code: 'changed' } })
+  expect(await plan(old)).toMatchObject({ status: 409, body: { code: 'remote-moved' } })
   const target = await targetOf('push')
   expect(await plan(target)).toMatchObject({ status: 409, body: { code: 'other-host' } })
   expect(await plan(target, { isHostConfirmed: true })).toMatchObject({ status: 200 })

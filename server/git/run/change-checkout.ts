@@ -60,7 +60,7 @@ export async function runChange(root: string, args: string[], options: RunOption
 }
 
 export function gitFailure(result: RunResult, signal?: AbortSignal): HttpFailure {
-  if (signal?.aborted) return new HttpFailure(409, 'It was stopped.')
+  if (signal?.aborted) return new HttpFailure(409, 'It was stopped.', { code: 'stopped' })
   const { output, messages } = result
   const code = codeOf(`${messages}\n${output}`)
   // Git would send people to a terminal.

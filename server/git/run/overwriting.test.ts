@@ -38,7 +38,7 @@ function commit(message: string, files: Record<string, string>): void {
 async function expectRefusal(path: string, body: object, name: string): Promise<void> {
   const before = [git('rev-parse', 'HEAD'), git('branch', '--show-current'), git('status', '--porcelain')]
   const { status, body: answer } = await post(path, body)
-  expect([status, answer.code, answer.error]).toEqual([409, undefined, expect.stringContaining(`"${name}"`)])
+  expect([status, answer.code, answer.error]).toEqual([409, expect.stringMatching(/in-the-way$/), expect.stringContaining(`"${name}"`)])
   expect([git('rev-parse', 'HEAD'), git('branch', '--show-current'), git('status', '--porcelain')]).toEqual(before)
 }
 

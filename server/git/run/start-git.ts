@@ -78,7 +78,7 @@ export function startLastingGit(folder: string, args: readonly string[], options
 }
 
 function describeCommand(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions) {
-  if ([folder, ...args].some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.')
+  if ([folder, ...args].some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.', { code: 'name-unusable' })
   const [command = '', ...rest] = args
   const isShown = purpose === 'read' && showsContents.test(command)
   const harmless = isShown ? ['--no-ext-diff', '--no-textconv'] : []

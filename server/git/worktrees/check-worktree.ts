@@ -26,15 +26,15 @@ export async function findWorktreeProblems(
 async function checkExistingBranch(root: string, name: string, worktrees: readonly ListedWorktree[]): Promise<WorktreeProblem[]> {
   const branch = (await findRemoteBranch(root, name))?.branch ?? name
   const user = worktrees.find((worktree) => worktree.branch === branch)
-  return user ? [{ code: 'branch_in_use', message: `The branch "${branch}" is checked out in ${user.path}.` }] : []
+  return user ? [{ code: 'branch_in_use', message: `The branch "${branch}" is checked out in ${user.path}.`, branch, folder: user.path }] : []
 }
 
 async function checkNewBranch(root: string, name: string): Promise<WorktreeProblem[]> {
   const failure = await requireBranchName(root, name).then(() => null, (error: Error) => error)
-  if (failure) return [{ code: 'invalid_branch', message: failure.message }]
+  if (failure) return [{ code: 'invalid_branch', message: failure.message, branch: name }]
   const { all } = await readBranches(root, { onlyLocal: true })
   if (freeBranchName(name, all) === name) return []
   // Git keeps branches in folders: "a" leaves no room for "a/b".
   const other = all.find((taken) => taken === name || taken.startsWith(`${name}/`) || name.startsWith(`${taken}/`))
-  return [{ code: 'branch_exists', message: `There is a branch "${other}" already.` }]
+  return [{ code: 'branch_exists', message: `There is a branch "${other}" already.`, branch: other }]
 }

@@ -29,7 +29,9 @@ export async function choosePullSource(credentials: Credentials, checkout: Check
   const own = headRepo && remoteOf(headRepo)
   const isStrange = !headRepo || (headRepo.owner.toLowerCase() !== context.owner.toLowerCase() && headRepo.owner !== credentials.accounts.userNameOf(context))
   const user = own && (await listWorktrees(root)).find(({ branch }) => branch === head)
-  if (user && branches[head]?.commit === start) throw new HttpFailure(409, `The branch "${head}" is checked out in ${user.path}.`, { code: 'BRANCH_IN_USE' })
+  if (user && branches[head]?.commit === start) throw new HttpFailure(409, `The branch "${head}" is checked out in ${user.path}.`, {
+    code: 'branch_in_use', branch: head, folder: user.path,
+  })
   if (own && branches[head]?.commit === start) return { branch: head, isStrange, upstream: { remote: own, branch: head } }
   // A fork's "main" is not the one here, and a branch of the same name may hold work of its own.
   const branch = own && !all.includes(head) ? head : freeBranchName(`pr-${number}`, all)

@@ -65,7 +65,7 @@ test('a pull request from the repository itself gets its own branch, which no ot
   expect(body).toMatchObject({ branch: 'lamp', bootstrapStatus: { status: 'ready' } })
   expect(git('rev-parse', '--abbrev-ref', 'lamp@{upstream}')).toBe('origin/lamp')
   await vi.waitFor(() => expect(existsSync(join(body.path, 'made'))).toBe(true))
-  expect((await create(pull)).body).toMatchObject({ code: 'BRANCH_IN_USE' })
+  expect((await create(pull)).body).toMatchObject({ code: 'branch_in_use' })
   expect((await create({ ...pull, headSha: 'f'.repeat(40) })).body).toMatchObject({ code: 'HEAD_MOVED' })
 
   // The name is taken by something else here.

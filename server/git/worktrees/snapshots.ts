@@ -19,7 +19,7 @@ const own = {
 /** `start`: where the worktree began, if that is known. */
 export async function takeSnapshot({ root, ownData }: Checkout, ref: string, start: string | undefined): Promise<WorktreeSnapshot> {
   const head = await findCommit(root, 'HEAD')
-  if (!head) throw new HttpFailure(409, 'The repository has no commit yet.')
+  if (!head) throw new HttpFailure(409, 'The repository has no commit yet.', { code: 'no-commit' })
   await askGit(root, ['check-ref-format', ref])
   const place = await mkdtemp(join(tmpdir(), 'morvalen-index-'))
   try {

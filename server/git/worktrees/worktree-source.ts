@@ -50,7 +50,7 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
 
   const branch = await requireBranchName(root, remoteBranch?.branch ?? named)
   const user = (await listWorktrees(root)).find((worktree) => worktree.branch === branch)
-  if (user) throw new HttpFailure(409, `The branch "${branch}" is checked out in ${user.path}.`, { code: 'BRANCH_IN_USE' })
+  if (user) throw new HttpFailure(409, `The branch "${branch}" is checked out in ${user.path}.`, { code: 'branch_in_use', branch, folder: user.path })
   const source = { ...fetched, branch, upstream: remoteBranch ?? undefined }
   if (!all.includes(branch)) return { ...source, start }
   if (branches[branch]?.commit === start) return source

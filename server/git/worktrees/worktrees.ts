@@ -116,7 +116,7 @@ export class Worktrees implements WorktreeKeeper {
     this.#setups.set(path, { stop, ended })
     if (!request.returnAfterDirectoryCreated) await checkedOut.catch(() => ended)
     const bootstrapStatus = this.book.find(path)
-    if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.')
+    if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.', { code: 'gone' })
     const { start: _start, createdFrom: _createdFrom, upstream: _upstream, isStrange: _isStrange, ...told } = source
     return { ...told, name: basename(path), path: writePath(path), directoryCreated: true, bootstrapStatus }
   }
@@ -200,7 +200,7 @@ export class Worktrees implements WorktreeKeeper {
       const [main, ...others] = await listWorktrees(checkout.root)
       if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
       const worktree = others.find((other) => other.path === path)
-      if (!worktree) throw new HttpFailure(404, 'This folder is no worktree of the repository.')
+      if (!worktree) throw new HttpFailure(404, 'This folder is no worktree of the repository.', { code: 'gone' })
       // Git would take it along, and where its folder is ignored no status has told of its changes.
       const inner = [main!, ...others].find((other) => other !== worktree && !other.isMissing && isSameOrBelow(other.path, path))
       if (inner) throw new HttpFailure(409, `Another checkout lies inside this worktree: ${inner.path}. Remove or move that first.`)

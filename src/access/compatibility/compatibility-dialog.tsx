@@ -14,7 +14,7 @@ import { ServerSwitcher } from '../servers/server-switcher'
 /** The server may learn it later than the window, and another program may be in its place by then. */
 const period = 3_000
 
-const readCompatibility = () => callServer('/api/opencode/compatibility', openCodeCompatibility, { failure: '' })
+const readCompatibility = () => callServer('/api/opencode/compatibility', openCodeCompatibility)
 
 function nameKind(version: string) {
   return /^v?1\./.test(version) ? 'first' : version.includes('-') ? 'beta' : 'old'

@@ -3,6 +3,7 @@ import type { PairingCreated, PairingTransports } from '../../contract/devices'
 import { useI18n } from '../../i18n/i18n-provider'
 import { ServerCallError } from '../../runtime/call-server'
 import { isLoopbackHost } from '../../runtime/server-address'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -31,7 +32,7 @@ const knownAddress = () => (isLoopbackHost(location.hostname) || !location.proto
 function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
   const { t } = useI18n()
   const [created, setCreated] = useState<PairingCreated | null>(null)
-  const [failure, setFailure] = useState<Error | null>(null)
+  const [failure, setFailure] = useState<unknown>(null)
   const [isUsed, setUsed] = useState(false)
   const [isVoid, setVoid] = useState(false)
   const [showsAddress, setShowsAddress] = useState(false)
@@ -45,7 +46,7 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
       setCreated(await createPairingSession({ serverUrl: knownAddress() }))
       onChange()
     } catch (error) {
-      setFailure(error as Error)
+      setFailure(error)
     }
   }, [onChange])
   useEffect(() => {
@@ -115,7 +116,7 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
           title={t(isOver ? 'settings.remoteInstances.addDevice.expired' : 'settings.remoteInstances.addDevice.failed')}
           action={<Button onClick={() => void create()}>{t('settings.remoteInstances.addDevice.again')}</Button>}
         >
-          {failure?.message}
+          {failure !== null && explainFailure(failure)}
         </Placeholder>
       )}
       {created && !isOver && <PairingLink link={created.connectUrl} left={left} address={showsAddress ? address : undefined} />}

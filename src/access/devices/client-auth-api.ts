@@ -16,53 +16,52 @@ const ownTime = (time: string, now: number) => new Date(byOwnClock(time, now)).t
 export type PendingPairing = z.output<typeof pendingPairings>['pending'][number]
 
 export async function listClients(): Promise<Client[]> {
-  const known = await callServer(clients, clientList, { failure: 'Failed to load remote clients' })
+  const known = await callServer(clients, clientList)
   return known.clients.map(({ lastUsedAt, ...client }) => ({ ...client, ...(lastUsedAt && { lastUsedAt: ownTime(lastUsedAt, known.now) }) }))
 }
 
 export async function renameClient(id: string, label: string): Promise<void> {
-  await callServer(`${clients}/${encodeURIComponent(id)}`, changedClient, { method: 'PATCH', body: { label }, failure: 'Failed to rename remote client' })
+  await callServer(`${clients}/${encodeURIComponent(id)}`, changedClient, { method: 'PATCH', body: { label } })
 }
 
 export async function revokeClient(id: string): Promise<void> {
-  await callServer(`${clients}/${encodeURIComponent(id)}`, changedClient, { method: 'DELETE', failure: 'Failed to revoke remote client' })
+  await callServer(`${clients}/${encodeURIComponent(id)}`, changedClient, { method: 'DELETE' })
 }
 
 export async function purgeRevokedClients(): Promise<void> {
-  await callServer(clients, purgedClients, { method: 'DELETE', failure: 'Failed to clear revoked clients' })
+  await callServer(clients, purgedClients, { method: 'DELETE' })
 }
 
 export async function createPairingSession(body: PairingCreation): Promise<PairingCreated> {
-  const created = await callServer(`${pairings}/sessions`, pairingCreated, { method: 'POST', body, failure: 'Failed to create pairing session' })
+  const created = await callServer(`${pairings}/sessions`, pairingCreated, { method: 'POST', body })
   return { ...created, pairing: { ...created.pairing, expiresAt: ownTime(created.pairing.expiresAt, created.now) } }
 }
 
 export async function listPairings(): Promise<z.output<typeof pendingPairings>> {
-  const known = await callServer(`${pairings}/sessions`, pendingPairings, { failure: 'Failed to load pending pairings' })
+  const known = await callServer(`${pairings}/sessions`, pendingPairings)
   return { ...known, pending: known.pending.map((pairing) => ({ ...pairing, expiresAt: ownTime(pairing.expiresAt, known.now) })) }
 }
 
 export async function cancelPairing(id: string): Promise<boolean> {
   const path = `${pairings}/sessions/${encodeURIComponent(id)}`
-  return (await callServer(path, pairingCancelled, { method: 'DELETE', failure: 'Failed to cancel pairing' })).cancelled
+  return (await callServer(path, pairingCancelled, { method: 'DELETE' })).cancelled
 }
 
 export function getPairingTransports(): Promise<PairingTransports> {
-  return callServer(`${pairings}/transports`, pairingTransports, { failure: 'Failed to load pairing transports' })
+  return callServer(`${pairings}/transports`, pairingTransports)
 }
 
 // ---- the relay
 
 const relayStatus = z.object({ identityConflict: z.boolean().default(false) })
 const relay = '/api/morvalen/relay'
-const failure = 'Failed to read relay status'
 
 /** Whether another server has taken this one's place at the relay. */
 export async function hasRelayConflict(): Promise<boolean> {
-  return (await callServer(`${relay}/status`, relayStatus, { failure })).identityConflict
+  return (await callServer(`${relay}/status`, relayStatus)).identityConflict
 }
 
 /** Gives the server a new identity there. Answers whether the conflict goes on. */
 export async function resetRelayIdentity(): Promise<boolean> {
-  return (await callServer(`${relay}/reset-identity`, relayStatus, { method: 'POST', failure })).identityConflict
+  return (await callServer(`${relay}/reset-identity`, relayStatus, { method: 'POST' })).identityConflict
 }

@@ -5,6 +5,7 @@ import { hostApiUrl } from '../../runtime/hosts/host-addresses'
 import type { HostProbeResult, HostStatus } from '../../runtime/hosts/probes'
 import { parseServerAddress } from '../../runtime/hosts/tunnel-link'
 import { SecretField } from '../../kit/settings/secret-field'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { isConnectLink, probeAddress, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
@@ -62,7 +63,7 @@ export function ServerForm({ host, isLost = false, address: initialAddress = hos
       else if (answer.kind === 'problem') setProblem(t(...answer.text))
     } catch (error) {
       if (!isWanted()) return
-      setProblem((error instanceof Error && error.message) || t('onboarding.remoteConnection.errors.failedToSaveConnection'))
+      setProblem(explainFailure(error, t('onboarding.remoteConnection.errors.failedToSaveConnection')))
     }
     setBusy(false)
   }

@@ -6,6 +6,7 @@ import { hostDisplayLabel } from '../../runtime/hosts/host-addresses'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { isUsableStatus, probeHostRoute } from '../../runtime/hosts/probes'
 import { isDesktopShell } from '../../runtime/platform'
+import { explainFailure } from '../../sessions/describe-failure'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
@@ -107,7 +108,7 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const isDefault = servers.defaultId === id
   const label = id === 'local' ? t('desktopHostSwitcher.instance.local') : hostDisplayLabel(host.label)
   const isAmbiguous = id !== 'local' && servers.servers.some((other) => other.id !== id && hostDisplayLabel(other.label) === label)
-  const tell = (error: unknown) => onProblem(error instanceof Error ? error.message : String(error))
+  const tell = (error: unknown) => onProblem(explainFailure(error))
   const openWindow = async () => {
     const { url, apiUrl, clientToken, requestHeaders } = host
     // The new window shows its token at once, so it must be clear who answers.

@@ -9,6 +9,7 @@ import { initialLocalOrigin, isLocalServerStopped } from '../../runtime/hosts/in
 import { scheduleRelayLanUpgrade } from '../../runtime/hosts/keep-route'
 import type { HostProbeResult } from '../../runtime/hosts/probes'
 import { restartWith } from '../../runtime/hosts/restart-with'
+import { explainFailure } from '../../sessions/describe-failure'
 import { connectSshInstance, disconnectSshInstance, readSshStatuses, sshWaitCancelled, waitForSshReady } from '../ssh/ssh-connections'
 import type { SshConnectionStatus } from '../ssh/ssh-instance'
 import { readFreshProbe, readLocalClientToken, recordProbe } from './probe-cache'
@@ -60,7 +61,7 @@ export async function switchToServer(
     const fresh = hosts.find(({ id }) => id === host.id) ?? host
     return await connect({ ...fresh, sshForwarded: true, ...(localUrl && { apiUrl: localUrl }) }, isCurrent)
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = explainFailure(error)
     if (isCurrent() && reason !== sshWaitCancelled) return { kind: 'ssh-failed', reason }
     // Other windows may work with it, and whoever calls it off and chooses it again wants the same connection.
     if (!wasConnected && newestHostId !== host.id) void disconnectSshInstance(host.id).catch(() => {})

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { type HostList, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { initialLocalOrigin, isLocalServerStopped, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
+import { explainFailure } from '../../sessions/describe-failure'
 import { listSshInstances, readSshStatuses } from '../ssh/ssh-connections'
 import type { SshConnectionStatus, SshRemoteInstance } from '../ssh/ssh-instance'
 import { probeHosts } from './probe-cache'
@@ -22,7 +23,7 @@ export function useServers() {
       setKnown({ ...list, ssh })
       setFailure(null)
     } catch (error) {
-      setFailure(error instanceof Error ? error.message : String(error))
+      setFailure(explainFailure(error))
     }
   }, [])
   useEffect(() => queueMicrotask(reload), [reload])

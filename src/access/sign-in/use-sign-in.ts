@@ -8,6 +8,7 @@ import {
   arePasskeysSupported, cancelPasskeyCeremony, defaultPasskeyStatus, isPasskeyCeremonyCancelled, readPasskeyStatus, registerPasskey,
   signInWithPasskey,
 } from '../../runtime/sign-in/passkeys'
+import { explainFailure } from '../../sessions/describe-failure'
 
 /** What the person waits for: the server's answer, or the browser's question about a passkey. */
 type Step = 'password' | 'passkey' | 'registration' | null
@@ -90,7 +91,7 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
     } catch (failure) {
       if (!isCurrent()) return
       if (isPasskeyCeremonyCancelled(failure)) end()
-      else end((failure instanceof Error && failure.message) || t('sessionAuth.error.passkeySignInCanceled'))
+      else end(explainFailure(failure, t('sessionAuth.error.passkeySignInCanceled')))
     }
   }
 

@@ -5,7 +5,9 @@ import { useSetting } from '../../kit/preferences/setting-values'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
+import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { CommandLine } from '../../ui/command-line'
 import { Icon } from '../../ui/icons/icon'
@@ -45,9 +47,8 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
       runtime.assertCurrent()
       if (!latest.active) tellStarted(await startTunnel(describeStart({ provider, mode, configPath, preset, token: preset && typedTokens[preset.id] })))
     } catch (error) {
-      const reason = error instanceof Error ? error.message : ''
-      const lacksToken = reason.includes('Managed remote tunnel token is required')
-      setProblem(lacksToken ? t('settings.morvalen.tunnel.toast.addManagedRemoteTokenBeforeStarting') : reason || t('settings.morvalen.tunnel.toast.startFailed'))
+      const lacksToken = error instanceof ServerCallError && error.code === 'tunnel-token-missing'
+      setProblem(lacksToken ? t('settings.morvalen.tunnel.toast.addManagedRemoteTokenBeforeStarting') : explainFailure(error, t('settings.morvalen.tunnel.toast.startFailed')))
     }
     setStarting(false)
     // Whatever became of the answer, the server may be public now.

@@ -10,7 +10,6 @@ import { updateSettings } from '../../runtime/settings/settings-record'
 import { byOwnClock } from '../own-clock'
 
 const tunnel = '/api/morvalen/tunnel'
-const failure = 'The server does not answer.'
 
 export type TunnelProvider = TunnelProviders['providers'][number]
 export type TunnelPreset = TunnelStatus['managedRemoteTunnelPresets'][number]
@@ -18,25 +17,25 @@ export type TunnelPreset = TunnelStatus['managedRemoteTunnelPresets'][number]
 export type TunnelKnowledge = { status: TunnelStatus; check: TunnelCheck; providers: readonly TunnelProvider[] }
 
 export async function readTunnelStatus(): Promise<TunnelStatus> {
-  const { bootstrapExpiresAt: end, ...status } = await callServer(`${tunnel}/status`, tunnelStatus, { failure })
+  const { bootstrapExpiresAt: end, ...status } = await callServer(`${tunnel}/status`, tunnelStatus)
   return { ...status, ...(end !== undefined && { bootstrapExpiresAt: byOwnClock(end, status.now) }) }
 }
 
 export async function readTunnel(): Promise<TunnelKnowledge> {
   const [status, check, { providers }] = await Promise.all([
     readTunnelStatus(),
-    callServer(`${tunnel}/check`, tunnelCheck, { failure }),
-    callServer(`${tunnel}/providers`, tunnelProviders, { failure }),
+    callServer(`${tunnel}/check`, tunnelCheck),
+    callServer(`${tunnel}/providers`, tunnelProviders),
   ])
   return { status, check, providers }
 }
 
 export function startTunnel(body: TunnelStart): Promise<TunnelStarted> {
-  return callServer(`${tunnel}/start`, tunnelStarted, { method: 'POST', body, failure })
+  return callServer(`${tunnel}/start`, tunnelStarted, { method: 'POST', body })
 }
 
 export async function stopTunnel(): Promise<void> {
-  await callServer(`${tunnel}/stop`, tunnelStopped, { method: 'POST', failure })
+  await callServer(`${tunnel}/stop`, tunnelStopped, { method: 'POST' })
 }
 
 /** Whether this page came through the tunnel, and would end with it. */
@@ -46,7 +45,7 @@ export function isOwnWay({ active, url = '' }: TunnelStatus): boolean {
 
 /** The link before it lets in nobody any more. */
 export function renewTunnelLink(): Promise<TunnelLink> {
-  return callServer(`${tunnel}/link`, tunnelLink, { method: 'POST', failure })
+  return callServer(`${tunnel}/link`, tunnelLink, { method: 'POST' })
 }
 
 const inTurn = oneAtATime()
@@ -60,11 +59,11 @@ export function changeTunnelPresets(change: (presets: readonly TunnelPreset[]) =
 }
 
 export async function saveTunnelToken(presetId: string, token: string): Promise<void> {
-  await callServer(`${tunnel}/tokens/${encodeURIComponent(presetId)}`, tunnelTokens, { method: 'PUT', body: { token }, failure })
+  await callServer(`${tunnel}/tokens/${encodeURIComponent(presetId)}`, tunnelTokens, { method: 'PUT', body: { token } })
 }
 
 export async function removeTunnelToken(presetId: string): Promise<void> {
-  await callServer(`${tunnel}/tokens/${encodeURIComponent(presetId)}`, tunnelTokens, { method: 'DELETE', failure })
+  await callServer(`${tunnel}/tokens/${encodeURIComponent(presetId)}`, tunnelTokens, { method: 'DELETE' })
 }
 
 const names: Record<string, string> = { cloudflare: 'Cloudflare', ngrok: 'ngrok', tailscale: 'Tailscale' }

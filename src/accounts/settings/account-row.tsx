@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
@@ -25,8 +26,8 @@ export function AccountRow({ listed, isAlone, onSignIn }: AccountRowProps) {
 
   const change = async (method: 'POST' | 'DELETE', path: string) => {
     setBusy(true)
-    await callAboutAccounts(listed, path, { method, body: reference, failure: t('settings.integrations.failed') })
-      .catch((error: Error) => toast.error(error.message))
+    await callAboutAccounts(listed, path, { method, body: reference })
+      .catch((error: unknown) => toast.error(explainFailure(error)))
     setBusy(false)
   }
   const remove = async () => {

@@ -3,6 +3,7 @@ import { normalizeInstance, originOf, type SourceControlInstance } from '../../c
 import { useI18n } from '../../i18n/i18n-provider'
 import { ServerCallError } from '../../runtime/call-server'
 import { SecretField } from '../../kit/settings/secret-field'
+import { explainFailure } from '../../sessions/describe-failure'
 import { openExternalLink } from '../../ui/external-link'
 import { Input } from '../../ui/input'
 import { LinkButton } from '../../ui/link-button'
@@ -39,11 +40,11 @@ export function AddAccountForm({ host, onClose }: { host: SourceControlInstance;
     setProblem(null)
     try {
       const body = { ...instance, token: token.trim() }
-      await callAboutAccounts(instance, '/token', { method: 'POST', body, failure: t('settings.integrations.failed') })
+      await callAboutAccounts(instance, '/token', { method: 'POST', body })
       onClose()
     } catch (error) {
       const isRefused = error instanceof ServerCallError && error.code === 'INVALID_TOKEN'
-      const text = isRefused ? t('settings.integrations.add.refused', { host: name, scope }) : (error as Error).message
+      const text = isRefused ? t('settings.integrations.add.refused', { host: name, scope }) : explainFailure(error)
       setProblem({ field: isRefused ? 'token' : 'server', text })
       setBusy(false)
     }

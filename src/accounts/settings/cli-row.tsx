@@ -2,6 +2,7 @@ import { useId, useState } from 'react'
 import type { SourceControlInstance } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
+import { explainFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { callAboutAccounts, hostNameOf } from '../accounts-store'
@@ -16,8 +17,8 @@ export function CliRow({ host: { provider, instance }, isUsed }: { host: SourceC
   const names = { tool: cliNames[provider], host: hostNameOf({ provider, instance }) }
   const change = async (next: boolean) => {
     setBusy(true)
-    const call = { method: 'POST', body: { provider, instance, isUsed: next }, failure: t('settings.integrations.failed') } as const
-    await callAboutAccounts({ provider, instance }, '/cli', call).catch((error: Error) => toast.error(error.message))
+    const call = { method: 'POST', body: { provider, instance, isUsed: next } } as const
+    await callAboutAccounts({ provider, instance }, '/cli', call).catch((error: unknown) => toast.error(explainFailure(error)))
     setBusy(false)
   }
   return (

@@ -3,6 +3,7 @@ import type { LinearWorkspace } from '../../contract/linear'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SecretField } from '../../kit/settings/secret-field'
 import { SettingsCard } from '../../kit/settings/settings-card'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { openExternalLink } from '../../ui/external-link'
@@ -64,8 +65,8 @@ function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone,
   const [isBusy, setBusy] = useState(false)
   const change = async (method: 'POST' | 'DELETE', path: string) => {
     setBusy(true)
-    await callAboutLinear(path, { method, body: { workspaceId: id }, failure: t('settings.integrations.failed') })
-      .catch((error: Error) => toast.error(error.message))
+    await callAboutLinear(path, { method, body: { workspaceId: id } })
+      .catch((error: unknown) => toast.error(explainFailure(error)))
     setBusy(false)
   }
   const remove = async () => {
@@ -101,10 +102,10 @@ function KeyForm({ offersPage, onClose }: { offersPage: boolean; onClose(): void
     setBusy(true)
     setProblem(null)
     try {
-      await callAboutLinear('/token', { method: 'POST', body: { token: key.trim() }, failure: t('settings.integrations.failed') })
+      await callAboutLinear('/token', { method: 'POST', body: { token: key.trim() } })
       onClose()
     } catch (error) {
-      setProblem((error as Error).message)
+      setProblem(explainFailure(error))
       setBusy(false)
     }
   }

@@ -1,17 +1,17 @@
 import { useEffect, useId, useState } from 'react'
 import { linearPreferencesSchema } from '../../contract/linear'
 import { useI18n } from '../../i18n/i18n-provider'
-import { translateNow } from '../../i18n/translate-now'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer } from '../../runtime/call-server'
+import { explainFailure } from '../../sessions/describe-failure'
 import { FailureLine } from '../../ui/load-failure'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 
 /** `change`: left out to read them only. */
 async function callAboutComments(change?: { sessionComments: boolean }): Promise<boolean> {
-  const options = { failure: translateNow('settings.integrations.failed'), ...(change && { method: 'PUT', body: change }) }
-  return (await callServer('/api/linear/preferences', linearPreferencesSchema, options)).sessionComments
+  const call = change && { method: 'PUT', body: change }
+  return (await callServer('/api/linear/preferences', linearPreferencesSchema, call)).sessionComments
 }
 
 /** Whether colleagues read on an issue that a session works on it. */
@@ -27,7 +27,7 @@ export function LinearCommentsRow() {
     let isShown = true
     callAboutComments().then(
       (found) => isShown && (setOn(found), setProblem(null)),
-      (error: Error) => isShown && setProblem(error.message),
+      (error: unknown) => isShown && setProblem(explainFailure(error)),
     )
     return () => {
       isShown = false
@@ -38,7 +38,7 @@ export function LinearCommentsRow() {
     setOn(sessionComments)
     await callAboutComments({ sessionComments }).then(setOn, (error: Error) => {
       setOn(!sessionComments)
-      toast.error(error.message)
+      toast.error(explainFailure(error))
     })
     setBusy(false)
   }

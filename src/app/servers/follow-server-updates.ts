@@ -1,5 +1,6 @@
 import type { UpdateCheckResult } from '../../contract/updates'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { fetchServerUpdateCheck } from '../../shell/updates/update-check'
 
 export type ServerUpdate = { info: UpdateCheckResult | null; isChecking: boolean; error: string | null }
@@ -24,7 +25,7 @@ export function followServerUpdates(tell: (update: ServerUpdate) => void): () =>
       tellIfCurrent({ ...last, isChecking: true })
       await fetchServerUpdateCheck().then(
         (info) => tellIfCurrent({ ...unknownUpdate, info }),
-        (error: unknown) => tellIfCurrent({ ...unknownUpdate, error: error instanceof Error ? error.message : String(error) }),
+        (error: unknown) => tellIfCurrent({ ...unknownUpdate, error: explainFailure(error) }),
       )
     }
     if (!isOver) timer = setTimeout(check, interval)

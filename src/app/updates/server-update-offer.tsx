@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { UpdateCheckResult } from '../../contract/updates'
 import { useI18n } from '../../i18n/i18n-provider'
+import { explainFailure } from '../../sessions/describe-failure'
 import { fetchServerUpdateCheck } from '../../shell/updates/update-check'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -19,7 +20,7 @@ export function ServerUpdateOffer() {
     setCheck({ kind: 'checking' })
     fetchServerUpdateCheck().then(
       (found) => setCheck({ kind: found.available && !found.installBlocked ? 'available' : 'manual', result: found }),
-      (failure: unknown) => setCheck({ kind: 'manual', error: failure instanceof Error ? failure.message : undefined }),
+      (failure: unknown) => setCheck({ kind: 'manual', error: explainFailure(failure) }),
     )
   }
 

@@ -2,6 +2,7 @@ import { pause } from '../../lib/pause'
 import { updateInstallSchema, updateStatusSchema } from '../../contract/updates'
 import { isRecord } from '../../lib/is-record'
 import { runtimeFetch } from '../../runtime/request'
+import { explainFailure } from '../../sessions/describe-failure'
 import { updateCheckPath } from '../../shell/updates/update-check'
 
 // The server updates itself, and is away for a while. Nothing here rejects.
@@ -28,7 +29,7 @@ export async function installServerUpdate(request: Request = runtimeFetch): Prom
     if (updateOwner !== 'desktop-app') return { success: true, autoRestart, target: { owner: 'package-manager' } }
     return version ? { success: true, autoRestart, target: { owner: updateOwner, version } } : { success: false }
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : undefined }
+    return { success: false, error: explainFailure(error) }
   }
 }
 

@@ -19,7 +19,8 @@ import { installServerUpdate, waitForUpdateApplied } from './server-update'
 import { TunnelWarning } from './tunnel-warning'
 import { UpdateCommand } from './update-command'
 
-type UpdateDialogProps = Partial<Pick<UpdateState, 'downloading' | 'downloaded' | 'installing' | 'progress' | 'error' | 'runtimeType'>> & {
+type UpdateDialogProps = Partial<Pick<UpdateState, 'downloading' | 'downloaded' | 'installing' | 'progress' | 'runtimeType'>> & {
+  error?: string | null
   open: boolean
   onOpenChange(open: boolean): void
   info: UpdateCheckResult | null

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { explainFailure } from '../../sessions/describe-failure'
 import { checkForUpdates, downloadUpdate, restartToUpdate, showUpdate, tellOfNewerOpenCode } from '../../shell/updates/update-actions'
 import { useUpdateStore } from '../../shell/updates/update-store'
 import { followEvent } from '../../sync/events/event-followers'
@@ -14,7 +15,7 @@ export function WindowUpdates() {
     return () => window.removeEventListener('morvalen:check-for-updates', showUpdate)
   }, [])
   useEffect(() => followEvent('installation.update-available', tellOfNewerOpenCode), [])
-  const { isDialogOpen, checking: _checking, available: _available, newerOpenCode: _newerOpenCode, ...update } = useUpdateStore()
+  const { isDialogOpen, error, checking: _checking, available: _available, newerOpenCode: _newerOpenCode, ...update } = useUpdateStore()
   const [wasOpened, setOpened] = useState(false)
   if (isDialogOpen && !wasOpened) setOpened(true)
   const onOpenChange = (open: boolean) => useUpdateStore.setState({ isDialogOpen: open })
@@ -22,7 +23,7 @@ export function WindowUpdates() {
     onOpenChange(false)
     setOpened(false)
   }
-  const props = { ...update, open: isDialogOpen, onOpenChange, onDownload: downloadUpdate, onRestart: restartToUpdate }
+  const props = { ...update, error: error ? explainFailure(error) : null, open: isDialogOpen, onOpenChange, onDownload: downloadUpdate, onRestart: restartToUpdate }
   return wasOpened && <LateDialog load={loadDialog} props={props} isOpen={isDialogOpen} onFailure={giveUp} />
 }
 

@@ -27,7 +27,7 @@ export const useProjectContextStore = create<{ entries: Readonly<Record<string, 
 export type FormerText = { version: string; isRepeated: boolean }
 
 type Change = (context: ProjectContext) => ProjectContext
-type Call = { method?: string; body?: unknown; failure: string; keepalive?: boolean }
+type Call = { method?: string; body?: unknown; keepalive?: boolean }
 export type NewNote = Pick<z.input<typeof newNoteSchema>, 'body' | 'source' | 'origin'>
 
 /**
@@ -51,7 +51,7 @@ export class LiveProjectContext {
     this.#nextLoad ??= this.#inTurn(async () => {
       this.#nextLoad = null
       try {
-        this.#known = await this.#call('', projectContextSchema, { failure: 'Failed to load project context' })
+        this.#known = await this.#call('', projectContextSchema)
         this.#isLoaded = true
         this.#failure = null
       } catch (error) {
@@ -67,7 +67,7 @@ export class LiveProjectContext {
   async createNote(note: NewNote): Promise<void> {
     await this.#change((context) => context, async () => {
       const body = { id: randomId(), ...note }
-      return (await this.#call('/notes', createdNoteSchema, { method: 'POST', body, failure: 'Failed to create note' })).context
+      return (await this.#call('/notes', createdNoteSchema, { method: 'POST', body })).context
     })
   }
 
@@ -84,7 +84,7 @@ export class LiveProjectContext {
       return { ...context, notes: context.notes.map((note) => (note.id === id ? { ...note, ...fields } : note)) }
     }
     let changed: z.output<typeof changedNoteSchema>['note'] | undefined
-    const call = { method: 'PATCH', body, keepalive, failure: 'Failed to save note' }
+    const call = { method: 'PATCH', body, keepalive }
     const send = async () => {
       changed = (await this.#call(`/notes/${encodeURIComponent(id)}`, changedNoteSchema, call)).note
       return withNote(changed)(this.#known)
@@ -96,24 +96,22 @@ export class LiveProjectContext {
 
   async deleteNote(id: string, keepalive = false): Promise<void> {
     const remove: Change = (context) => ({ ...context, notes: context.notes.filter((note) => note.id !== id) })
-    await this.#sendContext(remove, `/notes/${encodeURIComponent(id)}`, { method: 'DELETE', keepalive, failure: 'Failed to delete note' })
+    await this.#sendContext(remove, `/notes/${encodeURIComponent(id)}`, { method: 'DELETE', keepalive })
   }
 
   // ---- to-dos
 
   async createTodo(text: string): Promise<void> {
     const todo: ProjectTodo = { id: randomId(), text: text.trim(), completed: false, createdAt: Date.now() }
-    const call = { method: 'POST', body: { id: todo.id, text: todo.text }, failure: 'Failed to save project todos' }
-    await this.#sendContext(withTodos((todos) => orderTodos([...todos, todo])), '/todos', call)
+    await this.#sendContext(withTodos((todos) => orderTodos([...todos, todo])), '/todos', { method: 'POST', body: { id: todo.id, text: todo.text } })
   }
 
   async completeTodo(id: string, completed: boolean): Promise<void> {
-    const call = { method: 'PATCH', body: { completed }, failure: 'Failed to save project todos' }
-    await this.#sendTodo(id, withTodos((todos) => completeTodo(todos, id, completed)), call)
+    await this.#sendTodo(id, withTodos((todos) => completeTodo(todos, id, completed)), { method: 'PATCH', body: { completed } })
   }
 
   async deleteTodo(id: string): Promise<void> {
-    await this.#sendTodo(id, withTodos((todos) => todos.filter((todo) => todo.id !== id)), { method: 'DELETE', failure: 'Failed to save project todos' })
+    await this.#sendTodo(id, withTodos((todos) => todos.filter((todo) => todo.id !== id)), { method: 'DELETE' })
   }
 
   /** A to-do that another device has deleted meanwhile needs nothing any more. */
@@ -132,7 +130,7 @@ export class LiveProjectContext {
       return orderTodos([...todos.flatMap(({ id }) => held.find((todo) => todo.id === id) ?? []), ...others])
     })
     const body = { todos, knownIds: seen.map(({ id }) => id) }
-    await this.#sendContext(change, '/todos', { method: 'PUT', body, failure: 'Failed to save project todos' })
+    await this.#sendContext(change, '/todos', { method: 'PUT', body })
   }
 
   // ---- plans
@@ -140,19 +138,19 @@ export class LiveProjectContext {
   async createPlan(title: string, text: string): Promise<string> {
     const id = randomId()
     await this.#change((context) => context, async () => {
-      const call = { method: 'POST', body: { id, title, body: text }, failure: 'Failed to create plan' }
+      const call = { method: 'POST', body: { id, title, body: text } }
       return (await this.#call('/plans', createdPlanSchema, call)).context
     })
     return id
   }
 
   readPlan(id: string): Promise<PlanText> {
-    return this.#inTurn(() => this.#call(`/plans/${encodeURIComponent(id)}`, planTextSchema, { failure: 'Failed to load plan' }))
+    return this.#inTurn(() => this.#call(`/plans/${encodeURIComponent(id)}`, planTextSchema))
   }
 
   async savePlan(id: string, raw: string, former: FormerText, keepalive = false): Promise<PlanText> {
     let saved: PlanText | undefined
-    const call = { method: 'PUT', body: { raw, ...former }, keepalive, failure: 'Failed to save plan' }
+    const call = { method: 'PUT', body: { raw, ...former }, keepalive }
     const send = async () => {
       saved = await this.#call(`/plans/${encodeURIComponent(id)}`, planTextSchema, call)
       return withPlan(saved.plan)(this.#known)
@@ -163,29 +161,28 @@ export class LiveProjectContext {
 
   async setPlanPinned(id: string, pinned: boolean): Promise<void> {
     await this.#change(withPlan({ id, pinned }), async () => {
-      const call = { method: 'PATCH', body: { pinned }, failure: 'Failed to update plan' }
+      const call = { method: 'PATCH', body: { pinned } }
       return withPlan((await this.#call(`/plans/${encodeURIComponent(id)}`, changedPlanSchema, call)).plan)(this.#known)
     })
   }
 
   /** Into the repository, or out of it. */
   async movePlan(id: string, way: 'share' | 'unshare'): Promise<void> {
-    const failure = way === 'share' ? 'Failed to share plan' : 'Failed to make plan personal'
     await this.#change((context) => context, async () => {
-      return (await this.#call(`/plans/${encodeURIComponent(id)}/${way}`, changedContextSchema, { method: 'POST', failure })).context
+      return (await this.#call(`/plans/${encodeURIComponent(id)}/${way}`, changedContextSchema, { method: 'POST' })).context
     })
   }
 
   async linkPlanSession(id: string, sessionId: string): Promise<void> {
     await this.#change((context) => context, async () => {
-      const call = { method: 'PUT', body: { sessionId }, failure: 'Failed to link plan to session' }
+      const call = { method: 'PUT', body: { sessionId } }
       return (await this.#call(`/plans/${encodeURIComponent(id)}/session`, changedContextSchema, call)).context
     })
   }
 
   async deletePlan(id: string, keepalive = false): Promise<void> {
     const remove: Change = (context) => ({ ...context, plans: context.plans.filter((plan) => plan.id !== id) })
-    await this.#sendContext(remove, `/plans/${encodeURIComponent(id)}`, { method: 'DELETE', keepalive, failure: 'Failed to delete plan' })
+    await this.#sendContext(remove, `/plans/${encodeURIComponent(id)}`, { method: 'DELETE', keepalive })
   }
 
   // ---- on the way
@@ -219,7 +216,7 @@ export class LiveProjectContext {
     }
   }
 
-  async #call<Schema extends z.ZodType>(path: string, schema: Schema, call: Call): Promise<z.output<Schema>> {
+  async #call<Schema extends z.ZodType>(path: string, schema: Schema, call?: Call): Promise<z.output<Schema>> {
     this.#runtime.assertCurrent()
     return callServer(`/api/projects/${encodeURIComponent(this.projectId)}/context${path}`, schema, call)
   }

@@ -28,13 +28,13 @@ export function useSessionPins(directory: string, projectId: string): SessionPin
     isPinned,
     async toggle(kind, item) {
       const isWanted = !isPinned(kind, item)
-      const failed = (error?: unknown) => toast.failure(translateNow('rightSidebar.contextNotesTodo.pin.failed'), error)
+      const failed = (error: unknown) => void toast.failure(translateNow('rightSidebar.contextNotesTodo.pin.failed'), error)
       if (item.pinned) {
         const context = projectContextOf(projectId)
         await (kind === 'note' ? context.setNotePinned(item.id, false) : context.setPlanPinned(item.id, false)).catch(failed)
       }
       if (!sessionId) return setDraftProjectContextPin(kind, item.id, isWanted)
-      if (!(await pinSessionKnowledgeItem(directory, sessionId, kind, item.id, isWanted))) failed()
+      await pinSessionKnowledgeItem(directory, sessionId, kind, item.id, isWanted).catch(failed)
     },
   }
 }

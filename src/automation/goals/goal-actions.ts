@@ -3,7 +3,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { keepObjective, readKeptObjective } from '../../sessions/metadata/goal-objective'
 import type { SessionGoal } from '../../sessions/metadata/session-goal'
-import { postSessionMetadataPatch } from '../../sessions/operations/session-server'
+import { patchSessionMetadata } from '../../sessions/operations/session-server'
 
 // What a user does with the goal that a session has. The server takes up one that becomes active.
 
@@ -11,10 +11,9 @@ export type GoalPlace = { sessionId: string; directory: string | null }
 
 async function patchGoal({ sessionId, directory }: GoalPlace, goal: { [Key in keyof GoalMetadata]?: GoalMetadata[Key] | null } | null): Promise<void> {
   const runtime = captureRuntime()
-  const answer = await postSessionMetadataPatch(sessionId, { morvalen: { goal: goal && { ...goal, updatedAt: Date.now() } } }, directory)
-  if (answer.outcome !== 'updated') throw new Error(answer.reason, { cause: answer.cause })
+  const metadata = await patchSessionMetadata(sessionId, { morvalen: { goal: goal && { ...goal, updatedAt: Date.now() } } }, directory)
   const session = useGlobalSessions.getState().entityById.get(sessionId)
-  if (runtime.isCurrent() && session) useGlobalSessions.getState().upsertSession({ ...session, metadata: answer.metadata })
+  if (runtime.isCurrent() && session) useGlobalSessions.getState().upsertSession({ ...session, metadata })
 }
 
 export const setGoalStatus = (place: GoalPlace, status: 'active' | 'paused') => patchGoal(place, { status, statusReason: '' })

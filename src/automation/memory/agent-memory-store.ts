@@ -27,8 +27,6 @@ const useAgentMemoryStore = create<AgentMemory>()(() => nothing)
 
 const set = useAgentMemoryStore.setState
 const inTurn = oneAtATime()
-const loadFailure = 'Failed to load agent memory'
-
 /** Never rejects. What can't be read stays as it was, and says so. */
 export async function loadAgentMemory(projectId: string | null): Promise<void> {
   const runtime = captureRuntime()
@@ -37,7 +35,7 @@ export async function loadAgentMemory(projectId: string | null): Promise<void> {
   await inTurn(async () => {
     if (!isCurrent()) return
     try {
-      const found = await callServer('/api/agent-memory/all', allMemorySchema, { query: projectId ? { projectId } : {}, failure: loadFailure })
+      const found = await callServer('/api/agent-memory/all', allMemorySchema, { query: projectId ? { projectId } : {} })
       if (!isCurrent()) return
       const { global, project, globalFailed, projectFailed } = found
       set({ ...(!globalFailed && { global }), ...(!projectFailed && { project }), globalFailed, projectFailed, isLoaded: true, isDisabled: false })
@@ -78,14 +76,14 @@ type MemoryChange = z.input<typeof memoryChangeSchema>
 
 export async function saveMemory(place: MemoryPlace, change: MemoryChange, keepalive: boolean): Promise<MemoryEntry> {
   const { path, query } = addressOf(place)
-  const { entry } = await callServer(path, changedMemorySchema, { method: 'PATCH', query, body: change, keepalive, failure: 'Failed to save memory' })
+  const { entry } = await callServer(path, changedMemorySchema, { method: 'PATCH', query, body: change, keepalive })
   set(({ [place.scope]: entries }) => ({ [place.scope]: entries.map((other) => (other.id === entry.id ? entry : other)) }))
   return entry
 }
 
 export async function createMemory(place: MemoryPlace, entry: Omit<z.input<typeof newMemorySchema>, 'id'>): Promise<void> {
   const body = { ...entry, id: randomId() }
-  const created = await callServer('/api/agent-memory', changedMemorySchema, { method: 'POST', query: addressOf(place).query, body, failure: 'Failed to save memory' })
+  const created = await callServer('/api/agent-memory', changedMemorySchema, { method: 'POST', query: addressOf(place).query, body })
   set(({ [place.scope]: entries }) => ({ [place.scope]: [created.entry, ...entries.filter(({ id }) => id !== created.entry.id)] }))
 }
 
@@ -96,7 +94,7 @@ export async function allowMemory(place: MemoryPlace, { title, body, version }: 
 
 export async function deleteMemory(place: MemoryPlace, keepalive: boolean): Promise<void> {
   const { path, query } = addressOf(place)
-  await callServer(path, removedMemorySchema, { method: 'DELETE', query, keepalive, failure: 'Failed to delete memory' })
+  await callServer(path, removedMemorySchema, { method: 'DELETE', query, keepalive })
   set(({ [place.scope]: entries }) => ({ [place.scope]: entries.filter(({ id }) => id !== place.id) }))
 }
 

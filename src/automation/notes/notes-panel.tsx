@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { explainFailure } from '../../sessions/describe-failure'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -121,7 +122,7 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
       <div className="px-3 pt-3"><SearchInput inputSize="compact" label={t('rightSidebar.contextNotesTodo.search.label', { project: name })} value={query} onValueChange={setQuery} /></div>
       {section !== 'memory' && !entry.isLoaded && entry.failure !== null && (
         <LoadFailure title={t('rightSidebar.contextNotesTodo.loadFailed')} onTryAgain={() => void projectContextOf(project.id).load()}>
-          {entry.failure instanceof Error && entry.failure.message}
+          {explainFailure(entry.failure)}
         </LoadFailure>
       )}
       {section === 'notes' && <NotesSection {...props} />}

@@ -24,7 +24,6 @@ export function RemovedByAgents(): null {
 }
 
 async function bringBack(id: string): Promise<void> {
-  const failure = translateNow('rightSidebar.contextNotesTodo.deleted.notBroughtBack')
-  await callServer(`/api/knowledge-removals/${encodeURIComponent(id)}/undo`, z.object({ ok: z.literal(true) }), { method: 'POST', failure })
-    .catch((error: unknown) => toast.failure(failure, error))
+  await callServer(`/api/knowledge-removals/${encodeURIComponent(id)}/undo`, z.object({ ok: z.literal(true) }), { method: 'POST' })
+    .catch((error: unknown) => toast.failure(translateNow('rightSidebar.contextNotesTodo.deleted.notBroughtBack'), error))
 }

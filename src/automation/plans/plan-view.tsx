@@ -8,6 +8,7 @@ import { PassageComments } from '../../review/comments/file-content-comment-over
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useChatsRoot } from '../../sessions/chat-scope'
+import { explainFailure } from '../../sessions/describe-failure'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
@@ -83,7 +84,7 @@ export function PlanView({ projectRef, planId, directory, tab, visible }: PlanVi
   if (failure === null) return <Placeholder isBusy />
   return (
     <LoadFailure title={t('rightSidebar.plan.loadFailed')} onTryAgain={() => setTries(tries + 1)}>
-      {failure instanceof Error && failure.message}
+      {explainFailure(failure)}
     </LoadFailure>
   )
 }

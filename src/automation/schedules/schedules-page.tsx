@@ -10,6 +10,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { useChatsRoot } from '../../sessions/chat-scope'
+import { explainFailure } from '../../sessions/describe-failure'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { openSessionTarget } from '../../sessions/open-session-target'
@@ -115,7 +116,7 @@ function TaskList({ project }: { project: ScopeProject }) {
   const [edited, setEdited] = useState<ScheduledTask | 'new' | null>(null)
   if (!tasks) {
     if (failure === null) return <Placeholder isBusy />
-    return <LoadFailure title={t('sessions.scheduledTasks.dialog.toast.loadFailed')} onTryAgain={load}>{failure instanceof Error && failure.message}</LoadFailure>
+    return <LoadFailure title={t('sessions.scheduledTasks.dialog.toast.loadFailed')} onTryAgain={load}>{explainFailure(failure)}</LoadFailure>
   }
   const newTask = <Button size="sm" onClick={() => setEdited('new')}><Icon name="add" />{t('sessions.scheduledTasks.dialog.actions.newTask')}</Button>
   return (

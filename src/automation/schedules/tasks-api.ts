@@ -5,22 +5,22 @@ import {
 } from '../../contract/scheduled-tasks'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 
-type Call = { method?: string; body?: unknown; failure: string }
+type Call = { method?: string; body?: unknown }
 
-function call<Schema extends z.ZodType>(projectId: string, path: string, schema: Schema, options: Call): Promise<z.output<Schema>> {
+function call<Schema extends z.ZodType>(projectId: string, path: string, schema: Schema, options?: Call): Promise<z.output<Schema>> {
   return callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks${path}`, schema, options)
 }
 
 const pathOf = ({ id, loopFile }: ScheduledTask) => `/${encodeURIComponent(id)}${loopFile ? '/loop-file' : ''}`
 
 /** Each change answers all tasks of the project. */
-const listAfter = async (projectId: string, path: string, options: Call) => (await call(projectId, path, taskListSchema, options)).tasks
+const listAfter = async (projectId: string, path: string, options?: Call) => (await call(projectId, path, taskListSchema, options)).tasks
 
-export const listScheduledTasks = (projectId: string) => listAfter(projectId, '', { failure: 'Failed to load scheduled tasks' })
+export const listScheduledTasks = (projectId: string) => listAfter(projectId, '')
 
 /** `version`: of the task that the user has edited; missing for a new one. */
 export function saveScheduledTask(projectId: string, task: TaskDraft, version: string | undefined): Promise<ScheduledTask[]> {
-  return listAfter(projectId, '', { method: 'PUT', body: { task, version, ...(version === undefined && { isNew: true }) }, failure: 'Failed to save scheduled task' })
+  return listAfter(projectId, '', { method: 'PUT', body: { task, version, ...(version === undefined && { isNew: true }) } })
 }
 
 /** The task as somebody else has written it meanwhile, when that is why it was not saved. */
@@ -33,19 +33,19 @@ export const isTaskGone = (error: unknown) => error instanceof ServerCallError &
 
 /** `hash`: of the loop file's text, which the user has read. */
 export function switchTask(projectId: string, task: ScheduledTask, enabled: boolean, hash?: string): Promise<ScheduledTask[]> {
-  return listAfter(projectId, pathOf(task), { method: 'PATCH', body: { enabled, hash }, failure: 'Failed to save scheduled task' })
+  return listAfter(projectId, pathOf(task), { method: 'PATCH', body: { enabled, hash } })
 }
 
 export function deleteScheduledTask(projectId: string, task: ScheduledTask): Promise<ScheduledTask[]> {
-  return listAfter(projectId, pathOf(task), { method: 'DELETE', failure: 'Failed to delete scheduled task' })
+  return listAfter(projectId, pathOf(task), { method: 'DELETE' })
 }
 
 export function readLoopText(projectId: string, task: ScheduledTask): Promise<LoopText> {
-  return call(projectId, pathOf(task), loopTextSchema, { failure: 'Failed to load loop file' })
+  return call(projectId, pathOf(task), loopTextSchema)
 }
 
 export function runScheduledTask(projectId: string, { id }: ScheduledTask): Promise<TaskRun> {
-  return call(projectId, `/${encodeURIComponent(id)}/run`, taskRunSchema, { method: 'POST', failure: 'Failed to run scheduled task' })
+  return call(projectId, `/${encodeURIComponent(id)}/run`, taskRunSchema, { method: 'POST' })
 }
 
 /** "running" or "queued" when the task could not be started because of that. */
@@ -56,6 +56,6 @@ export function readBusy(error: unknown): 'running' | 'queued' | undefined {
 /** Which of these sessions a task of the project can write to. */
 export async function resolveEligibleTargets(projectId: string, candidates: { sessionId: string; directory: string }[]): Promise<ReadonlySet<string>> {
   const body = { candidates: candidates.slice(0, mostTargetCandidates) }
-  const { eligible } = await call(projectId, '/targets/eligible', eligibleTargetsSchema, { method: 'POST', body, failure: 'Failed to resolve eligible targets' })
+  const { eligible } = await call(projectId, '/targets/eligible', eligibleTargetsSchema, { method: 'POST', body })
   return new Set(eligible.map(({ sessionId }) => sessionId))
 }

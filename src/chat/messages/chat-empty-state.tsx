@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useGlobalSyncState } from '../../sync/global-sync-state'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
 
@@ -11,7 +12,7 @@ export function ChatEmptyState() {
       <p className={error && 'font-medium text-destructive'}>
         {t(error ? 'chat.emptyState.opencodeUnreachable' : 'chat.emptyState.startNewChat')}
       </p>
-      {error && <p dir="auto" className="max-w-md wrap-anywhere">{error.message}</p>}
+      {error && <p dir="auto" className="max-w-md wrap-anywhere">{explainFailure(error)}</p>}
     </div>
   )
 }

@@ -3,7 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { randomId } from '../../lib/random-id'
 import { describeFailure } from '../../sessions/describe-failure'
 import { keepObjective } from '../../sessions/metadata/goal-objective'
-import { postSessionMetadataPatch } from '../../sessions/operations/session-server'
+import { patchSessionMetadata } from '../../sessions/operations/session-server'
 import { toast } from '../../ui/toast'
 import type { MessageGoal } from '../sending/send-types'
 import type { OutgoingMessage } from './outbox'
@@ -15,8 +15,7 @@ export async function beginGoal({ target: { identity }, attempt }: Pick<Outgoing
   try {
     const objective = await keepObjective(sessionId, directory, goal.objective)
     const patch = newGoalPatch({ ...goal, id: randomId(), objective, lastAccountedMessageID: attempt?.messageId, promptId: goal.isCut && attempt?.messageId })
-    const answer = await postSessionMetadataPatch(sessionId, { morvalen: { goal: patch } }, directory)
-    if (answer.outcome !== 'updated') throw new Error(answer.reason)
+    await patchSessionMetadata(sessionId, { morvalen: { goal: patch } }, directory)
   } catch (error) {
     toast.error(translateNow('chat.outbox.goalFailed'), { description: describeFailure(error) })
   }

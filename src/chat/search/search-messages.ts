@@ -1,4 +1,6 @@
 import { isSearchableMessageQuery, matchMarks, messageSearchResultSchema, mostMessageHits } from '../../contract/message-search'
+import { withCode } from '../../lib/error-code'
+import { readRefusal } from '../../runtime/call-server'
 import { runtimeFetch } from '../../runtime/request'
 import type { MessageHit, MessageQuery, MessageSearch, MessageSearchAnswer } from '../../shell/message-search'
 import { revealSessionMessage } from '../transcript/reveal-message'
@@ -12,9 +14,9 @@ async function searchMessages(wanted: MessageQuery): Promise<MessageSearchAnswer
   const given = pairs.filter((pair): pair is string[] => pair[1] !== undefined)
   const response = await runtimeFetch(`/api/morvalen/message-search?${new URLSearchParams(given)}`, { signal })
   if (response.status === 503 || response.status === 404) return { status: 'unavailable' }
-  if (!response.ok) throw new Error(`Message search failed (${response.status})`)
+  if (!response.ok) throw await readRefusal(response)
   const { data } = messageSearchResultSchema.safeParse(await response.json())
-  if (!data) throw new Error('Message search answered in an unknown shape')
+  if (!data) throw withCode(new Error('Message search answered in an unknown shape'), 'unusable-answer')
   return data
 }
 

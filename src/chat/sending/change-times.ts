@@ -1,6 +1,5 @@
-import { fileStatSchema } from '../../contract/files'
 import { fewAtATime } from '../../lib/in-turn'
-import { runtimeFetch } from '../../runtime/request'
+import { getRuntimeApis } from '../../runtime/apis'
 
 /** Of more files, the last ones count. */
 export const mostFiles = 200
@@ -9,11 +8,11 @@ export const mostFiles = 200
 export async function readChangeTimes(directory: string, paths: readonly string[]): Promise<Map<string, number>> {
   const inTurn = fewAtATime(6)
   const read = async (path: string) => {
-    const response = await runtimeFetch('/api/fs/stat', { query: { path, directory, optional: 'true' }, cache: 'no-store' })
-    return fileStatSchema.parse(await response.json()).mtimeMs
+    const { mtimeMs } = await getRuntimeApis()!.files!.statFile!(path, { directory, optional: true })
+    return mtimeMs === undefined ? [] : [[path, mtimeMs] as const]
   }
   const times = await Promise.all(paths.slice(-mostFiles).map((path) => {
-    return inTurn(() => read(path).then((time): [string, number][] => [[path, time]], () => []))
+    return inTurn(() => read(path).catch(() => []))
   }))
   return new Map(times.flat())
 }

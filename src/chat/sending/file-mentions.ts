@@ -1,10 +1,11 @@
 import { normalizePath, parentDirectory, pathBaseName, toFileUrl } from '../../lib/paths'
-import { opencodeClient } from '../../runtime/opencode/client'
 import { runtimeFetch } from '../../runtime/request'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { createAttachmentRecords } from '../../sessions/attachments/attachment-records'
 import { isOfficeDocumentName } from '../../lib/prompt/attachment-types'
+import { getRuntimeApis } from '../../runtime/apis'
+import { readRefusal } from '../../runtime/call-server'
 import { newAttachmentId } from '../../sessions/drafts/composer-input-store'
 
 export function toMentionedAttachment(path: string): AttachedFile {
@@ -24,7 +25,7 @@ export async function convertMentionedDocuments(attachments: readonly AttachedFi
     }
     try {
       const response = await runtimeFetch('/api/fs/raw', { query: { path, directory } })
-      if (!response.ok) throw new Error(`The server answered ${response.status}`)
+      if (!response.ok) throw await readRefusal(response)
       const records = await createAttachmentRecords(new File([await response.blob()], filename), converted.map((file) => file.filename))
       if (!records) throw new Error('The document has no readable content')
       converted.push(...records)
@@ -58,7 +59,7 @@ export async function dropMissingServerAttachments(
 
 async function listPaths(folder: string): Promise<Set<string> | null> {
   try {
-    return new Set((await opencodeClient.listLocalDirectory(folder)).map(({ path }) => normalizePath(path).toLowerCase()))
+    return new Set((await getRuntimeApis()!.files!.listDirectory(folder)).entries.map(({ path }) => normalizePath(path).toLowerCase()))
   } catch (error) {
     const { reason } = error as { reason?: string }
     return reason === 'not-found' || reason === 'not-directory' ? new Set() : null

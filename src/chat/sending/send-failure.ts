@@ -2,7 +2,7 @@ import type { TranslationKey } from '../../i18n/translate'
 import { translateNow } from '../../i18n/translate-now'
 import { type ErrorCode, hasErrorCode } from '../../lib/error-code'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
-import { describeFailure, describeMissingSession } from '../../sessions/describe-failure'
+import { describeFailure } from '../../sessions/describe-failure'
 import { toast, type ToastOptions } from '../../ui/toast'
 
 /** In the words of OpenCode and what lies before it. */
@@ -26,16 +26,15 @@ function failureDetail(error: unknown): string {
 
 /** What happened to a send and what to do about it; `detail` where only the failure's own words can say why. */
 export function describeSendFailure(error: unknown): { key: TranslationKey; detail?: string } {
-  const detail = describeMissingSession(error) ?? failureDetail(error)
   const status = error instanceof OpenCodeApiError && error.status ? ` ${error.status}` : ''
-  const isSaid = ([pattern]: [RegExp, TranslationKey]) => pattern.test(`${detail}${status}`.toLowerCase())
+  const isSaid = ([pattern]: [RegExp, TranslationKey]) => pattern.test(`${failureDetail(error)}${status}`.toLowerCase())
   const known = refusals.find(isSaid) ?? ownFailures.find(([code]) => hasErrorCode(error, code))
   if (known) return { key: known[1] }
   if (isTransientNetworkError(error)) {
     const isCommand = error instanceof OpenCodeApiError && error.operation === 'session.command'
     return { key: `chat.chatInput.toast.${isCommand ? 'commandUnconfirmed' : 'unreachable'}` }
   }
-  return { key: 'chat.chatInput.toast.messageSendFailed', detail: detail || undefined }
+  return { key: 'chat.chatInput.toast.messageSendFailed', detail: describeFailure(error) }
 }
 
 /** Where a message is back, when the window shows another chat by now. */

@@ -3,6 +3,7 @@ import { persist } from 'zustand/middleware'
 import type {
   AgentConfigAnswer, AgentOriginAnswer, AgentPermissionsAnswer, ConfigScope, DisabledAgentsAnswer,
 } from '../../contract/config'
+import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -12,7 +13,7 @@ import {
 } from './catalogue-store'
 import { publishConfigChange } from '../config-changes'
 import { directoryOrDefault } from '../default-directory'
-import { ConfigRequestError, requestConfig } from '../config-requests'
+import { requestConfig } from '../config-requests'
 import { catalogueKey } from '../directory-loads'
 import { ChangedElsewhere, EditedTexts } from './edited-texts'
 import { persistSelection } from '../choices/persisted-selection'
@@ -72,7 +73,7 @@ export const useAgentsStore = create<AgentsState>()(
         const directory = directoryOrDefault(given)
         try {
           const failure = 'Failed to read disabled agents'
-          const { agents } = (await requestConfig('/api/config/disabled-agents', { directory, failure })) as DisabledAgentsAnswer
+          const { agents } = (await requestConfig('/api/config/disabled-agents', { directory })) as DisabledAgentsAnswer
           if (!Array.isArray(agents)) throw new Error(failure)
           set((state) => ({ disabledAgentsByDirectory: { ...state.disabledAgentsByDirectory, [catalogueKey(directory)]: agents } }))
           return true
@@ -114,7 +115,6 @@ export const useAgentsStore = create<AgentsState>()(
             method: 'POST',
             path: agentPath(name),
             body,
-            failure: 'Failed to create agent',
             apply: (agents) => changeAgent(agents, name, draft),
           })
         } catch (error) {
@@ -128,7 +128,6 @@ export const useAgentsStore = create<AgentsState>()(
           method: 'PATCH',
           path: agentPath(name),
           body: { renameTo: newName },
-          failure: 'Failed to rename agent',
           apply: (agents) => agents.map((agent) => (agent.name === name ? { ...agent, name: newName } : agent)),
         })
         if (get().selectedAgentName === name) set({ selectedAgentName: newName })
@@ -154,7 +153,6 @@ export const useAgentsStore = create<AgentsState>()(
             method: 'PATCH',
             path: agentPath(name),
             body,
-            failure: 'Failed to update agent',
             apply: (agents) => changeAgent(agents, name, patch),
           }))
           if ('disabled' in patch) await get().loadDisabledAgents(directory)
@@ -173,7 +171,6 @@ export const useAgentsStore = create<AgentsState>()(
             method: 'DELETE',
             path: agentPath(name),
             body: { scope },
-            failure: 'Failed to delete agent',
             apply: (agents) => withoutEntry(agents, name),
           })
           if (get().selectedAgentName === name) set({ selectedAgentName: null })
@@ -194,12 +191,11 @@ function agentPath(name: string): string {
 
 async function readAgentConfigSection(name: string, section: 'config' | 'permissions', directory?: Directory): Promise<unknown> {
   try {
-    const failure = `Failed to read agent ${section}`
-    return await requestConfig(`${agentPath(name)}/${section}`, { directory: directoryOrDefault(directory), failure })
+    return await requestConfig(`${agentPath(name)}/${section}`, { directory: directoryOrDefault(directory) })
   } catch (error) {
     // A file that has to be mended first: nobody else could tell which.
-    if (error instanceof ConfigRequestError && error.status === 409) throw error
-    if (!(error instanceof ConfigRequestError)) console.warn(`[AgentsStore] Failed to read agent ${section} for ${name}:`, error)
+    if (error instanceof ServerCallError && error.status === 409) throw error
+    if (!(error instanceof ServerCallError)) console.warn(`[AgentsStore] Failed to read agent ${section} for ${name}:`, error)
     return null
   }
 }
@@ -235,10 +231,9 @@ export const {
 
 async function readAgent(agent: AgentRecord, directory: string | null, signal: AbortSignal): Promise<AgentRecord> {
   try {
-    const request = { directory, signal, failure: 'The agent has no definition' }
-    return withOrigin(agent, (await requestConfig(agentPath(agent.name), request)) as AgentOriginAnswer)
+    return withOrigin(agent, (await requestConfig(agentPath(agent.name), { directory, signal })) as AgentOriginAnswer)
   } catch (error) {
-    if (!(error instanceof ConfigRequestError) && !signal.aborted) {
+    if (!(error instanceof ServerCallError) && !signal.aborted) {
       console.warn(`[AgentsStore] Failed to fetch config for agent ${agent.name}:`, error)
     }
     return agent

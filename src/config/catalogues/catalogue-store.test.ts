@@ -23,7 +23,7 @@ const notes = createCatalogue<Note, 'notesByDirectory', 'notes'>({
   byDirectory: 'notesByDirectory',
   current: 'notes',
   async read(directory, signal) {
-    return { entries: (await requestConfig('/notes', { directory, signal, failure: 'No notes' })) as Note[] }
+    return { entries: (await requestConfig('/notes', { directory, signal })) as Note[] }
   },
   loadFailure: 'Failed to load notes:',
   attempts: 2,
@@ -65,7 +65,7 @@ subscribeConfigChange(published)
 function writeNote(directory?: string, answer?: object) {
   if (answer) server.answers['POST /notes'] = answer
   const note = { name: 'second', text: 'two' }
-  const request = { method: 'POST', path: '/notes', body: note, failure: 'Not saved', notice: 'Saving…' } as const
+  const request = { method: 'POST', path: '/notes', body: note, notice: 'Saving…' } as const
   return notes.write(directory, { ...request, apply: (list) => withEntry(list, note) })
 }
 
@@ -158,7 +158,7 @@ test.each([
 test('a refused write fails with the reason and changes nothing', async () => {
   await notes.load()
   await expect(writeNote(undefined, () => Response.json({ error: 'Exists already' }, { status: 409 }))).rejects.toThrow('Exists already')
-  await expect(writeNote(undefined, () => new Response('<html>', { status: 502 }))).rejects.toThrow('Not saved')
+  await expect(writeNote(undefined, () => new Response('<html>', { status: 502 }))).rejects.toMatchObject({ status: 502 })
   expect(names()).toEqual(['first'])
   expect(published).not.toHaveBeenCalled()
 })

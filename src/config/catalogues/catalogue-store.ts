@@ -57,7 +57,6 @@ type CatalogueWrite<Entry> = {
   path: string
   query?: Record<string, string | undefined>
   body?: object
-  failure: string
   /** What the user reads while OpenCode starts anew. */
   notice?: string
   /** Makes the change in every list that is read while OpenCode doesn't know of it. */

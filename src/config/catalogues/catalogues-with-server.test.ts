@@ -36,7 +36,7 @@ beforeAll(async () => {
   const projects = [{ id: 'project', path: server.project }]
   useProjectsStore.setState({ projects, activeProjectId: 'project' })
   // Only in the user's projects does the server touch files.
-  await requestConfig('/api/config/settings', { method: 'PUT', body: { projects }, failure: 'No settings' })
+  await requestConfig('/api/config/settings', { method: 'PUT', body: { projects } })
   page = openWindow(server.project)
 })
 afterAll(async () => {

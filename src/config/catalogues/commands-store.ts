@@ -3,12 +3,13 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import type { CommandConfig, CommandConfigAnswer, ConfigScope } from '../../contract/config'
 import { definedOnly } from '../../lib/defined-only'
+import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { queueConfigRequest } from '../../runtime/opencode/request-limiter'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry } from './catalogue-store'
 import { directoryOrDefault } from '../default-directory'
-import { ConfigRequestError, requestConfig } from '../config-requests'
+import { requestConfig } from '../config-requests'
 import { ChangedElsewhere, EditedTexts } from './edited-texts'
 import { normalizeConfigModel } from '../models/model-references'
 import { persistSelection } from '../choices/persisted-selection'
@@ -75,7 +76,6 @@ export const useCommandsStore = create<CommandsState>()(
           body: {
             template, description: given('description'), agent: given('agent'), model: given('model'), subagent, scope: given('scope'), copyOf,
           },
-          failure: 'Failed to create command',
           notice: 'Creating command configuration…',
           apply: (commands) => changeCommand(commands, name, definedOnly({ ...draft, copyOf: undefined })),
         })
@@ -90,7 +90,6 @@ export const useCommandsStore = create<CommandsState>()(
             method: 'PATCH',
             path: commandPath(name),
             body,
-            failure: 'Failed to update command',
             notice: 'Updating command configuration…',
             apply: (commands) => changeCommand(commands, name, body),
           }))
@@ -106,7 +105,6 @@ export const useCommandsStore = create<CommandsState>()(
           method: 'PATCH',
           path: commandPath(name),
           body: { renameTo: newName },
-          failure: 'Failed to rename command',
           notice: 'Updating command configuration…',
           apply: (commands) => commands.map((command) => (command.name === name ? { ...command, name: newName } : command)),
         })
@@ -119,7 +117,6 @@ export const useCommandsStore = create<CommandsState>()(
           method: 'DELETE',
           path: commandPath(name),
           query: { scope },
-          failure: 'Failed to delete command',
           notice: 'Deleting command configuration…',
           apply: (commands) => withoutEntry(commands, name),
         })
@@ -177,8 +174,7 @@ function discover<Answer>(signal: AbortSignal, request: (limited: AbortSignal) =
 }
 
 async function fetchConfig(name: string, directory: string | null, signal?: AbortSignal): Promise<CommandConfigAnswer> {
-  const request = { directory, signal, failure: 'The command has no file' }
-  return (await requestConfig(`${commandPath(name)}/config`, request)) as CommandConfigAnswer
+  return (await requestConfig(`${commandPath(name)}/config`, { directory, signal })) as CommandConfigAnswer
 }
 
 const templates = new EditedTexts()
@@ -194,7 +190,7 @@ async function readCommand(command: CommandInfo, directory: string | null, signa
     templates.note(templateKey(name, directory), config.template ?? '')
     return { ...command, ...definedOnly(config), name, scope, path: file }
   } catch (error) {
-    if (!(error instanceof ConfigRequestError) && !signal.aborted) {
+    if (!(error instanceof ServerCallError) && !signal.aborted) {
       console.warn(`[CommandsStore] Failed to fetch config for command ${name}:`, error)
     }
     return command

@@ -86,9 +86,9 @@ export const useMcpConfigStore = create<McpConfigState>()(
 )
 
 const writes = {
-  POST: { failure: 'Failed to create MCP server', notice: 'Creating MCP server configuration…' },
-  PATCH: { failure: 'Failed to update MCP server', notice: 'Updating MCP server configuration…' },
-  DELETE: { failure: 'Failed to delete MCP server', notice: 'Deleting MCP server configuration…' },
+  POST: { notice: 'Creating MCP server configuration…' },
+  PATCH: { notice: 'Updating MCP server configuration…' },
+  DELETE: { notice: 'Deleting MCP server configuration…' },
 }
 
 function write(method: keyof typeof writes, name: string, given: Directory | undefined, body?: object): Promise<ConfigWriteResult> {
@@ -110,8 +110,7 @@ const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalo
   byDirectory: 'serversByDirectory',
   current: 'mcpServers',
   async read(directory, signal) {
-    const request = { directory, signal, failure: 'Failed to load MCP configs' }
-    return { entries: await requestConfigList('/api/config/mcp', request) }
+    return { entries: await requestConfigList('/api/config/mcp', { directory, signal }) }
   },
   loadFailure: '[McpConfigStore] Failed to load MCP configs:',
   resetPlace: 'mcp-status',

@@ -78,7 +78,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     if (!silent) showProgress(key, true)
     const reading = await opencodeClient.listMcpServers(directory).then(
       (servers) => ({ servers }),
-      (error: unknown) => ({ error: explainFailure(error, 'Failed to load MCP status') }),
+      (error: unknown) => ({ error: explainFailure(error) }),
     )
     // A server that was connected meanwhile must not look as it did before.
     if (!runtime.isCurrent() || newestRefresh.get(key) !== number) return
@@ -108,7 +108,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     try {
       await opencodeClient.connectMcpServer(name, place.directory)
     } catch (error) {
-      if (runtime.isCurrent()) noteFailure(place.key, name, explainFailure(error, 'Connection failed'))
+      if (runtime.isCurrent()) noteFailure(place.key, name, explainFailure(error))
       throw error
     }
     if (runtime.isCurrent()) await get().refresh({ directory: place.directory, silent: true })
@@ -130,7 +130,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     try {
       await opencodeClient.connectMcpServer(name, directory)
     } catch (failure) {
-      error = explainFailure(failure, 'Connection failed')
+      error = explainFailure(failure)
       if (runtime.isCurrent()) noteFailure(key, name, error)
     }
     if (!runtime.isCurrent()) return { status: undefined, error }
@@ -138,7 +138,7 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     const status = statusNow() ?? before
     if (before?.status.status === 'connected' || status?.status.status !== 'connected') return { status, error }
     const warning = await opencodeClient.disconnectMcpServer(name, directory).then(() => undefined, (failure: unknown) => {
-      const reason = explainFailure(failure, 'Disconnect failed')
+      const reason = explainFailure(failure)
       return `Connection test succeeded, but cleanup disconnect failed: ${reason}`
     })
     if (runtime.isCurrent()) await get().refresh({ directory, silent: true })

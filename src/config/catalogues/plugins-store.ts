@@ -131,8 +131,7 @@ export const usePluginsStore = create<PluginsState>()(
         try {
           const found: PluginRegistryResult[] = []
           for (const chunk of chunkPluginSpecs(wanted)) {
-            const request = { directory, failure: 'Failed to load plugin registry info' }
-            const answer = await requestConfig(pluginRegistryInfoUrl(chunk, { refresh: force }), request)
+            const answer = await requestConfig(pluginRegistryInfoUrl(chunk, { refresh: force }), { directory })
             found.push(...(answer as { results: PluginRegistryResult[] }).results)
           }
           const results = Object.fromEntries(found.map((info) => [info.spec, info]))
@@ -271,7 +270,7 @@ type ListsAnswer = Partial<PluginListAnswer>
 const lists = new DirectoryLoads<ListsAnswer & { isForced: boolean }>({
   async read(directory, signal, isForced) {
     void usePluginsStore.getState().loadRuntime()
-    const answer = await requestConfig('/api/config/plugins', { directory, signal, failure: 'Failed to load plugins' })
+    const answer = await requestConfig('/api/config/plugins', { directory, signal })
     return { ...(answer as ListsAnswer), isForced }
   },
   take(directory, { entries = [], files = [], isForced }) {
@@ -296,8 +295,7 @@ function fileKey(id: string, directory: string | null): string {
 }
 
 async function fetchFile(id: string, directory: string | null): Promise<PluginFileAnswer> {
-  const request = { directory, failure: 'Failed to read plugin file' }
-  return (await requestConfig(`/api/config/plugins/file/${encodeURIComponent(id)}`, request)) as PluginFileAnswer
+  return (await requestConfig(`/api/config/plugins/file/${encodeURIComponent(id)}`, { directory })) as PluginFileAnswer
 }
 
 async function write(
@@ -313,7 +311,6 @@ async function write(
     await check?.()
     return await writeConfiguration(`/api/config/plugins/${path}`, {
       method, body, notice, directory,
-      failure: 'Failed to update plugin configuration',
       reload: () => usePluginsStore.getState().loadPlugins({ force: true }),
     })
   } catch (error) {

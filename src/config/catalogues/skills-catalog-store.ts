@@ -1,12 +1,14 @@
+import { z } from 'zod'
+import { create } from 'zustand'
 import type {
   ConfigWriteAnswer, SkillCatalogAnswer, SkillCatalogError, SkillCatalogItem, SkillCatalogSource, SkillInstallation, SkillPreview,
   SkillPreviewRequest, SkillScan, SkillSourceFacts,
 } from '../../contract/config'
 import { isRecord } from '../../lib/is-record'
-import { create } from 'zustand'
-import { runtimeFetch, type RuntimeFetchOptions } from '../../runtime/request'
+import { callServer, type ServerCall } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { explainFailure } from '../../sessions/describe-failure'
 import { directoryOrDefault, resolveConfigDirectory } from '../default-directory'
 import { showConfigRefreshNotice } from '../opencode/config-refresh'
 import { requestConfig } from '../config-requests'
@@ -99,7 +101,7 @@ export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
     set({ isScanning: true, lastScanError: null, scanResults: null })
     const directory = resolveConfigDirectory()
     const options = { method: 'POST', body: request, directory }
-    const answer = await ask<{ items?: SkillCatalogItem[] }>('scan', options, 'Failed to scan repository')
+    const answer = await ask<{ items?: SkillCatalogItem[] }>('scan', options)
     const result: SkillScanAnswer = answer.ok ? { ...answer, items: answer.items ?? [] } : answer
     if (!runtime.isCurrent()) return result
     set({ isScanning: false, ...(result.ok ? { scanResults: result.items } : { lastScanError: result.error }) })
@@ -108,15 +110,14 @@ export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
 
   async previewSkills(request) {
     const options = { method: 'POST', body: request, directory: shownDirectory() }
-    return ask<{ skills: SkillPreview[] }>('preview', options, 'The skill could not be read')
+    return ask<{ skills: SkillPreview[] }>('preview', options)
   },
 
   async installSkills(request, options = {}) {
     const runtime = captureRuntime()
     set({ isInstalling: true, lastInstallError: null })
     const directory = options.directory?.trim() || resolveConfigDirectory()
-    const failure = 'Failed to install skills'
-    const answer: SkillInstallAnswer = await ask('install', { method: 'POST', body: request, directory }, failure)
+    const answer: SkillInstallAnswer = await ask('install', { method: 'POST', body: request, directory })
     if (!runtime.isCurrent()) return answer
     const result = answer.ok ? { ...answer, ...(await readInstalledSkills(answer, directory, 'Installing skills…')) } : answer
     if (runtime.isCurrent()) set({ isInstalling: false, lastInstallError: result.ok ? null : result.error })
@@ -126,7 +127,7 @@ export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
   async removeSkill({ skillName, installed: { scope, source, path } }) {
     const directory = shownDirectory()
     const answer = (await requestConfig(`/api/config/skills/${encodeURIComponent(skillName)}`, {
-      method: 'DELETE', directory, query: { scope, source, path }, failure: 'The skill could not be deleted',
+      method: 'DELETE', directory, query: { scope, source, path },
     })) as ConfigWriteAnswer
     return { ...answer, ...(await readInstalledSkills(answer, directory, 'Deleting skill…')) }
   },
@@ -159,7 +160,7 @@ const sourceLists = new DirectoryLoads<{ sources?: SkillCatalogSource[]; isForce
   async read(_directory, signal, isForced) {
     const limited = AbortSignal.any([signal, AbortSignal.timeout(longestCatalogRequest)])
     const query = { refresh: isForced ? 'true' : undefined }
-    const answer = await ask<{ sources?: SkillCatalogSource[] }>('catalog', { query, signal: limited }, 'Failed to load catalog ({status})')
+    const answer = await ask<{ sources?: SkillCatalogSource[] }>('catalog', { query, signal: limited })
     if (!answer.ok) throw new CatalogFailure(answer.error)
     return { sources: answer.sources, isForced }
   },
@@ -180,7 +181,7 @@ const sourceLists = new DirectoryLoads<{ sources?: SkillCatalogSource[]; isForce
     return true
   },
   fail(error) {
-    const lastCatalogError = error instanceof CatalogFailure ? error.catalogError : unknownError(String(error))
+    const lastCatalogError = error instanceof CatalogFailure ? error.catalogError : unknownError(error)
     useSkillsCatalogStore.setState({ lastCatalogError })
   },
   showLoading(isLoadingCatalog) {
@@ -201,9 +202,9 @@ async function readSource(sourceId: string, refresh: boolean): Promise<boolean> 
   const directory = shownDirectory()
   const query = { sourceId, refresh: refresh ? 'true' : undefined }
   type Items = SkillSourceFacts & { items?: SkillCatalogItem[]; itemsBySource?: Record<string, SkillCatalogItem[]> }
-  const answer = await ask<Items>('catalog/source', { query, directory }, 'Failed to load source ({status})')
+  const answer = await ask<Items>('catalog/source', { query, directory })
   // A server may know the skills of a source that it can't reach.
-  const whole = answer.ok ? null : await ask<Items>('catalog', { query, directory }, '')
+  const whole = answer.ok ? null : await ask<Items>('catalog', { query, directory })
   if (!runtime.isCurrent() || shownDirectory() !== directory) return false
   const items = answer.ok ? (answer.items ?? []) : whole?.ok ? whole.itemsBySource?.[sourceId] : undefined
   useSkillsCatalogStore.setState(({ itemsBySource, factsBySource, loadedSourceIds, sourceErrors }) => {
@@ -243,30 +244,19 @@ registerRuntimeReset('skills', () => {
 
 // ---- requests
 
-type AskOptions = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal'> & { body?: object }
-
 class CatalogFailure extends Error {
   constructor(readonly catalogError: SkillCatalogError) {
     super(catalogError.message)
   }
 }
 
-/** Never fails. `failure`: for an answer that does not say what went wrong. */
-async function ask<Fields extends object>(path: string, options: AskOptions, failure: string): Promise<SkillCatalogAnswer<Fields>> {
-  const { body, ...request } = options
-  const headers = { Accept: 'application/json', ...(body && { 'Content-Type': 'application/json' }) }
-  try {
-    const response = await runtimeFetch(`/api/config/skills/${path}`, { ...request, headers, body: body && JSON.stringify(body) })
-    const answer: unknown = await response.json().catch(() => null)
-    const { ok, error } = isRecord(answer) ? answer : {}
-    if (response.ok && ok === true) return answer as { ok: true } & Fields
-    if (isRecord(error)) return { ok: false, error: error as SkillCatalogError }
-    return { ok: false, error: unknownError(typeof error === 'string' ? error : failure.replace('{status}', String(response.status))) }
-  } catch (error) {
-    return { ok: false, error: unknownError(error instanceof Error ? error.message : String(error)) }
-  }
+/** Never fails. */
+function ask<Fields extends object>(path: string, call: ServerCall): Promise<SkillCatalogAnswer<Fields>> {
+  return callServer(`/api/config/skills/${path}`, z.custom<SkillCatalogAnswer<Fields>>(isRecord), call).catch((error: unknown) => {
+    return { ok: false, error: unknownError(error) }
+  })
 }
 
-function unknownError(message: string): SkillCatalogError {
-  return { kind: 'unknown', message }
+function unknownError(error: unknown): SkillCatalogError {
+  return { kind: 'unknown', message: explainFailure(error) }
 }

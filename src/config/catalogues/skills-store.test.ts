@@ -66,7 +66,7 @@ test('a list of sources that fails leaves the one of before', async () => {
   await catalog().loadCatalog()
   server.answers['GET /api/config/skills/catalog'] = () => new Response('', { status: 502 })
   expect(await catalog().loadCatalog({ refresh: true })).toBe(false)
-  const lastCatalogError = { kind: 'unknown', message: 'Failed to load catalog (502)' }
+  const lastCatalogError = { kind: 'unknown', message: 'The server answered with an error.' }
   expect(catalog()).toMatchObject({ sources: [{ id: 'near' }, { id: 'far' }], lastCatalogError })
 })
 

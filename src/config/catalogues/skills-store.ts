@@ -84,7 +84,6 @@ export const useSkillsStore = create<SkillsState>()(
             disableModelInvocation: disableModelInvocation || undefined,
             copyOf,
           },
-          failure: 'Failed to create skill',
           notice: 'Creating skill...',
           apply: (skills) => changeSkill(skills, name, draft),
         })
@@ -97,7 +96,6 @@ export const useSkillsStore = create<SkillsState>()(
           method: 'PATCH',
           path: skillPath(name),
           body: { description, instructions, supportingFiles, targetPath, disableModelInvocation },
-          failure: 'Failed to update skill',
           notice: 'Updating skill...',
           apply: (skills) => changeSkill(skills, name, { description, targetPath }),
         }))
@@ -108,7 +106,6 @@ export const useSkillsStore = create<SkillsState>()(
           method: 'PATCH',
           path: skillPath(name),
           body: { renameTo: newName },
-          failure: 'Failed to rename skill',
           apply: (skills) => skills.map((skill) => (skill.name === name ? { ...skill, name: newName } : skill)),
         })
         if (get().selectedSkillName === name) set({ selectedSkillName: newName })
@@ -120,7 +117,6 @@ export const useSkillsStore = create<SkillsState>()(
           method: 'DELETE',
           path: skillPath(name),
           query: { scope: origin.scope, source: origin.source },
-          failure: 'Failed to delete skill',
           notice: 'Deleting skill...',
           apply: (skills) => withoutEntry(skills, name),
         })
@@ -136,7 +132,7 @@ export const useSkillsStore = create<SkillsState>()(
 
       async deleteSupportingFile(name, path, directory) {
         const file = { name, path, directory: directoryOrDefault(directory) }
-        await requestFile(file, { method: 'DELETE', failure: 'Failed to delete skill file' })
+        await requestFile(file, { method: 'DELETE' })
       },
     }),
     persistSelection('skills-store', 'selectedSkillName'),
@@ -150,7 +146,7 @@ function skillPath(name: string): string {
 }
 
 async function fetchDetail(name: string, directory: string | null): Promise<SkillDetailAnswer> {
-  return (await requestConfig(skillPath(name), { directory, failure: 'Failed to read skill' })) as SkillDetailAnswer
+  return (await requestConfig(skillPath(name), { directory })) as SkillDetailAnswer
 }
 
 function instructionsOf({ sources }: SkillDetailAnswer): string {
@@ -167,7 +163,7 @@ function requestFile({ name, path, directory }: SkillFile, options: Parameters<t
 }
 
 async function fetchText(file: SkillFile): Promise<string> {
-  return ((await requestFile(file, { failure: 'Failed to read skill file' })) as { content: string }).content
+  return ((await requestFile(file, {})) as { content: string }).content
 }
 
 async function readFile(file: SkillFile): Promise<string> {
@@ -179,7 +175,7 @@ async function readFile(file: SkillFile): Promise<string> {
 async function writeFile(file: SkillFile, content: string, { isNew }: { isNew?: boolean } = {}): Promise<void> {
   const key = JSON.stringify(file)
   if (!isNew) await fileTexts.assertUnchanged(key, content, () => fetchText(file).catch(() => null))
-  await requestFile(file, { method: 'PUT', body: { content, isNew }, failure: 'Failed to save skill file' })
+  await requestFile(file, { method: 'PUT', body: { content, isNew } })
   fileTexts.note(key, content)
 }
 
@@ -190,8 +186,7 @@ const catalogue: Catalogue<SkillRecord, 'skillsByDirectory'> = createCatalogue<S
   byDirectory: 'skillsByDirectory',
   current: 'skills',
   async read(directory, signal, held) {
-    const request = { directory, signal, priority: 'low', failure: 'Failed to list skills' } as const
-    const answer = (await queueConfigRequest(() => requestConfig('/api/config/skills', request))) as SkillsAnswer
+    const answer = (await queueConfigRequest(() => requestConfig('/api/config/skills', { directory, signal, priority: 'low' }))) as SkillsAnswer
     const skills = answer.skills.map(toSkillRecord)
     if (!answer.openCodeSkillsUnavailable) return { entries: skills }
     return { entries: keepUnrenamableSkills(skills, held), isPartial: true }

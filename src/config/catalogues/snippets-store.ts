@@ -55,7 +55,7 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
 
   async createSnippet(name, content, { aliases, description, scope = 'global' } = {}, directory) {
     const body = { content, aliases, description, scope }
-    await catalogue.write(directory, { method: 'POST', path: snippetPath(name), body, failure: 'Failed to create snippet' })
+    await catalogue.write(directory, { method: 'POST', path: snippetPath(name), body })
   },
 
   async updateSnippet(name, { content, aliases, description }, { scope, directory: given } = {}) {
@@ -64,11 +64,11 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
       await catalogue.assertUnchanged(name, directory, (snippet) => snippet.name === name && (!scope || snippet.scope === scope))
     }
     const body = { content, aliases, description }
-    await catalogue.write(directory, { method: 'PATCH', path: snippetPath(name), query: { scope }, body, failure: 'Failed to update snippet' })
+    await catalogue.write(directory, { method: 'PATCH', path: snippetPath(name), query: { scope }, body })
   },
 
   async deleteSnippet(name, { scope, directory } = {}) {
-    await catalogue.write(directory, { method: 'DELETE', path: snippetPath(name), query: { scope }, failure: 'Failed to delete snippet' })
+    await catalogue.write(directory, { method: 'DELETE', path: snippetPath(name), query: { scope } })
   },
 
   async expandText(text, directory) {
@@ -78,8 +78,7 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
     // A reference may end before its word does, so this only tells which texts surely have none.
     const mayRefer = references.some((reference) => names.some((name) => reference.startsWith(name)))
     if (catalogue.isFresh(directory) && !mayRefer) return text
-    const request = { method: 'POST', directory: directoryOrDefault(directory), body: { text }, failure: 'Failed to expand snippets' }
-    const answer = await requestConfig('/api/config/snippets/expand', request)
+    const answer = await requestConfig('/api/config/snippets/expand', { method: 'POST', directory: directoryOrDefault(directory), body: { text } })
     return (answer as { text?: string } | null)?.text ?? text
   },
 }))
@@ -93,8 +92,7 @@ const catalogue: Catalogue<Snippet, 'snippetsByDirectory'> = createCatalogue<Sni
   byDirectory: 'snippetsByDirectory',
   current: 'snippets',
   async read(directory, signal) {
-    const request = { directory, signal, failure: 'Failed to load snippets' }
-    return { entries: await requestConfigList('/api/config/snippets', request) }
+    return { entries: await requestConfigList('/api/config/snippets', { directory, signal }) }
   },
   loadFailure: '[SnippetsStore] Failed to load:',
   resetPlace: 'middle-caches',

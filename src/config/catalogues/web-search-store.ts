@@ -150,7 +150,7 @@ function saveSelection(selection: WebSearchSelection, { assertCurrent }: Runtime
   const body = { selection: toWebSearchSelectionValue(selection) }
   return inTurn(() => {
     assertCurrent()
-    return requestConfig('/api/config/websearch', { method: 'PUT', body, failure: 'The choice could not be saved' })
+    return requestConfig('/api/config/websearch', { method: 'PUT', body })
   })
 }
 
@@ -169,7 +169,7 @@ function readWebSearchSelection({ websearch }: Pick<ConfigRecord, 'websearch'>):
 
 async function readWebSearchProjectOverride(directory: string | null): Promise<string | null> {
   try {
-    const request = { query: { directory: directory ?? undefined }, failure: 'The project could not be read' }
+    const request = { query: { directory: directory ?? undefined } }
     return ((await requestConfig('/api/config/websearch', request)) as { projectPath: string | null }).projectPath || null
   } catch (error) {
     console.warn('[web-search] failed to read where the choice is set', error)

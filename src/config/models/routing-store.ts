@@ -1,9 +1,11 @@
 import { create } from 'zustand'
 import type { AppEvents, RoutingDecision } from '../../contract/events'
 import type { ClassifierEndpointDraft, ClassifierSource, ClassifierTestResult, RoutingAnswer, RoutingConfig } from '../../contract/routing'
+import { withCode } from '../../lib/error-code'
 import { isRecord } from '../../lib/is-record'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { explainFailure } from '../../sessions/describe-failure'
 import { followEvent } from '../../sync/events/event-followers'
 import { withoutKeys } from '../../sync/same-content'
 import { requestConfig } from '../config-requests'
@@ -67,7 +69,7 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
     try {
       await updateFromServer('GET', '')
     } catch (error) {
-      if (runtime.isCurrent()) set({ loadError: error instanceof Error ? error.message : String(error) })
+      if (runtime.isCurrent()) set({ loadError: explainFailure(error) })
     }
   },
   resetForRuntime: () => set(nothingKnown),
@@ -86,9 +88,8 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
   setCustomEndpoint: (endpoint) => updateFromServer('PUT', '/custom-endpoint', endpoint),
   clearCustomEndpoint: () => updateFromServer('DELETE', '/custom-endpoint'),
   async testClassifier(endpoint) {
-    const failure = 'The classifier could not be tested'
     const body = endpoint ? { endpoint } : {}
-    return (await requestConfig('/api/morvalen/routing/test', { method: 'POST', body, failure })) as ClassifierTestResult
+    return (await requestConfig('/api/morvalen/routing/test', { method: 'POST', body })) as ClassifierTestResult
   },
 }))
 
@@ -99,9 +100,8 @@ let newestAnswer = 0
 async function updateFromServer(method: string, path: string, body?: object): Promise<void> {
   newestRequest += 1
   const request = newestRequest
-  const failure = method === 'GET' ? 'Failed to load the routing settings' : 'Failed to save the routing settings'
-  const answer = await requestConfig(`/api/morvalen/routing${path}`, { method, body, failure })
-  if (!isRecord(answer)) throw new Error(failure)
+  const answer = await requestConfig(`/api/morvalen/routing${path}`, { method, body })
+  if (!isRecord(answer)) throw withCode(new Error('The server did not answer with the routing settings'), 'unusable-answer')
   if (request < newestAnswer) return
   newestAnswer = request
   useRoutingStore.setState({ ...(answer as RoutingAnswer), loaded: true, loadError: '' })

@@ -1,6 +1,7 @@
 import type { SmallModelRequest } from '../../contract/config'
-import { isRecord } from '../../lib/is-record'
+import { readRefusal } from '../../runtime/call-server'
 import { runtimeFetch } from '../../runtime/request'
+import { describeFailure } from '../../sessions/describe-failure'
 import { notify } from '../../sessions/notify'
 
 type SmallModelOptions = {
@@ -27,8 +28,6 @@ export async function requestSmallModelGeneration(
     throw error
   })
   if (response.ok || !notifyOnError || silentStatuses.includes(response.status)) return response
-  const answer: unknown = await response.clone().json().catch(() => null)
-  const reason = isRecord(answer) && typeof answer.error === 'string' ? answer.error : undefined
-  notify('error', 'common.smallModel.failed', reason)
+  notify('error', 'common.smallModel.failed', describeFailure(await readRefusal(response.clone())))
   return response
 }

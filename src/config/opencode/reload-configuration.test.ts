@@ -7,7 +7,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { refreshConfigurationAfterRestart } from './reload-configuration'
 import { restartOpenCode } from './restart-opencode'
 
-const toast = vi.hoisted(() => ({ loading: vi.fn(), dismiss: vi.fn(), warning: vi.fn(), error: vi.fn() }))
+const toast = vi.hoisted(() => ({ loading: vi.fn(), dismiss: vi.fn(), warning: vi.fn(), failure: vi.fn() }))
 vi.mock('../../ui/toast', () => ({ toast }))
 
 let server: ReturnType<typeof createFakeServer>
@@ -29,7 +29,7 @@ test('only what changed is read again', async () => {
 test.each([
   ['an OpenCode that is not ours', { requiresManualRestart: true }, 'warning', ['restart.external'], []],
   [
-    'a refusal', () => Response.json({ error: 'Busy' }, { status: 503 }), 'error', ['restart.restartFailed', { description: 'Busy' }],
+    'a refusal', () => Response.json({ error: 'Busy' }, { status: 503 }), 'failure', ['restart.restartFailed', expect.objectContaining({ message: 'Busy' })],
     ['Failed to reload configuration. Please try again.'],
   ],
 ] as const)('the user is told of %s', async (_, answer, kind, [key, ...reason], notices) => {

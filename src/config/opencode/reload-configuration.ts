@@ -87,8 +87,7 @@ export async function reloadOpenCodeConfiguration(options: ReloadOptions = {}): 
   try {
     const { opencodeBinary } = options
     const body = opencodeBinary === undefined ? undefined : { opencodeBinary }
-    const request = { method: 'POST', body, failure: 'Failed to reload configuration' }
-    const answer = ((await requestConfig('/api/config/reload', request)) ?? {}) as ConfigWriteAnswer
+    const answer = ((await requestConfig('/api/config/reload', { method: 'POST', body })) ?? {}) as ConfigWriteAnswer
     if (answer.requiresManualRestart) {
       throw new ManualRestartError(answer.message || 'Restart your connected OpenCode server to apply the changes.')
     }

@@ -1,9 +1,9 @@
 import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
+import { ServerCallError } from '../../runtime/call-server'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { ConfigRequestError } from '../config-requests'
 import { ManualRestartError, reloadOpenCodeConfiguration } from './reload-configuration'
 
 /** Asks while agents are at work. */
@@ -27,8 +27,8 @@ export async function restartOpenCode(t: Translate, opencodeBinary?: string): Pr
   } catch (error) {
     if (error instanceof ManualRestartError) toast.warning(t('settings.morvalen.opencodeCli.restart.external'))
     else {
-      const reason = error instanceof ConfigRequestError ? [{ description: error.message }] : []
-      toast.error(t(`settings.morvalen.opencodeCli.restart.${opencodeBinary ? 'programFailed' : 'restartFailed'}`), ...reason)
+      const reason = error instanceof ServerCallError ? error : undefined
+      toast.failure(t(`settings.morvalen.opencodeCli.restart.${opencodeBinary ? 'programFailed' : 'restartFailed'}`), reason)
     }
     return false
   }

@@ -14,7 +14,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   isGranted = true
   results.length = 0
-  vi.mocked(callServer).mockImplementation(async (path, _schema, { body }) => {
+  vi.mocked(callServer).mockImplementation(async (path, _schema, { body } = {}) => {
     if (path.endsWith('/claim')) return { granted: isGranted }
     results.push(body)
   })

@@ -50,12 +50,12 @@ export function leaveBrowserRequests(): void {
 }
 
 async function claim(requestId: string): Promise<boolean> {
-  const call = { method: 'POST', body: { requestId }, failure: 'The request could not be claimed' }
+  const call = { method: 'POST', body: { requestId } }
   return callServer('/api/browser-control/claim', browserClaimAnswer, call).then(({ granted }) => granted, () => false)
 }
 
 async function sendResult(requestId: string, outcome: BrowserOutcome): Promise<void> {
-  const call = { method: 'POST', body: { requestId, ...outcome }, keepalive: !outcome.ok, failure: 'The server did not take the answer' }
+  const call = { method: 'POST', body: { requestId, ...outcome }, keepalive: !outcome.ok }
   await callServer('/api/browser-control/result', z.unknown(), call).catch((error: unknown) => {
     console.warn(`[browser-control] could not deliver the result for ${requestId}:`, error)
   })

@@ -52,7 +52,7 @@ beforeAll(async () => {
   useServer(server.address())
   const projects = [{ id: 'project', path: server.project }]
   useProjectsStore.setState({ projects, activeProjectId: 'project' })
-  await requestConfig('/api/config/settings', { method: 'PUT', body: { projects }, failure: 'No settings' })
+  await requestConfig('/api/config/settings', { method: 'PUT', body: { projects } })
   page = openWindow(server.project)
 }, 60_000)
 afterAll(async () => {

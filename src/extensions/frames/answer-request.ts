@@ -216,7 +216,7 @@ export async function answerRequest({ type, id, payload }: FrameRequest, isByUse
 function describeError(error: unknown): { error: string; code: ExtensionErrorCode } {
   if (error instanceof ExtensionHostError) return { error: error.message, code: error.code }
   if (!(error instanceof ServerCallError)) return { error: 'Extension operation failed.', code: 'HOST_REJECTED' }
-  return { error: error.message, code: extensionErrors.find((code) => code === error.code) ?? 'HOST_REJECTED' }
+  return { error: error.message || 'Extension operation failed.', code: extensionErrors.find((code) => code === error.code) ?? 'HOST_REJECTED' }
 }
 
 function requireRight(guestId: string, right: Capability): void {
@@ -245,7 +245,7 @@ function mayLeadTo(url: string, guestId: string): Promise<boolean> {
 
 function askServer<Schema extends z.ZodType>({ guestId, directory }: AskingFrame, call: string, body: object | undefined, schema: Schema) {
   const options = body ? { method: 'POST', body } : {}
-  return callServer(`/api/guests/${encodeURIComponent(guestId)}/${call}`, schema, { ...options, directory, failure: 'The server did not answer.' })
+  return callServer(`/api/guests/${encodeURIComponent(guestId)}/${call}`, schema, { ...options, directory })
 }
 
 function askForFile(frame: AskingFrame, request: FileRequest) {

@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Input } from '../../ui/input'
@@ -71,7 +72,7 @@ function TokenSignIn({ guestId, integration: { name, token: form } }: Connection
       await askConnection(guestId, { method: 'PUT', part: '/token', body: { token, username: isBasic ? username : undefined } })
       toast.success(t('settings.integrations.guests.toast.connected', { name }))
     } catch (error) {
-      setProblem((error as Error).message)
+      setProblem(explainFailure(error))
       setBusy(false)
     }
   }

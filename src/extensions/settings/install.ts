@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { guest, type Guest, installFailure, type InstallFailure, type InstallRequest, updateList } from '../../contract/extensions'
-import { translateNow } from '../../i18n/translate-now'
-import { callServer } from '../../runtime/call-server'
+import { callServer, ServerCallError } from '../../runtime/call-server'
 import { runtimeFetch } from '../../runtime/request'
+import { explainFailure } from '../../sessions/describe-failure'
 
 export type InstallSource = { kind: 'input'; input: string } | { kind: 'file'; file: File }
 export type InstallResult = { ok: true; guest: Guest; replaced: boolean } | ({ ok: false } & Partial<InstallFailure> & { error: string })
@@ -18,7 +18,6 @@ export function readInstallSource(typed: string): Omit<InstallRequest, 'replace'
 
 /** Never rejects. */
 export async function installExtension(source: InstallSource, replace: boolean): Promise<InstallResult> {
-  const failure = translateNow('common.failure.noAnswer')
   try {
     const response = source.kind === 'file'
       ? await runtimeFetch('/api/guests/upload', { method: 'POST', query: { replace: replace ? 'true' : undefined }, body: source.file })
@@ -29,9 +28,10 @@ export async function installExtension(source: InstallSource, replace: boolean):
     const installed = response.ok ? guest.safeParse(answer).data : undefined
     if (installed) return { ok: true, guest: installed, replaced: response.status === 200 }
     const refusal = installFailure.safeParse(answer).data
-    return { ok: false, ...refusal, error: refusal?.error ?? failure }
-  } catch {
-    return { ok: false, error: failure }
+    const failure = new ServerCallError(refusal?.error ?? '', response.status, refusal?.code, answer)
+    return { ok: false, ...refusal, error: explainFailure(failure) }
+  } catch (error) {
+    return { ok: false, error: explainFailure(error) }
   }
 }
 
@@ -39,9 +39,9 @@ type Change = { method: 'PUT' | 'DELETE' | 'POST'; part?: string; body?: object 
 
 /** Rejects with the server's words. */
 export function changeExtension(id: string, { part = '', ...change }: Change): Promise<unknown> {
-  return callServer(`/api/guests/${encodeURIComponent(id)}${part}`, z.unknown(), { ...change, failure: translateNow('common.failure.noAnswer') })
+  return callServer(`/api/guests/${encodeURIComponent(id)}${part}`, z.unknown(), change)
 }
 
 export async function checkForUpdates(): Promise<void> {
-  await callServer('/api/guests/updates/check', updateList, { method: 'POST', body: { force: false }, failure: translateNow('common.failure.noAnswer') })
+  await callServer('/api/guests/updates/check', updateList, { method: 'POST', body: { force: false } })
 }

@@ -1,6 +1,5 @@
 import { create } from 'zustand'
 import { type GuestIntegrationStatus, guestIntegrationStatus } from '../../contract/extensions'
-import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -25,7 +24,6 @@ type Call = { method?: 'PUT' | 'DELETE'; part?: '/token' | '/client' | '/setting
 /** Reads how an extension is signed in, or changes it. Rejects with the server's words. */
 export async function askConnection(guestId: string, { method, part, body }: Call = {}): Promise<void> {
   const runtime = captureRuntime()
-  const failure = translateNow('common.failure.noAnswer')
-  const status = await callServer(`/api/guests/${encodeURIComponent(guestId)}/integration${part ?? ''}`, guestIntegrationStatus, { method, body, failure })
+  const status = await callServer(`/api/guests/${encodeURIComponent(guestId)}/integration${part ?? ''}`, guestIntegrationStatus, { method, body })
   if (runtime.isCurrent()) useConnections.setState(({ byId }) => ({ byId: { ...byId, [guestId]: status } }))
 }

@@ -5,6 +5,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { explainFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 import { askConnection } from './connections-store'
 
@@ -32,8 +33,7 @@ export async function startExtensionSignIn(guestId: string, service: string): Pr
   const path = `/api/guests/${encodeURIComponent(guestId)}/integration`
   const starting = show({ kind: 'starting' })
   try {
-    const failure = translateNow('settings.integrations.guests.toast.startFailed', { name: service })
-    const { flowId, url } = await callServer(`${path}/authorize`, integrationSignIn, { method: 'POST', body: { origin: windowOrigin() }, failure })
+    const { flowId, url } = await callServer(`${path}/authorize`, integrationSignIn, { method: 'POST', body: { origin: windowOrigin() } })
     if (!isStill(starting)) return
     const waiting = show({ kind: 'waiting', address: url })
     const end = await followSignIn(`${path}/complete`, { body: { flowId }, isStill: () => isStill(waiting) })
@@ -43,6 +43,6 @@ export async function startExtensionSignIn(guestId: string, service: string): Pr
     toast.success(translateNow('settings.integrations.guests.toast.connected', { name: service }))
     await askConnection(guestId).catch(() => {})
   } catch (error) {
-    if (isStill(starting)) show({ kind: 'failed', message: (error as Error).message })
+    if (isStill(starting)) show({ kind: 'failed', message: explainFailure(error, translateNow('settings.integrations.guests.toast.startFailed', { name: service })) })
   }
 }

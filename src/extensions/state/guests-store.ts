@@ -1,6 +1,5 @@
 import { create } from 'zustand'
 import { type Guest, guestList, isGuestActive, type UnreadableGuest } from '../../contract/extensions'
-import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -30,7 +29,7 @@ export async function reloadGuests(): Promise<void> {
   const reading = ++lastReading
   const [runtimeKey, asOf] = [getRuntimeKey(), Date.now()]
   try {
-    const answer = await callServer('/api/guests', guestList, { failure: translateNow('common.failure.noAnswer') })
+    const answer = await callServer('/api/guests', guestList)
     if (!runtime.isCurrent() || reading !== lastReading) return
     const held = useGuestsStore.getState()
     useGuestsStore.setState({

@@ -32,7 +32,6 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
       query: { directory: directory || undefined },
       body: { path, still: isStill } satisfies PreviewRequest,
       signal: left.signal,
-      failure: 'Failed to open the preview',
     }
     callServer('/api/fs/preview', previewGrantSchema, call).then(
       ({ grant }) => settle({ status: 'ready', url: previewGrantUrl(grant, path) }),

@@ -79,8 +79,7 @@ async function readFolderTimes(paths: readonly string[]): Promise<ReadonlyMap<st
   const times = new Map<string, number>()
   for (let from = 0; from < paths.length; from += fileLimits.directoryStatsPaths) {
     const body = { paths: paths.slice(from, from + fileLimits.directoryStatsPaths) }
-    const call = { method: 'POST', body, failure: 'Failed to read the folders' }
-    const { results } = await callServer('/api/fs/directory-stats', directoryStatsSchema, call)
+    const { results } = await callServer('/api/fs/directory-stats', directoryStatsSchema, { method: 'POST', body })
     for (const { path, mtimeMs } of results) if (mtimeMs !== undefined) times.set(path, mtimeMs)
   }
   return times

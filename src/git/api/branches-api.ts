@@ -9,13 +9,12 @@ import { changeRepository } from './change-repository'
 
 /** `remote`: "local" leaves out those of remotes. */
 export function getGitBranches(directory: string, { remote }: { remote?: 'local' } = {}): Promise<GitBranches> {
-  return callServer('/api/git/branches', gitBranchesSchema, { directory, query: { remote }, failure: 'Failed to get git branches' })
+  return callServer('/api/git/branches', gitBranchesSchema, { directory, query: { remote } })
 }
 
 /** How many commits of these local branches no remote has. */
 export async function getUnpushedCounts(directory: string, branches: readonly string[]): Promise<Record<string, number>> {
-  const call = { method: 'POST', directory, body: { branches }, failure: 'Failed to count the commits' } as const
-  return (await callServer('/api/git/unpushed-counts', unpushedCountsSchema, call)).counts
+  return (await callServer('/api/git/unpushed-counts', unpushedCountsSchema, { method: 'POST', directory, body: { branches } })).counts
 }
 
 type LogOptions = {
@@ -28,22 +27,20 @@ type LogOptions = {
 
 export function getGitLog(directory: string, { maxCount, from, to }: LogOptions = {}): Promise<GitLog> {
   const query = { maxCount: maxCount?.toString(), from, to }
-  return callServer('/api/git/log', gitLogSchema, { directory, query, failure: 'Failed to get git log' })
+  return callServer('/api/git/log', gitLogSchema, { directory, query })
 }
 
 export async function createBranch(directory: string, name: string, startPoint?: string): Promise<void> {
-  await changeRepository('branches', gitSuccessSchema, { directory, body: { name, startPoint }, failure: 'Failed to create branch' })
+  await changeRepository('branches', gitSuccessSchema, { directory, body: { name, startPoint } })
 }
 
 export async function renameBranch(directory: string, oldName: string, newName: string): Promise<void> {
-  const call = { method: 'PUT', directory, body: { oldName, newName }, failure: 'Failed to rename branch' } as const
-  await changeRepository('branches', gitSuccessSchema, call)
+  await changeRepository('branches', gitSuccessSchema, { method: 'PUT', directory, body: { oldName, newName } })
 }
 
 /** Whatever compares the branch with another one, or brings both together, proposes this one from then on. */
 export async function noteBranchBase(directory: string, branch: string, base: string): Promise<void> {
-  const call = { method: 'PUT', directory, body: { branch, base }, failure: 'Failed to keep the branch' } as const
-  await changeRepository('branch-base', gitSuccessSchema, call)
+  await changeRepository('branch-base', gitSuccessSchema, { method: 'PUT', directory, body: { branch, base } })
 }
 
 export async function checkoutBranch(directory: string, branch: string): Promise<void> {
@@ -56,5 +53,5 @@ export async function checkoutCommit(directory: string, hash: string): Promise<v
 }
 
 async function checkOut(directory: string, body: CheckoutRequest): Promise<void> {
-  await changeRepository('checkout', gitSuccessSchema, { directory, body, failure: 'Failed to check out' })
+  await changeRepository('checkout', gitSuccessSchema, { directory, body })
 }

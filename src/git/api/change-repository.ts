@@ -11,7 +11,6 @@ type Change = {
   directory: string
   body?: unknown
   /** The message when the server gives none. */
-  failure: string
 }
 
 const listeners = new Set<(directory: string) => void>()
@@ -49,6 +48,6 @@ onRuntimeEndpointChanged(() => authorQuestion.answer(null))
 export async function askForAuthor(directory: string): Promise<boolean> {
   const author = await authorQuestion.ask({})
   if (!author) return false
-  await changeRepository('author', gitSuccessSchema, { method: 'PUT', directory, body: author, failure: 'Failed to save the author' })
+  await changeRepository('author', gitSuccessSchema, { method: 'PUT', directory, body: author })
   return true
 }

@@ -9,7 +9,7 @@ import { changeRepository } from './change-repository'
 // Files, index and commits. Each call rejects with git's own words.
 
 export function getChangedLines(directory: string): Promise<ChangedLines> {
-  return callServer('/api/git/line-counts', changedLinesSchema, { directory, failure: 'Failed to get git status' })
+  return callServer('/api/git/line-counts', changedLinesSchema, { directory })
 }
 
 type DiffOptions = {
@@ -28,48 +28,47 @@ type DiffOptions = {
 
 export function getGitDiff(directory: string, { path, from, staged, since, contextLines }: DiffOptions): Promise<GitDiff> {
   const query = { path, from, staged: staged ? 'true' : undefined, since, context: contextLines?.toString() }
-  return callServer('/api/git/diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
+  return callServer('/api/git/diff', gitDiffSchema, { directory, query })
 }
 
 /** The patches of all files that git knows. `commit`: what that one changed. */
 export function getWholeGitDiff(directory: string, { staged, since, until, commit }: Pick<DiffOptions, 'staged' | 'since' | 'until'> & { commit?: string }): Promise<GitDiff> {
   const query = { staged: staged ? 'true' : undefined, since, until, commit }
-  return callServer('/api/git/whole-diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
+  return callServer('/api/git/whole-diff', gitDiffSchema, { directory, query })
 }
 
 export async function stageGitPaths(directory: string, paths: readonly string[], isBulk: boolean): Promise<void> {
-  await changeRepository('stage', gitSuccessSchema, { directory, body: { paths, isBulk }, failure: 'Failed to stage git changes' })
+  await changeRepository('stage', gitSuccessSchema, { directory, body: { paths, isBulk } })
 }
 
 export async function unstageGitPaths(directory: string, paths: readonly string[]): Promise<void> {
-  await changeRepository('unstage', gitSuccessSchema, { directory, body: { paths }, failure: 'Failed to unstage git changes' })
+  await changeRepository('unstage', gitSuccessSchema, { directory, body: { paths } })
 }
 
 export async function chooseConflictSide(directory: string, body: ChooseSideRequest): Promise<void> {
-  await changeRepository('choose-side', gitSuccessSchema, { directory, body, failure: 'Failed to resolve the conflict' })
+  await changeRepository('choose-side', gitSuccessSchema, { directory, body })
 }
 
 /** For the question whether these changes may go; without `paths`, whether all may. */
 export async function getChangesState(directory: string, paths?: readonly string[]): Promise<string> {
-  const call = { method: 'POST', directory, body: { paths }, failure: 'Failed to get git status' } as const
-  return (await callServer('/api/git/changes-state', changesStateSchema, call)).state
+  return (await callServer('/api/git/changes-state', changesStateSchema, { method: 'POST', directory, body: { paths } })).state
 }
 
 /** Throws work away: callers ask first. */
 export async function revertGitChanges(directory: string, body: RevertRequest): Promise<void> {
-  await changeRepository('revert', gitSuccessSchema, { directory, body, failure: 'Failed to revert git changes' })
+  await changeRepository('revert', gitSuccessSchema, { directory, body })
 }
 
 export function createGitCommit(directory: string, body: CommitRequest): Promise<CreatedCommit> {
-  return changeRepository('commit', createdCommitSchema, { directory, body, failure: 'Failed to create commit' })
+  return changeRepository('commit', createdCommitSchema, { directory, body })
 }
 
 /** Of a git command that ended early: callers ask first. */
 export async function removeGitLock(directory: string): Promise<void> {
-  await changeRepository('lock', gitSuccessSchema, { method: 'DELETE', directory, failure: 'Failed to remove the lock' })
+  await changeRepository('lock', gitSuccessSchema, { method: 'DELETE', directory })
 }
 
 /** Git will read this repository though it belongs to another user: callers ask first. */
 export async function trustGitDirectory(directory: string): Promise<void> {
-  await changeRepository('trust', gitSuccessSchema, { directory, failure: 'Failed to trust the repository' })
+  await changeRepository('trust', gitSuccessSchema, { directory })
 }

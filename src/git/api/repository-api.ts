@@ -9,9 +9,9 @@ export async function checkIsGitRepository(directory: string): Promise<boolean> 
 }
 
 export function getGitStatus(directory: string): Promise<GitStatus> {
-  return callServer('/api/git/status', gitStatusSchema, { directory, failure: 'Failed to get git status' })
+  return callServer('/api/git/status', gitStatusSchema, { directory })
 }
 
 export function getIgnoredFiles(directory: string): Promise<IgnoredFiles> {
-  return callServer('/api/git/ignored', ignoredFilesSchema, { directory, failure: 'Failed to list ignored files' })
+  return callServer('/api/git/ignored', ignoredFilesSchema, { directory })
 }

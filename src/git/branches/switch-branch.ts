@@ -45,7 +45,7 @@ function listInTheWay(message: string): string[] {
 
 async function mayLeave(directory: string): Promise<boolean> {
   if (!(await askBesideSessions(directory))) return false
-  const { count } = await callServer('/api/git/loose-commits', looseCommitsSchema, { directory, failure: 'Failed to look for commits' })
+  const { count } = await callServer('/api/git/loose-commits', looseCommitsSchema, { directory })
   return count === 0 || confirmQuestion.ask({
     title: translateNow('gitView.branch.looseTitle'),
     message: translateNow(byCount(count, 'gitView.branch.looseMessageSingle', 'gitView.branch.looseMessage'), { count }),

@@ -8,7 +8,7 @@ import { toast } from '../../ui/toast'
  * user is told.
  */
 export async function stopGitChange(directory: string): Promise<void> {
-  await callServer('/api/git/stop', gitSuccessSchema, { method: 'POST', directory, failure: 'Failed to stop git' }).catch((error: Error) => {
+  await callServer('/api/git/stop', gitSuccessSchema, { method: 'POST', directory }).catch((error: Error) => {
     toast.failure(translateNow('gitView.transfer.cancelFailed'), error)
   })
 }

@@ -2,14 +2,13 @@ import { networkOperationSchema, plannedTargetOf, type NetworkOperation, type Ne
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isSameContent } from '../../sync/same-content'
-import { checkNetworkOperationAnswer } from '../network/check-answer'
+import { checkNetworkOperationAnswer, MalformedOperationError } from '../network/check-answer'
 
 // A clone is planned, then executed.
 
 async function call(path: string, method: string, body?: object): Promise<NetworkOperation> {
   const runtime = captureRuntime()
-  const request = { method, body, failure: 'Git network operation failed' }
-  const operation = await callServer(`/api/git/network-operations${path}`, networkOperationSchema, request)
+  const operation = await callServer(`/api/git/network-operations${path}`, networkOperationSchema, { method, body })
   runtime.assertCurrent()
   return operation
 }
@@ -17,7 +16,7 @@ async function call(path: string, method: string, body?: object): Promise<Networ
 export async function planClone(target: NetworkOperationTarget): Promise<NetworkOperation> {
   const plan = await call('', 'POST', target)
   const isAsAsked = plan.state === 'planned' && plan.transport.mode === target.transportMode && isSameContent(plan.target, plannedTargetOf(target))
-  if (!isAsAsked) throw new Error('Malformed Git network operation plan response')
+  if (!isAsAsked) throw new MalformedOperationError()
   return plan
 }
 

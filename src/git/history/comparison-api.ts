@@ -3,11 +3,10 @@ import { callServer } from '../../runtime/call-server'
 
 /** `bases`: a branch, or all that is known of it here and on its remote. */
 export function getRangeFiles(directory: string, bases: readonly string[]): Promise<RangeFiles> {
-  return callServer('/api/git/range-files', rangeFilesSchema, { directory, query: { base: bases.join(' ') }, failure: 'Failed to compare the branches' })
+  return callServer('/api/git/range-files', rangeFilesSchema, { directory, query: { base: bases.join(' ') } })
 }
 
 /** The name of the branch that another one was made from, where git remembers. */
 export async function fetchBranchCreatedFromBase(directory: string, branch: string): Promise<string | null> {
-  const failure = 'Failed to read where the branch began'
-  return (await callServer('/api/git/branch-base', branchBaseSchema, { directory, query: { branch }, failure })).base
+  return (await callServer('/api/git/branch-base', branchBaseSchema, { directory, query: { branch } })).base
 }

@@ -6,16 +6,16 @@ type PageOptions = { isAll: boolean; skip: number; count: number; version?: stri
 
 export function getHistoryPage(directory: string, { isAll, skip, count, version }: PageOptions): Promise<HistoryPage> {
   const query = { all: String(isAll), skip: String(skip), count: String(count), version }
-  return callServer('/api/git/history', historyPageSchema, { directory, query, failure: 'Failed to read the history' })
+  return callServer('/api/git/history', historyPageSchema, { directory, query })
 }
 
 export function getCommitDetails(directory: string, hash: string): Promise<CommitDetails> {
-  return callServer('/api/git/commit', commitDetailsSchema, { directory, query: { hash }, failure: 'Failed to read the commit' })
+  return callServer('/api/git/commit', commitDetailsSchema, { directory, query: { hash } })
 }
 
 type FileRequest = Pick<CommitFile, 'path' | 'from'> & { contextLines?: number }
 
 export function getCommitDiff(directory: string, hash: string, { path, from, contextLines }: FileRequest): Promise<GitDiff> {
   const query = { hash, path, from, context: contextLines?.toString() }
-  return callServer('/api/git/commit-diff', gitDiffSchema, { directory, query, failure: 'Failed to read the change' })
+  return callServer('/api/git/commit-diff', gitDiffSchema, { directory, query })
 }

@@ -5,6 +5,7 @@ import { pathBaseName } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useAccountsStore } from '../../accounts/accounts-store'
+import { explainFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { findPrimaryRemote, seenRemote } from './choose-identity'
@@ -20,7 +21,7 @@ export async function commitAs(identity: GitIdentity, directories: readonly stri
     if (!runtime.isCurrent()) return
     if (!held || held.isOwn) continue
     await choose(identity, directory).catch((error: Error) => {
-      if (runtime.isCurrent()) toast.warning(translateNow('gitView.toast.notCommittingAs', { name: identity.name, project: pathBaseName(directory) }), { description: error.message })
+      if (runtime.isCurrent()) toast.warning(translateNow('gitView.toast.notCommittingAs', { name: identity.name, project: pathBaseName(directory) }), { description: explainFailure(error) })
     })
   }
 }

@@ -1,5 +1,6 @@
 import type { GitIdentities, GitIdentity } from '../../contract/git-identities'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
 import { useGitIdentitiesStore } from './git-identities-store'
 import { deleteIdentity, getIdentities, putIdentity } from './identities-api'
@@ -18,7 +19,7 @@ async function show(call: () => Promise<GitIdentities>): Promise<void> {
 /** Never rejects: the store holds what went wrong. */
 export async function loadIdentities(): Promise<void> {
   const runtime = captureRuntime()
-  await show(getIdentities).catch((error: Error) => runtime.isCurrent() && useGitIdentitiesStore.setState({ failure: error.message }))
+  await show(getIdentities).catch((error: unknown) => runtime.isCurrent() && useGitIdentitiesStore.setState({ failure: explainFailure(error) }))
 }
 
 export const saveIdentity = (identity: GitIdentity): Promise<void> => show(() => putIdentity(identity))

@@ -4,6 +4,7 @@ import type { BindingRead } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { showBinding } from '../../accounts/repository-bindings'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
@@ -49,7 +50,7 @@ export function SignInRow({ directory, name, addresses, signIn, problem, bind, r
       const binding = await call()
       if (runtime.isCurrent()) showBinding(binding)
     } catch (error) {
-      setFailure((error as Error).message)
+      setFailure(explainFailure(error))
     }
     if (runtime.isCurrent()) await readRemotesAgain(directory)
     setBusy(false)

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { ConflictDetails } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
 import { Button } from '../../ui/button'
@@ -25,7 +26,7 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
     let isCurrent = true
     getConflictDetails(directory).then(
       (next) => isCurrent && setDetails(next),
-      (error: Error) => isCurrent && setFailure(error.message),
+      (error: unknown) => isCurrent && setFailure(explainFailure(error)),
     )
     return () => {
       isCurrent = false

@@ -6,6 +6,7 @@ import { byCount } from '../../i18n/plural-forms'
 import type { TranslationKey } from '../../i18n/translate'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { normalizePath, resolvePath } from '../../lib/paths'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
@@ -71,7 +72,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
         setFailure(null)
         if (next.waiting) setChosen(next.waiting.targetBranch)
       },
-      (error: Error) => isCurrent && setFailure(error.message),
+      (error: unknown) => isCurrent && setFailure(explainFailure(error)),
     )
     return () => {
       isCurrent = false

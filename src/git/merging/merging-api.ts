@@ -12,7 +12,7 @@ import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 // window shows the new state: whoever goes on at once means that.
 
 async function begin(path: string, directory: string, body: object): Promise<MergeResult> {
-  const result = await changeRepository(path, mergeResultSchema, { directory, body, failure: 'Git failed' })
+  const result = await changeRepository(path, mergeResultSchema, { directory, body })
   await untilRefreshed(directory)
   return result
 }
@@ -31,16 +31,15 @@ export const revertCommit = (directory: string, hash: string, options: Options) 
 export const continueOperation = (directory: string, operation: GitOperation) => begin('operation/continue', directory, { operation })
 
 export async function abortOperation(directory: string, operation: GitOperation | 'bisect', state?: string): Promise<void> {
-  const call = { directory, body: { operation, state }, failure: 'Failed to abort' }
-  tellRestoreFailure(await changeRepository('operation/abort', restoredChangesSchema, call))
+  tellRestoreFailure(await changeRepository('operation/abort', restoredChangesSchema, { directory, body: { operation, state } }))
   await untilRefreshed(directory)
 }
 
 export async function resetTo(directory: string, body: ResetRequest): Promise<void> {
-  await changeRepository('reset', gitSuccessSchema, { directory, body, failure: 'Failed to reset' })
+  await changeRepository('reset', gitSuccessSchema, { directory, body })
   await untilRefreshed(directory)
 }
 
 export function getConflictDetails(directory: string): Promise<ConflictDetails> {
-  return callServer('/api/git/conflict-details', conflictDetailsSchema, { directory, failure: 'Failed to read the conflicts' })
+  return callServer('/api/git/conflict-details', conflictDetailsSchema, { directory })
 }

@@ -1,7 +1,10 @@
 import { hasOperationEnded, type NetworkOperation, type Transfer } from '../../contract/git-network'
+import type { ErrorCode } from '../../lib/error-code'
 import { isSameContent } from '../../sync/same-content'
 
 export class MalformedOperationError extends Error {
+  readonly code: ErrorCode = 'unusable-answer'
+
   constructor() {
     super('Malformed Git network operation response')
   }

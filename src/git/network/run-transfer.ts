@@ -5,6 +5,7 @@ import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { explainFailure } from '../../sessions/describe-failure'
 import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
@@ -64,7 +65,7 @@ async function planAndAsk(directory: string, target: TransferTarget): Promise<Tr
   } catch (error) {
     if (!(error instanceof ServerCallError) || error.code !== 'other-host') throw error
     const isMeant = await confirmQuestion.ask({
-      title: translateNow('gitView.sync.otherHost.title'), message: error.message, action: translateNow('gitView.sync.otherHost.confirm'),
+      title: translateNow('gitView.sync.otherHost.title'), message: explainFailure(error), action: translateNow('gitView.sync.otherHost.confirm'),
     })
     return isMeant ? planTransfer(directory, target, true) : null
   }

@@ -34,8 +34,7 @@ registerRuntimeReset('git', () => useNestedRepositoriesStore.setState(begin()))
 /** Also answers what it finds. `root` is a normalised path. Rejects with the server's words. */
 export async function findNestedRepositories(root: string): Promise<readonly string[]> {
   const runtime = captureRuntime()
-  const call = { directory: root, query: { path: root }, failure: 'Failed to list git directories' }
-  const { repositories } = await callServer('/api/fs/git-dirs', nestedRepositoriesSchema, call)
+  const { repositories } = await callServer('/api/fs/git-dirs', nestedRepositoriesSchema, { directory: root, query: { path: root } })
   const paths = repositories.map(({ path }) => normalizePath(path))
   if (runtime.isCurrent()) useNestedRepositoriesStore.setState(({ found }) => ({ found: new Map(found).set(root, paths) }))
   return paths

@@ -3,6 +3,7 @@ import { gitSuccessSchema } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin, normalizePath, relativePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -36,7 +37,7 @@ export function RepositoryDiscovery({ directory: path, visible, children }: Repo
   const shown = useShownRepository(directory)
   const [failure, setFailure] = useState<string | null>(null)
   const discover = useCallback(() => {
-    return findNestedRepositories(directory).then(() => setFailure(null), (error: Error) => setFailure(error.message))
+    return findNestedRepositories(directory).then(() => setFailure(null), (error: unknown) => setFailure(explainFailure(error)))
   }, [directory])
   useEffect(() => {
     if (visible) void discover()
@@ -108,7 +109,7 @@ function InitializeGitButton({ directory }: { directory: string }) {
   const initialize = async () => {
     setBusy(true)
     try {
-      await changeRepository('init', gitSuccessSchema, { directory, failure: 'Failed to create the repository' })
+      await changeRepository('init', gitSuccessSchema, { directory })
       if (identity) await commitAs(identity, [directory])
       // OpenCode has looked at the folder before, and goes by that until it is told.
       await opencodeClient.initializeGit(directory).catch(() => null)

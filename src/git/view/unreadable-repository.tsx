@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { TryAgainButton } from '../../ui/load-failure'
@@ -16,7 +17,7 @@ export function UnreadableRepository({ directory, failure }: { directory: string
     const isMeant = await confirmQuestion.ask({
       title: t('gitView.foreign.title'), message: t('gitView.foreign.message', { directory }), action: t('gitView.foreign.confirm'),
     })
-    if (isMeant) await trustGitDirectory(directory).catch((error: Error) => toast.error(error.message))
+    if (isMeant) await trustGitDirectory(directory).catch((error: unknown) => toast.error(explainFailure(error)))
   }
   const action = isForeign
     ? <Button size="sm" variant="outline" onClick={() => void trust()}>{t('gitView.foreign.trust')}</Button>

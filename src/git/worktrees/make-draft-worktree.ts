@@ -1,6 +1,7 @@
 import { translateNow } from '../../i18n/translate-now'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import type { AwaitedWorktree } from '../../sessions/worktrees/awaited-worktree'
@@ -36,7 +37,7 @@ export function reportFailedWorktree({ projectId, wish }: AwaitedWorktree, error
     useUIStore.getState().setNewWorktreeDialogOpen(true)
   }
   toast.error(translateNow(isNoRepository ? 'worktree.quick.notRepository' : 'worktree.quick.failed'), {
-    description: error instanceof Error ? error.message : undefined,
+    description: explainFailure(error),
     action: wish.mode && !wish.pull ? { label: translateNow('session.newWorktree.actions.change'), onClick: changeAndRetry } : undefined,
   })
 }

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { focusChatInput } from '../../sessions/chat-scope'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { projectName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -83,7 +84,7 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
       if (source === 'item') item?.link()
       if (!isFingerAtWork()) focusChatInput()
     } catch (error) {
-      setCheckFailure(error instanceof Error ? error.message : String(error))
+      setCheckFailure(explainFailure(error))
     } finally {
       setChecking(false)
     }

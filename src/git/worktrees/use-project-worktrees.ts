@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { normalizePath } from '../../lib/paths'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { discoverProjectWorktrees } from '../../sessions/worktrees/worktree-discovery'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
@@ -24,7 +25,7 @@ export function useProjectWorktrees(path: string): Found & { retry(): void } {
     discoverProjectWorktrees({ path }, { force: attempt > 0 }).then(
       (worktrees) => isCurrent && setFound({ worktrees, failure: null }),
       (error: unknown) => {
-        if (isCurrent) setFound(({ worktrees }) => ({ worktrees, failure: error instanceof Error ? error.message : String(error) }))
+        if (isCurrent) setFound(({ worktrees }) => ({ worktrees, failure: explainFailure(error) }))
       },
     )
     return () => {

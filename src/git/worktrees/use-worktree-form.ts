@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ValidateWorktreeRequest, WorktreeProblem } from '../../contract/git-worktrees'
+import { translateFailure } from '../../i18n/translate-failure'
 import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { normalizeBranchName } from '../branches/branch-name'
@@ -46,7 +47,10 @@ export function useWorktreeForm(directory: string) {
   }, [directory, settled])
 
   const problems = checked.request === text ? checked.problems : []
-  const problemOf = (field: 'branch' | 'folder') => problems.find((problem) => fieldOf(problem) === field)?.message
+  const problemOf = (field: 'branch' | 'folder') => {
+    const found = problems.find((problem) => fieldOf(problem) === field)
+    return found && (translateFailure(found.code, found) ?? found.message)
+  }
   return {
     form,
     change: (fields: Partial<WorktreeForm>) => setForm((held) => ({ ...held, ...fields })),

@@ -10,25 +10,24 @@ import { callServer } from '../../runtime/call-server'
 // Each call rejects with git's own words.
 
 export function getWorktreeState(directory: string): Promise<WorktreeState> {
-  return callServer('/api/git/worktrees/state', worktreeStateSchema, { directory, failure: 'Failed to read the worktree' })
+  return callServer('/api/git/worktrees/state', worktreeStateSchema, { directory })
 }
 
 export function createGitWorktree(directory: string, body: CreateWorktreeRequest): Promise<CreatedWorktree> {
-  return callServer('/api/git/worktrees', createdWorktreeSchema, { method: 'POST', directory, body, failure: 'Failed to create worktree' })
+  return callServer('/api/git/worktrees', createdWorktreeSchema, { method: 'POST', directory, body })
 }
 
 export function removeGitWorktree(directory: string, body: RemoveWorktreeRequest): Promise<{ success: boolean }> {
-  return callServer('/api/git/worktrees', gitSuccessSchema, { method: 'DELETE', directory, body, failure: 'Worktree removal failed' })
+  return callServer('/api/git/worktrees', gitSuccessSchema, { method: 'DELETE', directory, body })
 }
 
 /** Null: all of the checkout is there. */
 export async function getWithheldParts(directory: string): Promise<WithheldParts | null> {
-  return (await callServer('/api/git/worktrees/withheld', withheldPartsSchema, { directory, failure: 'Failed to read the worktree' })).withheld
+  return (await callServer('/api/git/worktrees/withheld', withheldPartsSchema, { directory })).withheld
 }
 
 export async function allowWithheldParts(directory: string, { digest }: WithheldParts): Promise<void> {
-  const call = { method: 'POST', directory, body: { digest }, failure: 'Failed to change the worktree' } as const
-  await callServer('/api/git/worktrees/withheld', gitSuccessSchema, call)
+  await callServer('/api/git/worktrees/withheld', gitSuccessSchema, { method: 'POST', directory, body: { digest } })
 }
 
 /** What stands in the way of a worktree like this. */
@@ -37,17 +36,15 @@ export async function validateWorktreeCreate(
   body: ValidateWorktreeRequest,
   signal?: AbortSignal,
 ): Promise<WorktreeProblem[]> {
-  const call = { method: 'POST', directory, body, signal, failure: 'Failed to check the worktree' } as const
-  return (await callServer('/api/git/worktrees/validate', worktreeProblemsSchema, call)).errors
+  return (await callServer('/api/git/worktrees/validate', worktreeProblemsSchema, { method: 'POST', directory, body, signal })).errors
 }
 
 /** Keeps the state of a checkout as a commit, under this name below "refs/morvalen/". */
 export function snapshotWorktree(directory: string, ref: string): Promise<WorktreeSnapshot> {
-  const call = { method: 'POST', directory, body: { ref }, failure: 'Failed to keep the state of the worktree' }
-  return callServer('/api/git/worktrees/snapshot', worktreeSnapshotSchema, call)
+  return callServer('/api/git/worktrees/snapshot', worktreeSnapshotSchema, { method: 'POST', directory, body: { ref } })
 }
 
 /** What was done since the worktree began. Null in the main checkout. */
 export async function getWorktreeDiffStat(directory: string): Promise<WorktreeDiffStat> {
-  return (await callServer('/api/git/worktrees/diff-stat', worktreeDiffStatSchema, { directory, failure: 'Failed to compare the worktree' })).stat
+  return (await callServer('/api/git/worktrees/diff-stat', worktreeDiffStatSchema, { directory })).stat
 }

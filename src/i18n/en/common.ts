@@ -52,6 +52,7 @@ export const common = {
   'common.copy.byHand': 'Select the text and copy it with the keyboard.',
   'common.failure.noAnswer': 'The server does not answer.',
   'common.failure.server': 'The server answered with an error.',
+  'common.failure.agentStopped': 'OpenCode is not running.',
   'common.failure.serverChanged': 'You switched to another server meanwhile.',
   'common.failure.sessionGone': 'The session was deleted.',
   'common.failure.namedSessionGone': 'The session “{title}” was deleted.',

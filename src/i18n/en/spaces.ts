@@ -188,7 +188,6 @@ export const spaces = {
 
   'spaces.apply.title': 'Bring changes over from “{name}”',
   'spaces.apply.loading': 'Looking at what has changed…',
-  'spaces.apply.failed': 'The changes could not be read.',
   'spaces.apply.none': 'Nothing has changed there.',
   'spaces.apply.single': 'One file has changed ({size}).',
   'spaces.apply.plural': '{count} files have changed ({size}).',

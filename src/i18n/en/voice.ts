@@ -62,7 +62,6 @@ export const voice = {
   'chat.messageBody.tts.noKey': 'OpenAI wants a key. Enter it in the settings.',
   'chat.messageBody.tts.noAddress': 'The address of the voice service is missing. Enter it in the settings.',
   'chat.messageBody.tts.otherLanguage': 'The voice “{voice}” speaks another language. Choose another one in the settings.',
-  'chat.messageBody.tts.noServer': 'No connection to the server.',
   'chat.messageBody.tts.noSound': 'The answer of the speech service is no sound. Check its address.',
 
   'settings.page.voice.title': 'Voice',

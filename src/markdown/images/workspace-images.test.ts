@@ -1,9 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { setActiveRuntimeApis } from '../../runtime/apis'
 import { loadWorkspaceImage } from './workspace-images'
 
-vi.mock('../../runtime/request', () => ({
-  runtimeFetch: async () => Response.json({ isFile: true, size: 1e9 }),
-}))
+setActiveRuntimeApis({ files: { statFile: async () => ({ isFile: true, size: 1e9 }) } } as never)
 
 const outside = 'Image path is outside the active workspace'
 const found = 'Image is too large'

@@ -1,5 +1,6 @@
 import { decodeAddress } from '../../lib/decode-address'
 import { isPathWithin, resolvePath } from '../../lib/paths'
+import { getRuntimeApis } from '../../runtime/apis'
 import { runtimeFetch } from '../../runtime/request'
 import type { Query } from '../../runtime/server-address'
 
@@ -14,11 +15,10 @@ export async function loadWorkspaceImage(source: string, directory: string, sign
   signal?.throwIfAborted()
   const path = resolvePath(directory, pathOf(source))
   if (!directory || !pathOf(source) || !isPathWithin(path, directory)) throw new Error('Image path is outside the active workspace')
-  const response = await runtimeFetch('/api/fs/stat', { query: { path, directory, optional: 'true' }, signal })
-  if (!response.ok) throw new Error(`Unable to inspect image (${response.status})`)
-  const { isFile, size } = (await response.json()) as { isFile?: boolean; size?: number }
+  const { isFile, size } = await getRuntimeApis()!.files!.statFile!(path, { directory, optional: true })
+  signal?.throwIfAborted()
   if (!isFile) throw new Error('Image path is not a file')
-  if (typeof size === 'number' && size > largestImage) throw new Error('Image is too large')
+  if (size > largestImage) throw new Error('Image is too large')
   return loadRawImage({ path, directory }, signal)
 }
 

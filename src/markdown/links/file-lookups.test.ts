@@ -1,5 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type RuntimeApis, setActiveRuntimeApis } from '../../runtime/apis'
+import { createFilesApi } from '../../runtime/files/files-api'
 import { checkFileReferenceExists, findFileByName } from './file-lookups'
+
+setActiveRuntimeApis({ files: createFilesApi({ getDirectory: () => null }) } as RuntimeApis)
 
 let asked: string[]
 let answer: (url: URL) => Response | Promise<Response>

@@ -1,8 +1,9 @@
-import { z } from 'zod'
+import { filesByNameSchema } from '../../contract/files'
 import { fewAtATime } from '../../lib/in-turn'
 import { normalizePath } from '../../lib/paths'
+import { getRuntimeApis } from '../../runtime/apis'
+import { callServer, ServerCallError } from '../../runtime/call-server'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { runtimeFetch } from '../../runtime/request'
 
 // Whether the files exist that an answer names. Answers are full of paths, and many name the same.
 
@@ -23,10 +24,8 @@ export function checkFileReferenceExists(path: string, directory: string): Promi
   const normalized = normalizePath(path)
   if (!normalized) return Promise.resolve(false)
   return lookUp(existence, `${directory}\0${normalized}`, false, async () => {
-    const response = await askInTurn(`/api/fs/stat?path=${encodeURIComponent(normalized)}&optional=true`, directory)
-    if (!response.ok) return false
-    const body: unknown = await response.json().catch(() => null)
-    return !z.object({ exists: z.literal(false) }).safeParse(body).success
+    const statFile = getRuntimeApis()!.files!.statFile!
+    return inTurn(() => statFile(normalized, { directory, optional: true })).then(({ isMissing }) => !isMissing, whenRefused(false))
   })
 }
 
@@ -34,9 +33,8 @@ export function checkFileReferenceExists(path: string, directory: string): Promi
 export function findFileByName(name: string, directory: string): Promise<string | null> {
   if (!name || !directory || isVSCodeWebView()) return Promise.resolve(null)
   return lookUp(names, `${directory}\0${name}`, null, async () => {
-    const response = await askInTurn(`/api/fs/find-by-name?name=${encodeURIComponent(name)}`, directory)
-    const body = z.object({ paths: z.array(z.string()) }).safeParse(response.ok ? await response.json().catch(() => null) : null)
-    return body.success && body.data.paths.length === 1 ? (body.data.paths[0] ?? null) : null
+    const ask = () => callServer('/api/fs/find-by-name', filesByNameSchema, { directory, query: { name } })
+    return inTurn(ask).then(({ paths }) => (paths.length === 1 ? paths[0]! : null), whenRefused(null))
   })
 }
 
@@ -72,10 +70,10 @@ function lookUp<Answer>(known: Map<string, Lookup<Answer>>, key: string, missing
 
 const inTurn = fewAtATime(6)
 
-function askInTurn(path: string, directory: string): Promise<Response> {
-  return inTurn(async () => {
-    const response = await runtimeFetch(path, { cache: 'no-store', headers: directory ? { 'x-opencode-directory': directory } : {} })
-    if (response.status >= 500) throw new Error(`The server could not look for the file (${response.status})`)
-    return response
-  })
+/** A refusal is an answer. A server in trouble may say something else the next time. */
+function whenRefused<Answer>(answer: Answer): (error: unknown) => Answer {
+  return (error) => {
+    if (error instanceof ServerCallError && error.status < 500) return answer
+    throw error
+  }
 }

@@ -4,5 +4,5 @@ import { changeRepository } from '../../git/api/change-repository'
 
 /** Rejects when the file has no such change any more. "revert" throws work away: callers ask first. */
 export async function applyGitHunk(directory: string, body: ApplyHunkInput): Promise<void> {
-  await changeRepository('apply-hunk', gitSuccessSchema, { directory, body, failure: 'Failed to apply this part of the change' })
+  await changeRepository('apply-hunk', gitSuccessSchema, { directory, body })
 }

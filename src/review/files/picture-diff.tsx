@@ -26,7 +26,7 @@ export function PictureDiff({ directory, file, source, isSplit, version }: Pictu
   useEffect(() => {
     let isOver = false
     const query = { path, from, ...(typeof source === 'string' ? { staged: source === 'staged' ? 'true' : undefined } : source) }
-    callServer('/api/git/pictures', changedPicturesSchema, { directory, query, failure: 'Failed to read the pictures' }).then(
+    callServer('/api/git/pictures', changedPicturesSchema, { directory, query }).then(
       (answer) => !isOver && setPictures(answer),
       () => !isOver && setPictures({ before: null, after: null }),
     )

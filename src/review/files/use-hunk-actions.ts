@@ -48,7 +48,7 @@ export function useHunkActions({ directory, file, patch, makeChange, frame }: Op
       try {
         await applyGitHunk(directory, { path: file.path, from: file.change?.from, hunk, hasTwin, action })
       } catch (error) {
-        if (runtime.isCurrent()) toast.error(translateNow('diffView.hunk.failed'), { description: error instanceof Error ? error.message : undefined })
+        if (runtime.isCurrent()) toast.failure(translateNow('diffView.hunk.failed'), error)
       }
     })
     setUnderWay((others) => others.filter((other) => other !== press))

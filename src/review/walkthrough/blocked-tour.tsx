@@ -5,10 +5,9 @@ import { Button } from '../../ui/button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { TourModelField } from './tour-model-field'
-import type { WalkthroughError } from './walkthrough-api'
+import type { TourFailure } from './walkthrough-api'
 
-type Failure = WalkthroughError['failure']
-type Code = NonNullable<Failure['code']>
+type Code = NonNullable<TourFailure['code']>
 
 /** `remedy`: what helps is another model, or another look once something has changed. */
 const screens = {
@@ -24,7 +23,7 @@ const screens = {
 type BlockedTourProps = {
   folder: string
   source: WalkthroughSource
-  failure: Failure
+  failure: TourFailure
   /** An older tour shows below: a line is enough. */
   isBeside: boolean
   /** With another model. */
@@ -54,7 +53,7 @@ export function BlockedTour({ folder, source, failure, isBeside, onRetry, onRefr
   )
 }
 
-function valuesOf({ model, requiredChars = 0, availableChars = 0 }: Failure, t: Translate) {
+function valuesOf({ model, requiredChars = 0, availableChars = 0 }: TourFailure, t: Translate) {
   return {
     model: model ? `${model.providerID}/${model.modelID}` : t('walkthrough.blocked.anyModel'),
     required: Math.ceil(requiredChars / 1_000),

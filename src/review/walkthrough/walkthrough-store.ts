@@ -1,10 +1,10 @@
 import { create } from 'zustand'
 import type { WalkthroughResult, WalkthroughSource, WalkthroughStage } from '../../contract/walkthroughs'
 import { getCurrentLocale } from '../../i18n/i18n-store'
+import { ServerCallError } from '../../runtime/call-server'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
-import { cancelWalkthrough, generateWalkthrough, getWalkthroughProgress, loadWalkthrough, WalkthroughError } from './walkthrough-api'
+import { cancelWalkthrough, generateWalkthrough, getWalkthroughProgress, loadWalkthrough, readTourFailure, type TourFailure } from './walkthrough-api'
 import { readTourChoice, tourKeyOf } from './walkthrough-choices-store'
 
 export type WalkthroughEntry = {
@@ -12,7 +12,7 @@ export type WalkthroughEntry = {
   stage: WalkthroughStage | null
   /** The last one stays while a new one is read or written, and after a failure. */
   result: WalkthroughResult | null
-  error: WalkthroughError['failure'] | null
+  error: TourFailure | null
 }
 
 type WalkthroughState = {
@@ -53,10 +53,6 @@ function write(key: string, change: Partial<WalkthroughEntry>): void {
   })
 }
 
-function describe(error: unknown): WalkthroughEntry['error'] {
-  return error instanceof WalkthroughError ? error.failure : { error: explainFailure(error) }
-}
-
 /**
  * Reads what there is, and waits for a tour that is being written: that is never disturbed. `isUnasked`: only the change may be another
  * one by now, so a failure that is shown stays.
@@ -73,7 +69,7 @@ export async function loadTour(directory: string, source: WalkthroughSource, { i
     write(key, isQuiet ? { result } : { status: 'ready', result })
     if (result.generating) await generateTour(directory, source, { joins: true })
   } catch (error) {
-    if (!signal.aborted && !isQuiet) write(key, { status: 'error', error: describe(error) })
+    if (!signal.aborted && !isQuiet) write(key, { status: 'error', error: readTourFailure(error) })
   }
 }
 
@@ -96,9 +92,9 @@ export async function generateTour(directory: string, source: WalkthroughSource,
     if (!signal.aborted) write(key, { status: 'ready', stage: null, result })
   } catch (error) {
     if (signal.aborted) return
-    write(key, { status: 'error', stage: null, error: describe(error) })
+    write(key, { status: 'error', stage: null, error: readTourFailure(error) })
     // The server may go on although the connection to it broke.
-    await loadTour(directory, source, { isUnasked: error instanceof WalkthroughError })
+    await loadTour(directory, source, { isUnasked: error instanceof ServerCallError })
   } finally {
     clearInterval(timer)
   }

@@ -15,8 +15,8 @@ beforeEach(() => {
 })
 afterEach(() => void vi.unstubAllGlobals())
 
-const answerWith = (body: unknown, status = 200, statusText = '') => {
-  answer = () => new Response(typeof body === 'string' ? body : JSON.stringify(body), { status, statusText })
+const answerWith = (body: unknown, status = 200) => {
+  answer = () => new Response(typeof body === 'string' ? body : JSON.stringify(body), { status })
 }
 const sentQuery = () => Object.fromEntries(sent[0]?.url.searchParams ?? [])
 
@@ -32,12 +32,11 @@ describe('a failed answer', () => {
     ['a conflict of an upload', () => files.uploadFile('/a', new Blob()), 409, taken, ['Taken', 'already-exists', 409]],
     ['a conflict of a rename', () => files.rename('/a', '/b'), 409, taken, ['Taken', 'already-exists', 409]],
     ['a reason nobody knows', () => files.delete('/a'), 403, { error: 'No', reason: 'toString' }, ['No', undefined, 403]],
-    ['the status text without JSON', () => files.readFile('/a'), 502, '<html>', ['Bad', undefined, 502]],
-    ['the usual sentence without any text', () => files.writeFile('/a', ''), 500, {}, ['Failed to write file', undefined, 500]],
-    ['the status of a download', () => files.downloadFile('/a'), 404, { error: 'Gone' }, ['Download failed (404)', undefined, 404]],
+    ['no words without JSON', () => files.readFile('/a'), 502, '<html>', ['', undefined, 502]],
+    ['the sentence of a download', () => files.downloadFile('/a'), 404, { error: 'Gone' }, ['Gone', undefined, 404]],
     ['a search that failed otherwise', search, 501, { error: 'No search' }, ['No search', undefined, 501]],
   ] as const)('becomes an error with %s', async (_case, call, status, body, [message, reason, errorStatus]) => {
-    answerWith(body, status, 'Bad')
+    answerWith(body, status)
     await expect(call()).rejects.toMatchObject({ name: 'FileSystemError', message, reason, status: errorStatus })
   })
 
@@ -46,8 +45,6 @@ describe('a failed answer', () => {
     expect(await search()).toEqual({ status: 'unavailable' })
     answerWith({ error: 'Missing )', reason: 'invalid-pattern' }, 400)
     expect(await search()).toEqual({ status: 'invalid-pattern', message: 'Missing )' })
-    answerWith({ reason: 'invalid-pattern' }, 400)
-    expect(await search()).toEqual({ status: 'invalid-pattern', message: 'Invalid regular expression' })
   })
 })
 
@@ -57,7 +54,7 @@ describe('an answer in another form', () => {
     const invalid = { reason: 'invalid-response' }
     await expect(files.listDirectory('/a')).rejects.toMatchObject(invalid)
     await expect(files.searchContents({ directory: '/a', query: 'x' })).rejects.toMatchObject(invalid)
-    await expect(files.createDirectory('/a')).rejects.toThrow('Failed to create directory')
+    await expect(files.createDirectory('/a')).rejects.toMatchObject(invalid)
   })
 
   it('is otherwise no success', async () => {

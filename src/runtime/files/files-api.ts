@@ -2,6 +2,7 @@ import {
   type ContentSearchMatch, fileLimits, type FileReason, type FileVersion, fileVersionSchema, readFileReason, readFileTag,
 } from '../../contract/files'
 import { normalizePath, pathBaseName } from '../../lib/paths'
+import { readRefusal, ServerCallError } from '../call-server'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { asRecord, readJson, readRecord } from './json-answers'
 import { decodeUtf8, encodeText } from './long-texts'
@@ -26,6 +27,8 @@ export type FileStat = {
   mtimeMs?: number
   /** The server lets nobody write it: it lies outside of all projects. */
   isReadOnly?: true
+  /** Only where it was asked for as `optional`. */
+  isMissing?: true
 }
 export type FileReadResult = {
   /** The whole text, a byte order mark included. */
@@ -72,7 +75,8 @@ export type FilesApi = {
   search(options: NameSearchOptions): Promise<FileSearchHit[]>
   createDirectory(path: string): Promise<FileWriteResult>
   searchContents?(options: ContentSearchOptions): Promise<ContentSearchResult>
-  statFile?(path: string, options?: FileAccessOptions): Promise<FileStat>
+  /** `optional`: a missing file is no failure. */
+  statFile?(path: string, options?: FileAccessOptions & { optional?: boolean }): Promise<FileStat>
   readFile?(path: string, options?: FileReadOptions): Promise<FileReadResult>
   writeFile?(path: string, content: string, options?: FileWriteOptions): Promise<FileWriteResult>
   uploadFile?(
@@ -89,14 +93,10 @@ export type FilesApi = {
 
 export type FileFailureReason = FileReason | 'invalid-response'
 
-export class FileSystemError extends Error {
-  constructor(
-    message: string,
-    readonly reason?: FileFailureReason,
-    /** HTTP status of the failed answer. */
-    readonly status?: number,
-  ) {
-    super(message)
+/** `status`: 0 where no answer was at fault. */
+export class FileSystemError extends ServerCallError {
+  constructor(message: string, readonly reason?: FileFailureReason, status = 0, code?: string, answer?: unknown) {
+    super(message, status, code, answer)
     this.name = 'FileSystemError'
   }
 }
@@ -119,14 +119,14 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
     return runtimeFetch(path, { ...options, directory: directory || getDirectory() })
   }
 
-  async function post(path: string, body: object, failure: string, directory?: string): Promise<Record<string, unknown>> {
+  async function post(path: string, body: object, directory?: string): Promise<Record<string, unknown>> {
     const response = await request(path, {
       method: 'POST',
       directory,
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
     })
-    if (!response.ok) throw await readFailure(response, failure)
+    if (!response.ok) throw await readFailure(response)
     return readRecord(response)
   }
 
@@ -139,7 +139,7 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
       headers: { 'Content-Type': 'application/octet-stream' },
       body: bytes,
     })
-    if (!response.ok) throw await readFailure(response, 'Failed to upload file')
+    if (!response.ok) throw await readFailure(response)
     return changeResult(await readRecord(response), file)
   }
 
@@ -148,7 +148,7 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
       const folder = normalizePath(path)
       const query = { path: folder || undefined, respectGitignore: respectGitignore || undefined }
       const response = await request('/api/fs/list', { query })
-      if (!response.ok) throw await readFailure(response, 'Failed to list directory')
+      if (!response.ok) throw await readFailure(response)
       return parseDirectoryListing(await readJson(response), folder)
     },
 
@@ -158,7 +158,7 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
       const response = await request('/api/find/file', {
         query: { directory: folder || undefined, query, dirs: false, type: 'file', limit, ...reachQuery({ includeHidden, respectGitignore }) },
       })
-      if (!response.ok) throw await readFailure(response, 'Failed to search files')
+      if (!response.ok) throw await readFailure(response)
       const hits = await readJson(response)
       const base = folder || normalizePath(getDirectory())
       return Array.isArray(hits) ? hits.filter((hit) => typeof hit === 'string').map((hit) => searchHit(base, hit)) : []
@@ -171,26 +171,27 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
 
     async createDirectory(path) {
       const folder = normalizePath(path)
-      const answer = await post('/api/fs/mkdir', { path: folder }, 'Failed to create directory')
-      if (answer.success === undefined) throw new FileSystemError('Failed to create directory', 'invalid-response')
+      const answer = await post('/api/fs/mkdir', { path: folder })
+      if (answer.success === undefined) throw new FileSystemError('', 'invalid-response')
       return changeResult(answer, folder)
     },
 
-    async statFile(path, { directory, ...access } = {}) {
+    async statFile(path, { directory, optional, ...access } = {}) {
       const file = normalizePath(path)
       const response = await request('/api/fs/stat', {
-        query: { path: file, ...accessQuery(access) },
+        query: { path: file, ...accessQuery(access), optional: optional || undefined },
         directory,
         signal: AbortSignal.timeout(readTimeout),
       })
-      if (!response.ok) throw await readFailure(response, 'Failed to stat file')
-      const { path: answered, isFile, size, mtimeMs, isReadOnly } = await readRecord(response)
+      if (!response.ok) throw await readFailure(response)
+      const { path: answered, isFile, size, mtimeMs, isReadOnly, exists } = await readRecord(response)
       return {
         path: typeof answered === 'string' ? normalizePath(answered) : file,
         isFile: isFile === true,
         size: typeof size === 'number' ? size : 0,
         ...(typeof mtimeMs === 'number' ? { mtimeMs } : {}),
         ...(isReadOnly === true ? { isReadOnly } : {}),
+        ...(exists === false ? { isMissing: true } : {}),
       }
     },
 
@@ -203,7 +204,7 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
           cache: optional || fresh ? 'no-store' : 'default',
           signal,
         })
-        if (!response.ok) throw await readFailure(response, 'Failed to read file')
+        if (!response.ok) throw await readFailure(response)
         const version = readFileTag(response.headers.get('etag'))
         return { ...(await decodeText(await follow(response).arrayBuffer())), path: file, ...(version && { version }) }
       })
@@ -216,37 +217,37 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
         // What is longer could not be read again, and the call below is refused.
         if (bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { directory, expected, overwrite: true })
       }
-      return changeResult(await post('/api/fs/write', { path: file, content, expected }, 'Failed to write file', directory), file)
+      return changeResult(await post('/api/fs/write', { path: file, content, expected }, directory), file)
     },
 
     uploadFile,
 
     async readState(path) {
       const response = await request('/api/fs/state', { query: { path: normalizePath(path) } })
-      if (!response.ok) throw await readFailure(response, 'Failed to read file')
+      if (!response.ok) throw await readFailure(response)
       const { state } = await readRecord(response)
       return typeof state === 'string' ? state : null
     },
 
     async delete(path, { state } = {}) {
-      const answer = await post('/api/fs/delete', { path: normalizePath(path), state }, 'Failed to delete file')
+      const answer = await post('/api/fs/delete', { path: normalizePath(path), state })
       return { success: answer.success === true }
     },
 
     // The server gets both paths as the user typed them.
     async rename(oldPath, newPath) {
-      return changeResult(await post('/api/fs/rename', { oldPath, newPath }, 'Failed to rename file'), newPath)
+      return changeResult(await post('/api/fs/rename', { oldPath, newPath }), newPath)
     },
 
     async revealPath(path) {
-      const answer = await post('/api/fs/reveal', { path: normalizePath(path) }, 'Failed to reveal path')
+      const answer = await post('/api/fs/reveal', { path: normalizePath(path) })
       return { success: answer.success === true }
     },
 
     async downloadFile(path, { directory, ...access } = {}) {
       const file = normalizePath(path)
       const response = await request('/api/fs/raw', { query: { path: file, download: true, ...accessQuery(access) }, directory })
-      if (!response.ok) throw new FileSystemError(`Download failed (${response.status})`, undefined, response.status)
+      if (!response.ok) throw await readFailure(response)
       const bytes = await response.blob()
       const name = file === '' || file === '/' ? 'file' : pathBaseName(file)
       await saveFile(bytes, name)
@@ -290,7 +291,7 @@ async function whileItComes<Result>(read: (signal: AbortSignal, follow: (respons
 /** Every listing, of a server or a host, goes through here. Entries without a name or path are dropped. */
 export function parseDirectoryListing(answer: unknown, requestedPath: string): DirectoryListing {
   const { directory, path, entries, unusableNames, mtimeMs } = asRecord(answer)
-  if (!Array.isArray(entries)) throw new FileSystemError('Directory listing returned an invalid response', 'invalid-response')
+  if (!Array.isArray(entries)) throw new FileSystemError('', 'invalid-response')
   const named = [directory, path].find((candidate) => typeof candidate === 'string')
   return {
     directory: normalizePath(named ?? requestedPath),
@@ -341,10 +342,7 @@ function decodeOtherText(bytes: ArrayBuffer): string {
   return isOlder ? new TextDecoder('windows-1252').decode(bytes) : text
 }
 
-/** The server's own sentence, else the status text of an answer that isn't JSON, else `fallback`. */
-async function readFailure(response: Response, fallback: string): Promise<FileSystemError> {
-  const answer = await readJson(response)
-  const { error, reason } = asRecord(answer)
-  const message = answer === undefined ? response.statusText : typeof error === 'string' ? error : ''
-  return new FileSystemError(message || fallback, readFileReason(reason), response.status)
+export async function readFailure(response: Response): Promise<FileSystemError> {
+  const { message, status, code, answer } = await readRefusal(response)
+  return new FileSystemError(message, readFileReason(asRecord(answer).reason), status, code, answer)
 }

@@ -1,8 +1,8 @@
 import { contentSearchSchema } from '../../contract/files'
 import { normalizePath } from '../../lib/paths'
 import { runtimeFetch } from '../request'
-import { type ContentSearchOptions, type ContentSearchResult, FileSystemError, reachQuery } from './files-api'
-import { readJson, readRecord } from './json-answers'
+import { type ContentSearchOptions, type ContentSearchResult, FileSystemError, reachQuery, readFailure } from './files-api'
+import { readJson } from './json-answers'
 
 export async function searchContents(options: ContentSearchOptions): Promise<ContentSearchResult> {
   const { directory, query, regex, limit, includeHidden, respectGitignore, signal } = options
@@ -17,17 +17,14 @@ export async function searchContents(options: ContentSearchOptions): Promise<Con
 
 function parseContentSearch(answer: unknown): ContentSearchResult {
   const parsed = contentSearchSchema.safeParse(answer)
-  if (!parsed.success) throw new FileSystemError('Content search returned an invalid response', 'invalid-response')
+  if (!parsed.success) throw new FileSystemError('', 'invalid-response')
   const { matches, ...rest } = parsed.data
   return { status: 'ok', matches: matches.map((match) => ({ ...match, path: normalizePath(match.path) })), ...rest }
 }
 
 async function refusedContentSearch(response: Response): Promise<ContentSearchResult> {
-  const { error, reason } = await readRecord(response)
-  const message = typeof error === 'string' ? error : ''
-  if (response.status === 501 && reason === 'search-unavailable') return { status: 'unavailable' }
-  if (response.status === 400 && reason === 'invalid-pattern') {
-    return { status: 'invalid-pattern', message: message || 'Invalid regular expression' }
-  }
-  throw new FileSystemError(message || response.statusText || 'Failed to search file contents', undefined, response.status)
+  const failure = await readFailure(response)
+  if (failure.reason === 'search-unavailable') return { status: 'unavailable' }
+  if (failure.reason === 'invalid-pattern') return { status: 'invalid-pattern', message: failure.message }
+  throw failure
 }

@@ -52,13 +52,11 @@ test('what many ask at once is asked once for each folder', async () => {
     'GET /api/agent': agents,
     'GET /api/model': { location, data: [{ id: 'm' }] },
     'GET /api/provider': { location, data: [] },
-    'GET /api/fs/list': { directory: '/a', entries: [] },
   })
   const ask = (directory: string) => [
     client.getConfig(directory),
     client.listAgents(directory),
     client.getProvidersForConfig(directory),
-    client.listLocalDirectory(directory),
   ]
   const answers = await Promise.all([...ask('/a'), ...ask('/a/'), ...ask('/b')])
   expect(
@@ -70,8 +68,6 @@ test('what many ask at once is asked once for each folder', async () => {
     'GET /api/agent',
     'GET /api/config',
     'GET /api/config',
-    'GET /api/fs/list',
-    'GET /api/fs/list',
     'GET /api/model',
     'GET /api/model',
     'GET /api/provider',
@@ -125,23 +121,14 @@ test("the providers of a space are the runtime's own, its models are not", async
 
 test('after a switch nobody gets what the old server was asked for', async () => {
   const { client, answers, switchServer } = createFakeServer()
-  const old = [heldAnswer(config('old/model')), heldAnswer({ directory: '/a', entries: [entry('old')] })] as const
-  answers['GET /api/config'] = old[0].answer
-  answers['GET /api/fs/list'] = old[1].answer
+  const old = heldAnswer(config('old/model'))
+  answers['GET /api/config'] = old.answer
   const before = client.getSdkClient()
-  const early = [client.getConfig(), client.listLocalDirectory('/a')]
+  const early = client.getConfig()
   switchServer()
   answers['GET /api/config'] = config('new/model')
-  answers['GET /api/fs/list'] = { directory: '/a', entries: [entry('new')] }
-  for (const held of old) held.release()
-  expect(await Promise.all(early)).toMatchObject([{ model: 'old/model' }, [{ name: 'old' }]])
-  expect(await Promise.all([client.getConfig(), client.listLocalDirectory('/a')])).toMatchObject([
-    { model: 'new/model' },
-    [{ name: 'new' }],
-  ])
+  old.release()
+  expect(await early).toMatchObject({ model: 'old/model' })
+  expect(await client.getConfig()).toMatchObject({ model: 'new/model' })
   expect(client.getSdkClient()).not.toBe(before)
 })
-
-function entry(name: string) {
-  return { name, path: `/a/${name}`, isDirectory: true, isFile: false, isSymbolicLink: false }
-}

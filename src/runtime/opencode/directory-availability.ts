@@ -1,8 +1,8 @@
 import { directoryStatsSchema, fileLimits } from '../../contract/files'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
+import { callServer } from '../call-server'
 import { getRuntimeKey } from '../endpoint'
-import { runtimeFetch } from '../request'
 
 export type DirectoryAvailability = 'available' | 'missing' | 'unknown'
 
@@ -83,13 +83,7 @@ async function flushDirectoryAvailabilityBatch(batch: Batch): Promise<void> {
 
 async function askFor(paths: string[], found: Map<string, DirectoryAvailability>): Promise<void> {
   try {
-    const response = await runtimeFetch('/api/fs/directory-stats', {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ paths }),
-    })
-    if (!response.ok) return
-    const { results } = directoryStatsSchema.parse(await response.json())
+    const { results } = await callServer('/api/fs/directory-stats', directoryStatsSchema, { method: 'POST', body: { paths } })
     for (const { path, isDirectory, reason } of results) {
       const isGone = reason === 'not-found' || reason === 'not-directory'
       found.set(path, isDirectory ? 'available' : isGone ? 'missing' : 'unknown')

@@ -1,49 +1,40 @@
+import { z } from 'zod'
 import { phoneReach, pushKey, pushSubscribed } from '../../contract/push'
 import type { Locale } from '../../lib/locales'
 import type { PushApi } from '../apis'
 import { readInstallId } from '../app-descriptor'
-import { runtimeFetch } from '../request'
+import { callServer, type ServerCall } from '../call-server'
 
-async function send(method: 'POST' | 'DELETE', path: string, body: object, init: RequestInit = {}): Promise<Response> {
-  const headers = { 'Content-Type': 'application/json' }
-  const response = await runtimeFetch(`/api/push/${path}`, { method, headers, body: JSON.stringify(body), ...init })
-  if (!response.ok) throw new Error(`The server answered ${response.status}`)
-  return response
-}
-
-const signal = () => AbortSignal.timeout(15_000)
+const push = '/api/push'
+const inTime = (call: ServerCall = {}): ServerCall => ({ signal: AbortSignal.timeout(15_000), ...call })
 
 /** `readLocale`: the language in which the user is told. */
 export const createPushApi = (readLocale: () => Locale): PushApi => ({
-  async getVapidPublicKey() {
-    const response = await runtimeFetch('/api/push/key', { signal: signal() })
-    if (!response.ok) throw new Error(`The server answered ${response.status}`)
-    return pushKey.parse(await response.json())
-  },
-  async subscribe(subscription) {
-    const response = await send('POST', 'subscriptions', { ...subscription, installId: readInstallId(), locale: readLocale() }, { signal: signal() })
-    return pushSubscribed.parse(await response.json())
+  getVapidPublicKey: () => callServer(`${push}/key`, pushKey, inTime()),
+  subscribe(subscription) {
+    const body = { ...subscription, installId: readInstallId(), locale: readLocale() }
+    return callServer(`${push}/subscriptions`, pushSubscribed, inTime({ method: 'POST', body }))
   },
   async unsubscribe({ endpoint }) {
-    await send('DELETE', 'subscriptions', { endpoint }, { signal: signal() })
+    await callServer(`${push}/subscriptions`, z.unknown(), inTime({ method: 'DELETE', body: { endpoint } }))
   },
   async registerApnsToken(phone) {
-    await send('POST', 'phones', { ...phone, installId: readInstallId(), locale: readLocale() }, { signal: signal() })
+    const body = { ...phone, installId: readInstallId(), locale: readLocale() }
+    await callServer(`${push}/phones`, z.unknown(), inTime({ method: 'POST', body }))
   },
   async unregisterApnsToken({ token }) {
-    await send('DELETE', 'phones', { token }, { signal: signal() })
+    await callServer(`${push}/phones`, z.unknown(), inTime({ method: 'DELETE', body: { token } }))
   },
 })
 
 /** Whether notices of this server come to phones at all. */
 export async function canReachPhones(): Promise<boolean> {
-  const response = await runtimeFetch('/api/push/phones', { signal: signal() })
-  if (!response.ok) throw new Error(`The server answered ${response.status}`)
-  return phoneReach.parse(await response.json()).reachable
+  return (await callServer(`${push}/phones`, phoneReach, inTime())).reachable
 }
 
 /** Whoever has a window before them needs no message beside it. */
 export async function reportActivity(active: boolean): Promise<void> {
+  const body = { installId: readInstallId(), active, at: Date.now() }
   // The last one is sent while the page goes away.
-  await send('POST', 'activity', { installId: readInstallId(), active, at: Date.now() }, { keepalive: true })
+  await callServer(`${push}/activity`, z.unknown(), { method: 'POST', body, keepalive: true })
 }

@@ -22,15 +22,15 @@ export function arePasskeysSupported(): boolean {
 }
 
 export function readPasskeyStatus(): Promise<PasskeyStatus> {
-  return callServer('/auth/passkey/status', passkeyStatus, { failure: 'Could not read whether there are passkeys.' })
+  return callServer('/auth/passkey/status', passkeyStatus)
 }
 
 export async function listPasskeys(): Promise<Passkey[]> {
-  return (await callServer('/auth/passkey', passkeyList, { failure: 'Could not read the passkeys.' })).passkeys
+  return (await callServer('/auth/passkey', passkeyList)).passkeys
 }
 
 export async function removePasskey(id: string): Promise<void> {
-  await callServer(`/auth/passkey/${encodeURIComponent(id)}`, z.unknown(), { method: 'DELETE', failure: 'Could not remove the passkey.' })
+  await callServer(`/auth/passkey/${encodeURIComponent(id)}`, z.unknown(), { method: 'DELETE' })
 }
 
 // ---- ceremonies: the browser asks the person, one question at a time
@@ -60,12 +60,10 @@ async function perform<Answer>(ceremony: (signal: AbortSignal) => Promise<Answer
 export function registerPasskey(): Promise<Passkey> {
   return perform(async (signal) => {
     const label = navigator.userAgent || 'This device'
-    const failure = 'Could not start passkey setup.'
-    const { requestId, optionsJSON } = await callServer('/auth/passkey/register/start', passkeyCeremony, { method: 'POST', body: { label }, signal, failure })
+    const { requestId, optionsJSON } = await callServer('/auth/passkey/register/start', passkeyCeremony, { method: 'POST', body: { label }, signal })
     const publicKey = PublicKeyCredential.parseCreationOptionsFromJSON(optionsJSON as unknown as PublicKeyCredentialCreationOptionsJSON)
     const response = toJson(await navigator.credentials.create({ publicKey, signal }))
-    const call = { method: 'POST', body: { requestId, response }, failure: 'Could not finish passkey setup.' }
-    return (await callServer('/auth/passkey/register/finish', passkeyRegistered, call)).passkey
+    return (await callServer('/auth/passkey/register/finish', passkeyRegistered, { method: 'POST', body: { requestId, response } })).passkey
   })
 }
 
@@ -73,11 +71,10 @@ export function registerPasskey(): Promise<Passkey> {
 export function signInWithPasskey(client: ClientRequest & { trustDevice: boolean }): Promise<GivenToken> {
   const runtime = captureRuntime()
   return perform(async (signal) => {
-    const failure = 'Passkey sign-in is not available right now.'
-    const { requestId, optionsJSON } = await callServer('/auth/passkey/authenticate/start', passkeyCeremony, { method: 'POST', signal, failure })
+    const { requestId, optionsJSON } = await callServer('/auth/passkey/authenticate/start', passkeyCeremony, { method: 'POST', signal })
     const publicKey = PublicKeyCredential.parseRequestOptionsFromJSON(optionsJSON as unknown as PublicKeyCredentialRequestOptionsJSON)
     const response = toJson(await navigator.credentials.get({ publicKey, signal }))
-    const call = { method: 'POST', body: { requestId, response, ...client }, failure: 'Passkey sign-in failed.' }
+    const call = { method: 'POST', body: { requestId, response, ...client } }
     const { clientToken, proof, windowKey } = await callServer('/auth/passkey/authenticate/finish', signedIn, call)
     if (runtime.isCurrent()) keepWindowKey(windowKey)
     return { clientToken: clientToken?.trim() || null, challenge: client.challenge, proof }

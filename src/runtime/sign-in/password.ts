@@ -40,5 +40,5 @@ export async function signInWithPassword(body: PasswordSignIn): Promise<SignInAn
 
 /** Ends the sessions of all browsers, this one's too. */
 export async function signOutEverywhere(): Promise<void> {
-  await callServer('/auth/sign-out-everywhere', z.unknown(), { method: 'POST', failure: 'Could not sign out.' })
+  await callServer('/auth/sign-out-everywhere', z.unknown(), { method: 'POST' })
 }

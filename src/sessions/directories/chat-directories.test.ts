@@ -1,13 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { type RuntimeApis, setActiveRuntimeApis } from '../../runtime/apis'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
-import { opencodeClient } from '../../runtime/opencode/client'
+import { createFilesApi } from '../../runtime/files/files-api'
+import { serverFolders } from '../../runtime/files/server-folders'
 import {
   chatDirectoryRootOf, deleteChatDirectory, ensureChatDirectoriesLoaded, getChatDirectoryRoot, isChatDirectoryPath, prepareChatDirectory,
 } from './chat-directories'
 
 const home = { home: '/home/me/', chatsRoot: '/data/chats', canonicalChatsRoot: '/disk/chats', canonicalLegacyChatsRoot: '/disk/old' }
-const readHome = vi.spyOn(opencodeClient, 'getFilesystemHomeInfo')
-const createDirectory = vi.spyOn(opencodeClient, 'createDirectory')
+const readHome = vi.spyOn(serverFolders, 'getHomeInfo')
+const files = createFilesApi({ getDirectory: () => null })
+setActiveRuntimeApis({ files } as RuntimeApis)
+const createDirectory = vi.spyOn(files, 'createDirectory')
 const fetch = vi.fn(async (_path: string, _init?: RequestInit) => new Response('{}'))
 vi.stubGlobal('fetch', fetch)
 
@@ -72,7 +76,7 @@ test('a chat gets a folder of its day, unless the window has moved on or the ser
 test.each([
   ['/data/chats/2025-03-05/session-1', 200, 1, null],
   ['/data/chats/2025-03-05/session-1', 404, 1, null],
-  ['/data/chats/2025-03-05/session-1', 500, 1, 'Failed to delete chat directory (500)'],
+  ['/data/chats/2025-03-05/session-1', 500, 1, { status: 500 }],
   ['/data/chats/', 200, 0, null],
   ['/disk/old', 200, 0, null],
   ['/data/chats/x/../../..', 200, 0, null],
@@ -80,7 +84,7 @@ test.each([
 ])('deleting %s, answered with %i, asks the server %i times', async (path, status, requests, failure) => {
   fetch.mockImplementation(async () => new Response('{}', { status }))
   const deletion = deleteChatDirectory(path)
-  if (failure) await expect(deletion).rejects.toThrow(failure)
+  if (failure) await expect(deletion).rejects.toMatchObject(failure)
   else await deletion
   expect(fetch.mock.calls.filter(([address]) => String(address).includes('/api/fs/delete'))).toHaveLength(requests)
 })

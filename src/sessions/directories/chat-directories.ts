@@ -1,9 +1,10 @@
 import { chatsProjectId } from '../../contract/projects'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { randomId } from '../../lib/random-id'
+import { getRuntimeApis } from '../../runtime/apis'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { opencodeClient } from '../../runtime/opencode/client'
-import { runtimeFetch } from '../../runtime/request'
+import { isFileSystemError } from '../../runtime/files/files-api'
+import { serverFolders } from '../../runtime/files/server-folders'
 import { captureRuntime, runtimeChangedError } from '../../runtime/runtime-guard'
 
 // Chats that belong to no project work in a folder of their own on the server, below a chats root.
@@ -50,7 +51,7 @@ function resolveChatRoots(): Promise<ChatDirectoryRoots> {
 }
 
 async function readChatRoots(): Promise<ChatDirectoryRoots> {
-  const info = await opencodeClient.getFilesystemHomeInfo()
+  const info = await serverFolders.getHomeInfo()
   const legacy = legacyRoot(info.home)
   const configured = normalizePath(info.chatsRoot) || legacy
   if (!configured) throw new Error('Unable to resolve chat directories')
@@ -127,7 +128,7 @@ export async function prepareChatDirectory(date = new Date()): Promise<string> {
   const { configured } = await resolveChatRoots()
   if (!runtime.isCurrent()) throw runtimeChangedError('Runtime changed while preparing chat directory')
   const path = `${configured}/${localDay(date)}/session-${randomId()}`
-  const { success } = await opencodeClient.createDirectory(path)
+  const { success } = await getRuntimeApis()!.files!.createDirectory(path)
   if (!success) throw new Error('The chat directory could not be created')
   return path
 }
@@ -148,10 +149,7 @@ export async function deleteChatDirectory(path: string): Promise<void> {
   const holdsRoot = roots.some((root) => isPathWithin(root, folder))
   if (holdsRoot || !roots.some((root) => isInside(folder, root))) return
 
-  const response = await runtimeFetch('/api/fs/delete', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ path }),
+  await getRuntimeApis()!.files!.delete!(path).catch((error: unknown) => {
+    if (!isFileSystemError(error) || error.status !== 404) throw error
   })
-  if (!response.ok && response.status !== 404) throw new Error(`Failed to delete chat directory (${response.status})`)
 }

@@ -1,5 +1,6 @@
 import { normalizePath } from '../../lib/paths'
 import { getDesktopHomeDirectory } from '../../runtime/desktop-bridge'
+import { serverFolders } from '../../runtime/files/server-folders'
 import { readHostText } from '../../runtime/host-globals'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isVSCodeWebView } from '../../runtime/platform'
@@ -33,7 +34,7 @@ registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
 export async function resolveHomeDirectory(): Promise<string> {
   const runtime = captureRuntime()
   const sources: [failure: string, ask: () => Promise<string | null>][] = [
-    ['Failed to obtain filesystem home directory:', () => opencodeClient.getFilesystemHome()],
+    ['Failed to obtain filesystem home directory:', () => serverFolders.getHome()],
     ['Failed to get home directory from system info:', async () => (await opencodeClient.getSystemInfo()).homeDirectory],
     ['Failed to obtain desktop-integrated home directory:', async () => (isServerOnThisDevice() ? getDesktopHomeDirectory() : null)],
   ]

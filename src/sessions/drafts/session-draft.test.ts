@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pause } from '../../lib/pause'
+import { type RuntimeApis, setActiveRuntimeApis } from '../../runtime/apis'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
+import { createFilesApi } from '../../runtime/files/files-api'
+import { serverFolders } from '../../runtime/files/server-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { chatsProjectId } from '../directories/chat-directories'
 import { closeNewSessionDraft } from './close-draft'
@@ -13,8 +16,10 @@ import {
 import { useSessionUiStore } from '../session-ui-store'
 
 const chats = { home: '/home/me', chatsRoot: '/chats', canonicalChatsRoot: '/chats', canonicalLegacyChatsRoot: '' }
-vi.spyOn(opencodeClient, 'getFilesystemHomeInfo').mockResolvedValue(chats)
-const createDirectory = vi.spyOn(opencodeClient, 'createDirectory').mockImplementation(async (path) => ({ success: true, path }))
+vi.spyOn(serverFolders, 'getHomeInfo').mockResolvedValue(chats)
+const files = createFilesApi({ getDirectory: () => null })
+setActiveRuntimeApis({ files } as RuntimeApis)
+const createDirectory = vi.spyOn(files, 'createDirectory').mockImplementation(async (path) => ({ success: true, path }))
 const availability = vi.spyOn(opencodeClient, 'getDirectoryAvailability')
 
 /** The folders that were deleted. */

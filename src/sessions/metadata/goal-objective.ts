@@ -8,11 +8,10 @@ const pathOf = (sessionId: string) => `/api/morvalen/sessions/${encodeURICompone
 /** Answers what belongs into the goal's metadata: nothing of a text that the server keeps now. */
 export async function keepObjective(sessionId: string, directory: string | null, objective: string): Promise<string> {
   if (objective.length <= longestInlineObjective) return objective
-  const call = { method: 'PUT', directory, body: { objective }, failure: 'The goal could not be kept' }
-  const { kept } = await callServer(pathOf(sessionId), keptObjectiveSchema, call)
+  const { kept } = await callServer(pathOf(sessionId), keptObjectiveSchema, { method: 'PUT', directory, body: { objective } })
   return kept ? '' : objective
 }
 
 export async function readKeptObjective(sessionId: string, directory: string | null): Promise<string> {
-  return (await callServer(pathOf(sessionId), goalObjectiveSchema, { directory, failure: 'The goal could not be read' })).objective
+  return (await callServer(pathOf(sessionId), goalObjectiveSchema, { directory })).objective
 }

@@ -7,7 +7,7 @@ import { openChildStore, watchSessionRecord, writeSessionRecord } from '../lists
 import { useGlobalSessions } from '../lists/global-sessions'
 import { getDirectoryForSession } from '../directories/session-directory'
 import { rememberSessionDirectory } from '../session-memory'
-import { assertExpectedRuntime, postSessionMetadataPatch } from '../operations/session-server'
+import { assertExpectedRuntime, patchSessionMetadata } from '../operations/session-server'
 
 type Metadata = Record<string, unknown>
 
@@ -27,11 +27,10 @@ export async function updateSessionMetadata(
   const session = await opencodeClient.getSession(sessionId, folder)
   assertExpectedRuntime(expectedRuntimeKey)
   const metadata = session.metadata ?? {}
-  const answer = await postSessionMetadataPatch(sessionId, createMetadataPatch(metadata, update(metadata)), folder)
-  if (answer.outcome !== 'updated') throw new Error(`session metadata update failed: ${answer.reason}`, { cause: answer.cause })
+  const merged = await patchSessionMetadata(sessionId, createMetadataPatch(metadata, update(metadata)), folder)
   assertExpectedRuntime(expectedRuntimeKey)
 
-  const updated = { ...chooseNewest(session), metadata: answer.metadata }
+  const updated = { ...chooseNewest(session), metadata: merged }
   const place = updated.directory || folder
   useGlobalSessions.getState().upsertSession(updated)
   rememberSessionDirectory(sessionId, place)

@@ -2,6 +2,7 @@ import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
 import { notify } from '../notify'
@@ -56,7 +57,7 @@ function collectFamilyIn(directory: string, root: SessionRecord, sessions: reado
 export async function relocateRestoredSessionWithNotice(sessionId: string): Promise<RelocationOutcome['outcome']> {
   const result = await relocateRestoredSessionIfDirectoryMissing(sessionId)
   if (result.outcome === 'failed') {
-    notify('error', 'sessions.sidebar.session.restore.relocateFailed', result.error.message)
+    notify('error', 'sessions.sidebar.session.restore.relocateFailed', explainFailure(result.error))
   } else if (result.outcome === 'moved') {
     const { projectRoot } = result
     const { projects } = useProjectsStore.getState()

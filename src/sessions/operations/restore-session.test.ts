@@ -15,8 +15,9 @@ async function openWindow(listed: { id: string; directory: string }[] | null) {
   const { setRuntimeEndpoint } = await import('../../runtime/endpoint')
   const switchTo = (runtimeKey: string) => setRuntimeEndpoint({ apiBaseUrl: `http://${runtimeKey}.invalid`, runtimeKey })
   switchTo('here')
+  const { serverFolders } = await import('../../runtime/files/server-folders')
   const { opencodeClient } = await import('../../runtime/opencode/client')
-  vi.spyOn(opencodeClient, 'getFilesystemHomeInfo').mockImplementation(async () => {
+  vi.spyOn(serverFolders, 'getHomeInfo').mockImplementation(async () => {
     if (!listed) throw new Error('away')
     return { home: '/home/u' } as never
   })

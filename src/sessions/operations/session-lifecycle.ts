@@ -1,3 +1,5 @@
+import { withCode } from '../../lib/error-code'
+import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -113,12 +115,11 @@ export async function archiveSession(sessionId: string, runtimeKey: string = get
   const archivedAt = Date.now()
   const takeBack = markAsArchived([sessionId], archivedAt)
   try {
-    if (!directory) throw new Error('archive failed: session directory is unknown')
+    if (!directory) throw withCode(new Error('The folder of this session is not known'), 'folder-unknown')
     const answer = await postArchiveRequest(directory, [sessionId], archivedAt, keptId)
     if (isRuntimeChanged(runtimeKey)) return false
-    if (answer.outcome === 'unavailable') throw new Error(`archive failed: ${answer.reason}`, { cause: answer.cause })
     const archived = answer.archived.filter(({ id }) => id === sessionId)
-    if (archived.length === 0) throw new Error('archive failed: server did not return the archived session')
+    if (archived.length === 0) throw withCode(new Error('The server did not return the archived session'), 'unusable-answer')
     applyArchivedSessions(archived)
     return true
   } catch (error) {
@@ -149,13 +150,13 @@ export async function archiveSessions(
     }
     const archivedAt = Date.now()
     const takeBack = markAsArchived(ids, archivedAt)
-    const answer = await postArchiveRequest(directory, ids, archivedAt, keptId)
+    const answer = await postArchiveRequest(directory, ids, archivedAt, keptId).catch((error: Error) => error)
     if (isRuntimeChanged(runtimeKey)) failedIds.push(...ids)
-    else if (keptId && answer.outcome === 'unavailable' && answer.status === 409) {
+    else if (keptId && answer instanceof ServerCallError && answer.status === 409) {
       takeBack()
       return { archivedIds, failedIds: sessionIds.filter((id) => !archivedIds.includes(id)), isKeptGone: true }
-    } else if (answer.outcome === 'unavailable') {
-      console.warn('[session-actions] archive batch unavailable, archiving one by one', answer.reason)
+    } else if (answer instanceof Error) {
+      console.warn('[session-actions] archive batch unavailable, archiving one by one', answer)
       takeBack()
       single.push(...ids)
     } else {
@@ -219,10 +220,9 @@ async function restoreOneSession(sessionId: string, runtimeKey: string): Promise
   if (isRuntimeChanged(runtimeKey)) return false
   const directory = getDirectoryForSession(sessionId)
   try {
-    const answer = await postUnarchiveRequest([sessionId], directory)
+    const { restored } = await postUnarchiveRequest([sessionId], directory)
     if (isRuntimeChanged(runtimeKey)) return false
-    if (answer.outcome === 'unavailable') throw new Error(`unarchive failed: ${answer.reason}`, { cause: answer.cause })
-    if (!answer.restored.includes(sessionId)) throw new Error('unarchive failed: server did not return the restored session')
+    if (!restored.some(({ id }) => id === sessionId)) throw withCode(new Error('The server did not return the restored session'), 'unusable-answer')
   } catch (error) {
     if (isRuntimeChanged(runtimeKey)) return false
     console.error('[session-actions] unarchiveSession failed', error)

@@ -153,7 +153,7 @@ test('renaming, archiving, restoring and deleting', async () => {
   const archiving = archiveSessions([one.id, two.id, 'ses_unknown'])
   expect(known(one).time.archived).toBeDefined()
   expect(await archiving).toEqual({ archivedIds: [one.id, two.id], failedIds: ['ses_unknown'] })
-  expect(getSessionActionFailure(['ses_unknown'])?.message).toMatch(/archive failed/)
+  expect(getSessionActionFailure(['ses_unknown'])).toMatchObject({ code: 'folder-unknown' })
   await renameSessionAndRefresh(one.id, 'Shelved under another name')
   await expectListsOfServer(page)
 
@@ -194,7 +194,7 @@ test('an archive that is refused shows the session again', async () => {
   vi.stubGlobal('fetch', fetch)
   expect(useSessionUiStore.getState().currentSessionId).toBe(session.id)
   expect(known(session).time.archived).toBeUndefined()
-  expect(getSessionActionFailure([session.id])?.message).toBe('archive failed: archive request failed with 500')
+  expect(getSessionActionFailure([session.id])).toMatchObject({ status: 500 })
   await expectListsOfServer(page)
 })
 

@@ -60,7 +60,7 @@ function isCoolingDown(lastRunAt: number | null | undefined): boolean {
 
 /** For a pass that nobody watches. Sessions bear the times of the server, and this device may have others. */
 async function readSafeTime(lastRunAt: number | null | undefined): Promise<number> {
-  const { now } = await callServer('/api/system/info', systemInfo, { failure: 'Failed to read the time of the server' })
+  const { now } = await callServer('/api/system/info', systemInfo)
   return Math.min(now, Date.now(), lastRunAt == null ? Infinity : lastRunAt + longestStep)
 }
 

@@ -7,7 +7,7 @@ import { useProjectsStore } from '../projects/projects-store'
 export async function readTaskTargets(): Promise<ReadonlySet<string>> {
   const projectIds = [...useProjectsStore.getState().projects.map(({ id }) => id), chatsProjectId]
   const lists = await Promise.all(projectIds.map(async (id) => {
-    const call = callServer(`/api/projects/${encodeURIComponent(id)}/scheduled-tasks`, taskListSchema, { failure: 'Failed to load scheduled tasks' })
+    const call = callServer(`/api/projects/${encodeURIComponent(id)}/scheduled-tasks`, taskListSchema)
     return call.then(({ tasks }) => tasks, (error: unknown) => {
       // Another window has closed the project.
       if (error instanceof ServerCallError && error.status === 404) return []

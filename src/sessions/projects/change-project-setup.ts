@@ -25,6 +25,5 @@ export function changeProjectSetup(project: SetupProject, plan: (setup: ProjectS
 
 /** From now on the user is asked again. */
 export async function withdrawSharedProjectTrust(project: SetupProject): Promise<void> {
-  const call = { method: 'DELETE', failure: 'Failed to withdraw the trust' }
-  await callServer(`${projectSetupAddress(project)}/trust`, projectSetupSchema, call)
+  await callServer(`${projectSetupAddress(project)}/trust`, projectSetupSchema, { method: 'DELETE' })
 }

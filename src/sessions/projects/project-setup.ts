@@ -20,7 +20,7 @@ function loadProjectSetup(project: SetupProject): Promise<ProjectSetup> {
   const key = keyOf(project)
   const shared = loading.get(key)
   if (shared) return shared
-  const load = callServer(projectSetupAddress(project), projectSetupSchema, { failure: 'Failed to load the project setup' }).finally(() => {
+  const load = callServer(projectSetupAddress(project), projectSetupSchema).finally(() => {
     if (loading.get(key) === load) loading.delete(key)
   })
   loading.set(key, load)
@@ -35,9 +35,8 @@ export type SetupWrite =
   | { scope: 'shared'; lists: Partial<SharedConfig> }
 
 export async function writeProjectSetup(project: SetupProject, { scope, lists }: SetupWrite): Promise<void> {
-  const call = { method: 'PUT', failure: 'Failed to save the project setup' }
-  if (scope === 'shared') await callServer(`${projectSetupAddress(project)}/shared`, z.unknown(), { ...call, body: lists })
-  else await callServer(projectSetupAddress(project), z.unknown(), { ...call, body: { projectPath: project.path, ...lists } })
+  if (scope === 'shared') await callServer(`${projectSetupAddress(project)}/shared`, z.unknown(), { method: 'PUT', body: lists })
+  else await callServer(projectSetupAddress(project), z.unknown(), { method: 'PUT', body: { projectPath: project.path, ...lists } })
   loading.delete(keyOf(project))
   for (const listener of writeListeners) listener()
 }
@@ -73,8 +72,7 @@ export async function reviewSharedProjectTrust(
   // What may run in a container may not yet run on the user's machine, so nobody remembers it.
   if (runsIn === 'space') return shared
   try {
-    const call = { method: 'POST', body: { hash: trust.hash }, failure: 'Failed to trust the shared configuration' }
-    await callServer(`${projectSetupAddress(project)}/trust`, projectSetupSchema, call)
+    await callServer(`${projectSetupAddress(project)}/trust`, projectSetupSchema, { method: 'POST', body: { hash: trust.hash } })
     return shared
   } catch (error) {
     if (!(error instanceof ServerCallError && error.status === 409)) throw error

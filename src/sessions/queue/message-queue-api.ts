@@ -34,7 +34,7 @@ export function isQueueRefusal(error: unknown): boolean {
 }
 
 export function fetchQueueSnapshot(): Promise<QueueSnapshot> {
-  return callServer('/api/message-queue', queueSnapshot, { signal: AbortSignal.timeout(snapshotTime), failure })
+  return callServer('/api/message-queue', queueSnapshot, { signal: AbortSignal.timeout(snapshotTime) })
 }
 
 // ---- messages as they travel

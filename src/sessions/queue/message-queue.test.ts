@@ -28,7 +28,7 @@ const change = (revision: number, ...items: QueueItem[]) => {
   return { revision: base + revision, session: { sessionId: target.sessionId, directory: '/p', items, sendingId: null, held: false } }
 }
 const shown = () => getQueueForTarget(target).map(({ content }) => content)
-const sentBodies = () => server.mock.calls.flatMap(([path, , { body }]) => (path.endsWith('/items') ? (body as QueueAddition) : []))
+const sentBodies = () => server.mock.calls.flatMap(([path, , { body } = {}]) => (path.endsWith('/items') ? (body as QueueAddition) : []))
 
 test('an older word of the server never replaces a newer one', () => {
   const { runtimeKey } = target
@@ -87,7 +87,7 @@ test('a taken message returns to its place, and waits there until the server has
 test('the release of a queue never overtakes its hold', async () => {
   let answerHold = () => {}
   server.mockReturnValueOnce(new Promise((resolve) => (answerHold = () => resolve(null)))).mockResolvedValue(null)
-  const held = () => server.mock.calls.map(([, , { body }]) => body)
+  const held = () => server.mock.calls.map(([, , { body } = {}]) => body)
   keepQueueHeld(target, 'a')()
   await vi.waitFor(() => expect(held()).toMatchObject([{ held: true }]))
   answerHold()

@@ -1,3 +1,4 @@
+import { withCode } from '../../lib/error-code'
 import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { OpenCodeApiError } from '../../runtime/opencode/errors'
@@ -48,7 +49,7 @@ type Place = { runtime: RuntimeGuard; directory: string; store: ChildStore }
 function placeOf(sessionId: string): Place {
   const directory = getDirectoryForSession(sessionId) ?? opencodeClient.getDirectory()
   const store = openChildStore(directory)
-  if (!directory || !store) throw new Error('The folder of this session is not known')
+  if (!directory || !store) throw withCode(new Error('The folder of this session is not known'), 'folder-unknown')
   return { runtime: captureRuntime(), directory, store }
 }
 

@@ -14,7 +14,7 @@ registerRuntimeReset('space-caches', () => useDeletedSpaces.setState({ spaces: {
 /** Never rejects: without an answer the server still refuses what can't be. */
 export async function refreshDeletedSpaces(): Promise<void> {
   const runtime = captureRuntime()
-  const spaces = await callServer('/api/spaces/deleted', deletedSpaces, { failure: 'The deleted spaces could not be read.' }).catch(() => null)
+  const spaces = await callServer('/api/spaces/deleted', deletedSpaces).catch(() => null)
   if (spaces && runtime.isCurrent()) useDeletedSpaces.setState({ spaces, isAsked: true })
 }
 

@@ -50,7 +50,7 @@ async function sendPart(waiting: readonly [string, Answer[]][], runtime: Runtime
 
 async function ask(directories: string[], runtime: RuntimeGuard): Promise<ProjectRepository[]> {
   runtime.assertCurrent()
-  const call = { method: 'POST', directory: directories[0], body: { directories }, failure: 'Failed to read project repositories' }
+  const call = { method: 'POST', directory: directories[0], body: { directories } }
   return (await callServer('/api/git/project-repositories', projectRepositoriesSchema, call)).projects
 }
 

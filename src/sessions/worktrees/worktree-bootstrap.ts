@@ -6,6 +6,7 @@ import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isTransientNetworkError } from '../../runtime/opencode/errors'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { describeFailure } from '../../sessions/describe-failure'
 import { notify } from '../notify'
 import { readWorktreeBootstrap } from './worktree-server'
 
@@ -122,6 +123,6 @@ async function follow(directory: string, watch: BootstrapWatch): Promise<void> {
       if (meets(bootstrap, 'setup')) return
     }
   } catch (error) {
-    if (runtimeKey === getRuntimeKey()) await fail(markFailed(directory, error instanceof Error ? error.message : ''))
+    if (runtimeKey === getRuntimeKey()) await fail(markFailed(directory, describeFailure(error) ?? ''))
   }
 }

@@ -5,18 +5,16 @@ import { callServer } from '../../runtime/call-server'
 
 // What the server's git says of worktrees. Each rejects with git's own words.
 
-const failure = 'Failed to read worktrees'
-
 export async function listGitWorktrees(directory: string): Promise<WorktreeEntry[]> {
-  return (await callServer('/api/git/worktrees', worktreeListSchema, { directory, failure })).worktrees
+  return (await callServer('/api/git/worktrees', worktreeListSchema, { directory })).worktrees
 }
 
 /** The main checkout of the repository that a folder belongs to. */
 export async function resolveProjectDirectory(directory: string): Promise<string> {
-  return (await callServer('/api/git/location', gitLocationSchema, { directory, failure })).projectDirectory
+  return (await callServer('/api/git/location', gitLocationSchema, { directory })).projectDirectory
 }
 
 /** Null once the worktree is removed. */
 export async function readWorktreeBootstrap(directory: string): Promise<WorktreeBootstrap | null> {
-  return (await callServer('/api/git/worktrees/bootstrap', worktreeBootstrapAnswerSchema, { directory, failure })).bootstrap
+  return (await callServer('/api/git/worktrees/bootstrap', worktreeBootstrapAnswerSchema, { directory })).bootstrap
 }

@@ -3,7 +3,7 @@ import { callServer } from '../../runtime/call-server'
 import { toast } from '../../ui/toast'
 import { lacksPassword, saveAndRestart, useDesktopSettingsDraftStore } from './desktop-settings-draft'
 
-vi.mock('../../runtime/call-server', () => ({ callServer: vi.fn() }))
+vi.mock('../../runtime/call-server', async (original) => ({ ...(await original<object>()), callServer: vi.fn() }))
 vi.mock('../../runtime/native-frame', () => ({ rememberNativeFrame: vi.fn() }))
 vi.mock('./ask-before-restart', () => ({ askBeforeRestart: async () => true }))
 

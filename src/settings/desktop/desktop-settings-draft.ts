@@ -9,6 +9,7 @@ import { rememberNativeFrame } from '../../runtime/native-frame'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { loadSettings } from '../../runtime/settings/settings-record'
 import { signInWithPassword } from '../../runtime/sign-in/password'
+import { explainFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 import { askBeforeRestart } from './ask-before-restart'
 
@@ -78,7 +79,7 @@ export async function saveAndRestart(): Promise<void> {
     await commitDesktopSettingsDrafts(draft)
     if (!(await restartDesktopApp())) throw new Error(translateNow('settings.morvalen.desktopNetwork.error.savedRestartFailed'))
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = explainFailure(error, translateNow('settings.morvalen.desktopNetwork.error.saveFailed'))
     set({ isSaving: false, error: message })
     // The user has left the page meanwhile, or the row with the button has gone with the change that is saved.
     const { saved, draft: left } = get()
@@ -88,8 +89,7 @@ export async function saveAndRestart(): Promise<void> {
 
 async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...others }: RestartSettings): Promise<void> {
   const changes = password === undefined ? others : { ...others, desktopUiPassword: password, presentUiPassword: get().presentPassword }
-  const failure = translateNow('settings.morvalen.desktopNetwork.error.saveFailed')
-  await callServer('/api/config/settings', z.unknown(), { method: 'PUT', body: changes, failure })
+  await callServer('/api/config/settings', z.unknown(), { method: 'PUT', body: changes })
   // The window may begin with another server than the one that keeps it.
   if (others.desktopLinuxNativeFrame !== undefined) rememberNativeFrame(others.desktopLinuxNativeFrame)
   // A new password sends everybody away, but whoever has just chosen it need not give it again.

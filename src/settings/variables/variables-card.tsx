@@ -33,7 +33,7 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
 
   useEffect(() => {
     let isCurrent = true
-    callServer(address, variableNames, { failure: '' }).then((read) => isCurrent && setKnown(read), () => isCurrent && setFailed(true))
+    callServer(address, variableNames).then((read) => isCurrent && setKnown(read), () => isCurrent && setFailed(true))
     return () => {
       isCurrent = false
     }
@@ -42,8 +42,7 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
   async function save(name: string, value: string | null): Promise<boolean> {
     const runtime = captureRuntime()
     try {
-      const call = { method: 'PATCH', body: { variables: { [name]: value } }, failure: '' }
-      setKnown(await callServer(address, variableNames, call))
+      setKnown(await callServer(address, variableNames, { method: 'PATCH', body: { variables: { [name]: value } } }))
       setChanges((count) => count + 1)
       return true
     } catch (error) {

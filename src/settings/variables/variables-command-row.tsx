@@ -29,7 +29,7 @@ export function VariablesCommandRow({ address, known: { command, status }, onCha
     if (isRunning || (!isChanged && !stored)) return
     const runtime = captureRuntime()
     const call = async (path: string, body?: object) => {
-      onChanged(await callServer(path, variableNames, { method: body ? 'PATCH' : 'POST', body, failure: '' }))
+      onChanged(await callServer(path, variableNames, { method: body ? 'PATCH' : 'POST', body }))
     }
     setRunning(true)
     let failure = t('settings.projects.environment.saveFailed')

@@ -11,7 +11,6 @@ import { fetchUpdateCheck } from './update-check'
 import { useUpdateStore } from './update-store'
 
 const set = useUpdateStore.setState
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 function clientKind(): ClientSurface {
   return isDesktopShell() ? 'desktop' : isVSCodeWebView() ? 'vscode' : isPhoneShell() ? 'mobile' : 'web'
@@ -35,7 +34,7 @@ export async function checkForUpdates(): Promise<number | undefined> {
     return info.nextSuggestedCheckInSec
   } catch (error) {
     console.warn('Failed to check for updates:', error)
-    if (runtime.isCurrent()) set({ checking: false, error: messageOf(error) })
+    if (runtime.isCurrent()) set({ checking: false, error })
     return undefined
   }
 }
@@ -50,7 +49,7 @@ export async function showUpdate(): Promise<void> {
   isAsking = false
   const { available, error, info } = useUpdateStore.getState()
   if (available) set({ isDialogOpen: true, error: null })
-  else if (error) toast.error(translateNow('sessions.sidebar.updateCheck.errorTitle'), { description: error })
+  else if (error) toast.failure(translateNow('sessions.sidebar.updateCheck.errorTitle'), error)
   else if (info?.version) toast.success(translateNow('sessions.sidebar.updateCheck.latestVersion'))
   else if (info) toast.info(translateNow('sessions.sidebar.updateCheck.noFeed'))
 }
@@ -68,7 +67,7 @@ export async function downloadUpdate(): Promise<void> {
   try {
     set({ downloaded: await downloadAndInstallDesktopUpdate((progress) => set({ progress })) })
   } catch (error) {
-    set({ error: messageOf(error) })
+    set({ error })
   } finally {
     set({ downloading: false })
   }
@@ -76,5 +75,5 @@ export async function downloadUpdate(): Promise<void> {
 
 export async function restartToUpdate(): Promise<void> {
   set({ installing: true, error: null })
-  await invokeDesktopCommand('desktop_restart_to_update').catch((error: unknown) => set({ installing: false, error: messageOf(error) }))
+  await invokeDesktopCommand('desktop_restart_to_update').catch((error: unknown) => set({ installing: false, error }))
 }

@@ -1,17 +1,13 @@
 import { updateCheckSchema, type UpdateCheckResult } from '../../contract/updates'
 import { isRecord } from '../../lib/is-record'
 import { buildAppDescriptorQuery, type ClientSurface } from '../../runtime/app-descriptor'
+import { callServer } from '../../runtime/call-server'
 import { readHostGlobal } from '../../runtime/host-globals'
-import { runtimeFetch } from '../../runtime/request'
 import { useUIStore } from '../ui-store'
 
 export const updateCheckPath = '/api/morvalen/update-check'
 
-function normalizeUpdateCheckResult(reply: unknown): UpdateCheckResult {
-  return updateCheckSchema.parse(isRecord(reply) ? reply : {})
-}
-
-/** For this kind of client. Rejects with a sentence that can be shown. */
+/** For this kind of client. */
 export function fetchUpdateCheck(kind: ClientSurface, currentVersion?: string): Promise<UpdateCheckResult> {
   const query = buildAppDescriptorQuery(kind, useUIStore.getState().reportUsage)
   const editor = kind === 'vscode' ? readHostGlobal('__VSCODE_CONFIG__') : null
@@ -25,9 +21,6 @@ export function fetchServerUpdateCheck(): Promise<UpdateCheckResult> {
   return ask(buildAppDescriptorQuery('web', false), 'auto')
 }
 
-async function ask(query: URLSearchParams, priority: RequestPriority): Promise<UpdateCheckResult> {
-  const response = await runtimeFetch(`${updateCheckPath}?${query}`, { headers: { Accept: 'application/json' }, priority })
-  const reply: unknown = await response.json().catch(() => null)
-  if (response.ok) return normalizeUpdateCheckResult(reply)
-  throw new Error(isRecord(reply) && typeof reply.error === 'string' ? reply.error : `Server responded with ${response.status}`)
+function ask(query: URLSearchParams, priority: RequestPriority): Promise<UpdateCheckResult> {
+  return callServer(updateCheckPath, updateCheckSchema, { query, priority })
 }

@@ -8,7 +8,8 @@ export type UpdateState = {
   info: UpdateCheckResult | null
   checking: boolean
   available: boolean
-  error: string | null
+  /** What went wrong last. */
+  error: unknown
   downloading: boolean
   downloaded: boolean
   installing: boolean

@@ -5,6 +5,7 @@ import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { isArchived } from '../../sessions/lists/session-lists'
@@ -122,7 +123,7 @@ export async function removeWorktreeInBackground(
       toast.dismiss(id)
       return askQuestion({ kind: 'worktree', ...removal, hasChanged: true })
     }
-    const description = (error instanceof Error && error.message) || t('sessions.sidebar.dialogs.deleteResult.tryAgain')
+    const description = explainFailure(error, t('sessions.sidebar.dialogs.deleteResult.tryAgain'))
     toast.error(t('sessions.sidebar.sessionDialogs.worktree.errorRemoveTitle', { name }), { id, description })
   }
 }

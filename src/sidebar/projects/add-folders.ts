@@ -2,8 +2,9 @@ import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { getRuntimeApis } from '../../runtime/apis'
 import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
-import { opencodeClient } from '../../runtime/opencode/client'
+import { serverFolders } from '../../runtime/files/server-folders'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { addProject, addProjects } from '../../sessions/projects/open-projects'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
@@ -14,7 +15,7 @@ import { toast } from '../../ui/toast'
 
 export function addFolder(path: string, { create = false } = {}): Promise<boolean> {
   return add([path], async (assertCurrent) => {
-    if (create) await opencodeClient.createDirectory(path, { asProject: true })
+    if (create) await serverFolders.createProject(path)
     // A path may be confirmed before its listing has come. This fails when it names no folder.
     else await getRuntimeApis()?.files?.listDirectory(path)
     assertCurrent()
@@ -47,7 +48,7 @@ async function add(paths: readonly string[], work: (assertCurrent: () => void) =
     }
     return Boolean(first)
   } catch (error) {
-    const description = (error instanceof Error && error.message) || translateNow('directoryExplorerDialog.toast.unknownError')
+    const description = explainFailure(error, translateNow('directoryExplorerDialog.toast.unknownError'))
     if (runtime.isCurrent()) toast.error(translateNow('directoryExplorerDialog.toast.failedToSelectDirectory'), { description })
     return false
   }

@@ -65,7 +65,7 @@ const scheduledTasks = z.object({ tasks: z.array(z.object({ enabled: z.boolean()
 
 /** Counts the tasks that would run by themselves. */
 async function countScheduledTasks(projectId: string): Promise<number> {
-  const call = callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks`, scheduledTasks, { failure: '' })
+  const call = callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks`, scheduledTasks)
   return call.then(({ tasks }) => tasks.filter(({ enabled }) => enabled).length, () => 0)
 }
 

@@ -6,6 +6,7 @@ import {
 } from '../../git/cloning/clone-repository'
 import { askToTrustHost } from '../../git/identities/trust-host'
 import { translateNow } from '../../i18n/translate-now'
+import { explainFailure } from '../../sessions/describe-failure'
 
 export type CloneState =
   | { step: 'idle' }
@@ -75,5 +76,5 @@ function describeFailure(error: unknown): { sentence: string; detail?: string } 
   const code = operation?.error?.code
   if (code === 'UNKNOWN_HOST') return { sentence: translateNow('directoryExplorerDialog.clone.untrusted') }
   const kind = code === 'AUTHENTICATION_REQUIRED' ? 'noAccess' : code === 'UNREACHABLE' ? 'unreachable' : 'failed'
-  return { sentence: translateNow(`directoryExplorerDialog.clone.${kind}`), detail: error instanceof Error ? error.message : undefined }
+  return { sentence: translateNow(`directoryExplorerDialog.clone.${kind}`), detail: explainFailure(error) }
 }

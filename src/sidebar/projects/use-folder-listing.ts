@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useRuntimeApis } from '../../runtime/apis'
 import { isFileSystemError, type DirectoryEntry } from '../../runtime/files/files-api'
+import { explainFailure } from '../../sessions/describe-failure'
 
 export type FolderListing =
   | { status: 'loading' | 'missing' | 'ready'; entries: readonly DirectoryEntry[] }
@@ -27,5 +28,5 @@ export function useFolderListing(folder: string): FolderListing {
 
 function describeFailure(error: unknown): FolderListing {
   if (isFileSystemError(error) && error.reason === 'not-found') return { status: 'missing', entries: [] }
-  return { status: 'failed', entries: [], reason: error instanceof Error ? error.message : '' }
+  return { status: 'failed', entries: [], reason: explainFailure(error) }
 }

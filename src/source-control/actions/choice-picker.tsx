@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
+import { explainFailure } from '../../sessions/describe-failure'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
@@ -47,7 +48,7 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
     setTicked({ now: ids, first: ids })
     setQuery('')
     setLoaded(null)
-    load().then((choices) => setLoaded({ choices }), (error: Error) => setLoaded({ failure: error.message }))
+    load().then((choices) => setLoaded({ choices }), (error: unknown) => setLoaded({ failure: explainFailure(error) }))
   }
 
   const offered = loaded && 'choices' in loaded ? loaded.choices : []

@@ -38,7 +38,7 @@ export async function findLocalWork({ head, headRepo }: PullReference, directory
 }
 
 async function listThose(branches: readonly Checkout[], isIt: (place: BranchPlace) => boolean): Promise<Checkout[]> {
-  const call = { method: 'POST', body: { branches: branches.slice(0, 200) }, failure: 'Failed to read the pull requests' }
+  const call = { method: 'POST', body: { branches: branches.slice(0, 200) } }
   const { statuses } = await callServer('/api/source-control/branch-pulls', branchPullsSchema, call)
   return branches.filter((_branch, index) => {
     const status = statuses[index]

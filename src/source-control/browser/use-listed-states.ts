@@ -17,7 +17,7 @@ export function useListedStates(context: SourceControlContext | null, items: rea
     if (due.length === 0) return
     for (const item of due) asked.current.set(referenceKey(item), item.updatedAt)
     const body: ItemStatesRequest = { items: due.map(({ kind, number, sourceRepo }) => ({ ...placeOfItem(context, sourceRepo), kind, number })) }
-    callServer('/api/source-control/item-states', itemStatesSchema, { method: 'POST', body, failure: 'Failed to read the pull requests' }).then(
+    callServer('/api/source-control/item-states', itemStatesSchema, { method: 'POST', body }).then(
       ({ states: found }) => setStates((held) => ({ ...held, ...Object.fromEntries(due.map((item, index) => [referenceKey(item), found[index] ?? null])) })),
       // The list is useful without.
       () => {},

@@ -44,7 +44,7 @@ export async function act(context: SourceControlContext, action: HostAction): Pr
   const body: ActRequest = { context, idempotencyKey, action }
   for (let tries = 0; ; tries += 1) {
     try {
-      const result = await callServer('/api/source-control/act', actResultSchema, { method: 'POST', body, failure: 'The change failed' })
+      const result = await callServer('/api/source-control/act', actResultSchema, { method: 'POST', body })
       noteKey(change, null)
       return { ...result, replayed: result.replayed && openKey !== undefined && !toldAsFailed.has(openKey) }
     } catch (error) {

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { explainFailure } from '../../sessions/describe-failure'
 import { onReturnToWindow } from '../../ui/after-paint'
 
 /** In milliseconds. So long an answer serves all views that ask the same. */
@@ -59,7 +60,7 @@ export function createLoadCache<Question, Value>(
       show(key, { isLoading: true })
       const change = await work(useEntries.getState()[key]?.value).then(
         (value): Partial<Loaded<Value>> => ({ value, failure: undefined, loadedAt: Date.now() }),
-        (error: Error) => ({ failure: error.message }),
+        (error: unknown) => ({ failure: explainFailure(error) }),
       )
       if (runtime.isCurrent()) show(key, { ...change, isLoading: !isLast() })
       if (isLast()) running.delete(key)

@@ -21,7 +21,7 @@ export function readFromHost<Schema extends z.ZodType>(
   isFresh = false,
 ): Promise<z.output<Schema>> {
   const fields = { ...context, ...query, fresh: isFresh ? '1' : undefined }
-  const answer = callServer(`/api/source-control/${path}`, schema, { query: fields, failure: 'Failed to ask the host' })
+  const answer = callServer(`/api/source-control/${path}`, schema, { query: fields })
   answer.catch((error: Error) => {
     if (error instanceof ServerCallError && error.code === 'AUTHENTICATION_REQUIRED') checkEndedSignIn()
   })

@@ -32,7 +32,7 @@ async function ask(isFresh = false): Promise<void> {
   for (const [, one] of due) one.askedAt = Date.now()
   const body: ItemStatesRequest = { items: due.map(([, { item }]) => item), isFresh }
   // What is known stays.
-  const found = await callServer('/api/source-control/item-states', itemStatesSchema, { method: 'POST', body, failure: 'Failed to read the issues' }).catch(() => null)
+  const found = await callServer('/api/source-control/item-states', itemStatesSchema, { method: 'POST', body }).catch(() => null)
   if (!found || !runtime.isCurrent()) return
   useStates.setState((held) => Object.fromEntries(due.map(([key], index) => [key, keepIfSame(held[key], found.states[index] ?? null)])))
 }

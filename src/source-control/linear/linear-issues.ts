@@ -19,13 +19,13 @@ export type PlacedIssue = LinearIssueSummary & { workspaceId: string }
 export const keyOfIssue = ({ workspaceId, identifier }: Pick<PlacedIssue, 'workspaceId' | 'identifier'>) => `${workspaceId} ${identifier}`
 
 export const useLinearIssues = createPagedLists<ListQuestion, PlacedIssue>(async ({ workspaceId, filter, query }, { cursor }) => {
-  const page = await callServer('/api/linear/issues', linearPageSchema, { query: { workspaceId, ...filter, query, cursor }, failure })
+  const page = await callServer('/api/linear/issues', linearPageSchema, { query: { workspaceId, ...filter, query, cursor } })
   return { items: page.issues.map((issue) => ({ ...issue, workspaceId })), cursor: page.cursor }
 }, keyOfIssue)
 
 /** `id` may be an identifier. */
 export async function readLinearIssue(workspaceId: string, id: string): Promise<LinearIssue> {
-  return (await callServer('/api/linear/issue', linearIssueAnswerSchema, { query: { workspaceId, id }, failure })).issue
+  return (await callServer('/api/linear/issue', linearIssueAnswerSchema, { query: { workspaceId, id } })).issue
 }
 
 type IssueQuestion = { workspaceId: string; identifier: string }
@@ -43,22 +43,22 @@ export async function loadLinearIssue(question: IssueQuestion): Promise<LinearIs
 
 /** In the order of the team's workflow. */
 export const useLinearStates = createLoadCache<{ workspaceId: string; teamId: string }, LinearState[]>(async (query) => {
-  return (await callServer('/api/linear/states', linearStatesSchema, { query, failure })).states
+  return (await callServer('/api/linear/states', linearStatesSchema, { query })).states
 }).useLoaded
 
 /** Rejects with a sentence for the user. */
 export async function setLinearState(question: IssueQuestion, id: string, stateId: string): Promise<void> {
   const body = { workspaceId: question.workspaceId, id, stateId }
-  const { issue } = await callServer('/api/linear/issue-state', linearIssueAnswerSchema, { method: 'POST', body, failure })
+  const { issue } = await callServer('/api/linear/issue-state', linearIssueAnswerSchema, { method: 'POST', body })
   await details.change(question, async () => issue)
 }
 
-const mappings = createLoadCache<{ workspaceId: string }, LinearMapping>((query) => callServer('/api/linear/mapping', linearMappingSchema, { query, failure }))
+const mappings = createLoadCache<{ workspaceId: string }, LinearMapping>((query) => callServer('/api/linear/mapping', linearMappingSchema, { query }))
 /** The teams of a workspace, and in which project agents work on their issues. */
 export const useLinearMapping = mappings.useLoaded
 
 /** Without a team it is that of all teams without one of their own. Rejects with a sentence for the user. */
 export async function setTeamProject(workspaceId: string, teamId: string | undefined, projectPath: string | null): Promise<void> {
-  const mapping = await callServer('/api/linear/mapping', linearMappingSchema, { method: 'PUT', body: { workspaceId, teamId, projectPath }, failure })
+  const mapping = await callServer('/api/linear/mapping', linearMappingSchema, { method: 'PUT', body: { workspaceId, teamId, projectPath } })
   await mappings.change({ workspaceId }, async () => mapping)
 }

@@ -1,6 +1,7 @@
 import { useId } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
+import { explainFailure } from '../../sessions/describe-failure'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { FailureLine } from '../../ui/load-failure'
@@ -39,7 +40,7 @@ function ProjectRow({ label, description, none, path, onChoose }: ProjectRowProp
   const options = [
     { value: '', label: none }, ...(path && !known ? [{ value: path, label: path }] : []), ...projects.map((project) => ({ value: project.path, label: projectName(project) })),
   ]
-  const choose = (next: string) => void onChoose(next || null).catch((error: Error) => toast.error(error.message))
+  const choose = (next: string) => void onChoose(next || null).catch((error: unknown) => toast.error(explainFailure(error)))
   return (
     <SettingsCardRow labelId={id} label={<bdi>{label}</bdi>} description={description}>
       <Select value={path ?? ''} onValueChange={(next) => choose(next as string)}>

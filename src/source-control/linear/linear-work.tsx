@@ -1,5 +1,6 @@
 import type { LinearIssueSummary } from '../../contract/linear'
 import { useI18n } from '../../i18n/i18n-provider'
+import { explainFailure } from '../../sessions/describe-failure'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { toast } from '../../ui/toast'
@@ -30,7 +31,7 @@ export function LinearWork({ issue, workspaceId, usualProject }: LinearWorkProps
         <ProjectSelect
           label={t('linear.teamProject', { team: team.name })}
           project={project}
-          onChoose={(chosen) => void setTeamProject(workspaceId, team.id, chosen.path).catch((error: Error) => toast.error(error.message))}
+          onChoose={(chosen) => void setTeamProject(workspaceId, team.id, chosen.path).catch((error: unknown) => toast.error(explainFailure(error)))}
         />
       )}
     </div>

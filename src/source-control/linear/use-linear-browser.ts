@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useLinearWorkspaces } from '../../accounts/linear-workspaces'
+import { explainFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 import { type ListMemory, useListBrowser, useSearchWords } from '../browser/use-list-browser'
 import { keyOfIssue, loadLinearIssue, useLinearIssues, useLinearMapping, type LinearFilter, type PlacedIssue } from './linear-issues'
@@ -43,7 +44,7 @@ export function useLinearBrowser(memory?: ListMemory<PlacedIssue>) {
       const before = shown.current
       if (!before) return
       const { workspaceId } = before
-      const issue = await loadLinearIssue({ workspaceId, identifier }).catch((error: Error) => void toast.error(error.message))
+      const issue = await loadLinearIssue({ workspaceId, identifier }).catch((error: unknown) => void toast.error(explainFailure(error)))
       if (issue && shown.current && keyOfIssue(shown.current) === keyOfIssue(before)) browser.highlight({ ...issue, workspaceId })
     },
     changeFilter: (change: Partial<LinearFilter>) => choose({ ...choice, filter: { ...filter, ...change } }),

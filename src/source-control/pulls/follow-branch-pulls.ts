@@ -65,9 +65,8 @@ async function ask(branches: Branch[], isCurrent: () => boolean): Promise<void> 
     restsUntil.set(key, Date.now() + freshTime)
   }
   const body: BranchPullsRequest = { branches, isFresh }
-  const call = { method: 'POST', body, failure: 'Failed to read the pull requests' }
   // What is known stays, and is asked for again in a minute.
-  const answer = await callServer('/api/source-control/branch-pulls', branchPullsSchema, call).catch((error: Error) => error)
+  const answer = await callServer('/api/source-control/branch-pulls', branchPullsSchema, { method: 'POST', body }).catch((error: Error) => error)
   if (!isCurrent()) return
   const tell = (problemOf: (index: number) => BranchPulls['problems'][string] | undefined) => useBranchPulls.setState((held) => {
     const [problems, pulls] = [{ ...held.problems }, { ...held.pulls }]

@@ -40,8 +40,7 @@ async function listCandidates(): Promise<Candidate[]> {
   }).slice(0, mostAtOnce)
   if (worktrees.length === 0) return []
   const branches = worktrees.map(({ worktree }) => ({ directory: worktree.path, branch: worktree.branch }))
-  const call = { method: 'POST', body: { branches }, failure: 'Failed to read the pull requests' }
-  const { statuses } = await callServer('/api/source-control/branch-pulls', branchPullsSchema, call)
+  const { statuses } = await callServer('/api/source-control/branch-pulls', branchPullsSchema, { method: 'POST', body: { branches } })
   return worktrees.flatMap((found, index) => {
     const status = statuses[index]
     return status?.state === 'known' && status.pull?.state === 'merged' ? { ...found, pull: status.pull } : []

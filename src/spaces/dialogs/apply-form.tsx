@@ -31,8 +31,8 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
   const address = `/api/spaces/${id}/apply`
   const read = useCallback((signal: AbortSignal) => {
-    return callServer(address, applyPreview, { signal, failure: t('spaces.apply.failed') })
-  }, [address, t])
+    return callServer(address, applyPreview, { signal })
+  }, [address])
   const { value: preview, failure, isReading, again } = useRead(read)
   const wasStopped = useRef(false)
   useEffect(() => {
@@ -71,7 +71,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
     const shared = { removeAfterwards, state: preview.state }
     const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
     try {
-      const outcome = await callServer(address, applyOutcome, { method: 'POST', body, failure: t('spaces.apply.failed') })
+      const outcome = await callServer(address, applyOutcome, { method: 'POST', body })
       if (!runtime.isCurrent()) return
       holdSpaceDialog(false)
       const { applied: { status, branch: made, appliedPaths: count = 0 }, removal } = outcome

@@ -6,8 +6,8 @@ import { formatFileSize } from '../../i18n/file-size'
 import { byCount } from '../../i18n/plural-forms'
 import { useConfigStore } from '../../config/config-store'
 import { randomId } from '../../lib/random-id'
+import { getRuntimeApis } from '../../runtime/apis'
 import { callServer } from '../../runtime/call-server'
-import { opencodeClient } from '../../runtime/opencode/client'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { Button } from '../../ui/button'
@@ -88,7 +88,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         setupCommands: await projectSetupCommandsFor(project, 'space'),
         grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
       }
-      const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body: { ...body, requestId: idOf(body) }, failure: t('common.failure.noAnswer') })
+      const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body: { ...body, requestId: idOf(body) } })
       await refreshSpaces()
       onClose()
       void startInNewSpace(space, project)
@@ -191,7 +191,7 @@ function Part({ label, info, children }: { label: string; info?: string; childre
 
 function useSuggestedDomains(folder: string) {
   return useRead(useCallback(async () => {
-    const entries = await opencodeClient.listLocalDirectory(folder)
+    const { entries } = await getRuntimeApis()!.files!.listDirectory(folder)
     return suggestDomains(entries.map(({ name }) => name))
   }, [folder]))
 }

@@ -6,7 +6,6 @@ import { type IntegrationRecord, listIntegrations } from '../../config/models/ac
 import { loadProviders } from '../../config/models/load-providers'
 import type { ProviderRecord } from '../../config/models/provider-records'
 import { type CustomSpaceProvider, customSpaceProvider, type GrantRequest } from '../../contract/spaces'
-import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import { useRead } from './use-read'
 
@@ -39,16 +38,15 @@ export type KeyProviderReading = { providers: KeyProvider[]; isReading: boolean;
 
 /** The providers that OpenCode knows for this folder of the server's machine, and takes a key for from a variable. The one in use comes first. */
 export function useKeyProviders(directory: string | null): KeyProviderReading {
-  const { t } = useI18n()
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
   const current = useConfigStore((state) => state.currentProviderId)
   const { value, ...reading } = useRead(useCallback(async (signal: AbortSignal) => {
     const query = { projectDirectory: directory ?? '' }
-    const list = callServer('/api/spaces/custom-providers', z.array(customSpaceProvider), { query, signal, failure: t('common.failure.noAnswer') })
+    const list = callServer('/api/spaces/custom-providers', z.array(customSpaceProvider), { query, signal })
     const loading = directory === null ? undefined : loadProviders({ directory, source: 'spaceKeys' })
     const [integrations, custom] = await Promise.all([listIntegrations(directory), directory === null ? [] : list, loading])
     return { integrations, custom }
-  }, [directory, t]))
+  }, [directory]))
   const joined = useMemo(() => {
     if (!value) return []
     const known = joinCustomProviders(findKeyProviders(providers, value.integrations), value.custom)

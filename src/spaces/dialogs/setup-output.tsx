@@ -19,7 +19,7 @@ export function SetupOutput({ space: { id, name, state, setup, wantedDomains } }
   // Another failure has another output.
   const failedAt = setup?.state === 'failed' ? `${setup.index} ${setup.command}` : ''
   const read = useCallback((signal: AbortSignal) => {
-    return callServer(`/api/spaces/${id}/setup`, setupOutput, { signal, failure: t('common.failure.noAnswer') })
+    return callServer(`/api/spaces/${id}/setup`, setupOutput, { signal })
   // oxlint-disable-next-line react-hooks/exhaustive-deps -- read anew when it changes
   }, [id, t, failedAt])
   const { value, failure } = useRead(read)

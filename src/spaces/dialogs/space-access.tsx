@@ -4,6 +4,7 @@ import { allowlistDomain, networkJournal, type SpaceEntry, spaceGrant } from '..
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { callServer } from '../../runtime/call-server'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
@@ -33,17 +34,17 @@ export function SpaceAccess({ space, provider: wanted }: { space: SpaceEntry; /*
     setError(null)
     try {
       for (const domain of domains) {
-        await callServer(`/api/spaces/${space.id}/domains`, z.null(), { method: 'POST', body: { domain }, failure: t('common.failure.noAnswer') })
+        await callServer(`/api/spaces/${space.id}/domains`, z.null(), { method: 'POST', body: { domain } })
       }
     } catch (refusal) {
-      setError((refusal as Error).message)
+      setError(explainFailure(refusal))
     }
     await refreshSpaces()
   }
   const decline = async (domain: string) => {
     setError(null)
-    await callServer(`/api/spaces/${space.id}/domains/decline`, z.null(), { method: 'POST', body: { domain }, failure: t('common.failure.noAnswer') })
-      .catch((refusal: Error) => setError(refusal.message))
+    await callServer(`/api/spaces/${space.id}/domains/decline`, z.null(), { method: 'POST', body: { domain } })
+      .catch((refusal: unknown) => setError(explainFailure(refusal)))
     await refreshSpaces()
   }
   return (
@@ -95,8 +96,8 @@ type BlockedConnectionsProps = { space: SpaceEntry; onAllow(domain: string): voi
 function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsProps) {
   const { t } = useI18n()
   const read = useCallback((signal: AbortSignal) => {
-    return callServer(`/api/spaces/${space.id}/network-journal`, networkJournal, { signal, failure: t('common.failure.noAnswer') })
-  }, [space.id, t])
+    return callServer(`/api/spaces/${space.id}/network-journal`, networkJournal, { signal })
+  }, [space.id])
   const { value, failure, again } = useRead(read)
   const asked = space.wantedDomains.length
   useEffect(again, [again, asked])
@@ -170,12 +171,12 @@ function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
     setBusy(true)
     setError(null)
     try {
-      await callServer(`/api/spaces/${space.id}/grants`, spaceGrant, { method: 'POST', body: toGrantRequest(provider, choice), failure: t('common.failure.noAnswer') })
+      await callServer(`/api/spaces/${space.id}/grants`, spaceGrant, { method: 'POST', body: toGrantRequest(provider, choice) })
       if (space.network?.mode === 'allowlist' && provider.domain) await onGiven([provider.domain])
       else await refreshSpaces()
       setChoice(null)
     } catch (refusal) {
-      setError((refusal as Error).message)
+      setError(explainFailure(refusal))
     }
     setBusy(false)
   }

@@ -1,13 +1,11 @@
 import { useCallback } from 'react'
 import { spacePlace, type SpacePlace, type SpacePlaceId, spacesMachine } from '../../contract/spaces'
-import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import { useRead } from './use-read'
 
 /** The other machine on which spaces can run. Null: none was named, or it is not known yet. */
 export function useMachine() {
-  const { t } = useI18n()
-  const read = useCallback((signal: AbortSignal) => callServer('/api/spaces/machine', spacesMachine, { signal, failure: t('common.failure.noAnswer') }), [t])
+  const read = useCallback((signal: AbortSignal) => callServer('/api/spaces/machine', spacesMachine, { signal }), [])
   const { value, again } = useRead(read)
   return { machine: value?.machine ?? null, again }
 }
@@ -16,11 +14,10 @@ export type PlaceReading = { place: SpacePlace | null; /** Why no space can run 
 
 /** Whether spaces can run there. Each place by itself, as one that is off takes long to say so. `name`: another one is another place. */
 export function usePlace(id: SpacePlaceId, name: string | null = null): PlaceReading {
-  const { t } = useI18n()
   const read = useCallback(async (signal: AbortSignal) => {
     if (id === 'machine' && name === null) return null
-    return callServer(`/api/spaces/places/${id}`, spacePlace, { signal, failure: t('common.failure.noAnswer') })
-  }, [id, name, t])
+    return callServer(`/api/spaces/places/${id}`, spacePlace, { signal })
+  }, [id, name])
   const { value, failure, isReading, again } = useRead(read)
   const place = isReading || (value && value.machine !== name) ? null : value
   return { place, problem: isReading ? null : (failure ?? place?.message ?? null), check: again }

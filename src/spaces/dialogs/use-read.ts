@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { explainFailure } from '../../sessions/describe-failure'
 
 type Reading<Value> = { value: Value | null; failure: string | null; /** What is there may be outdated. */ isReading: boolean }
 
@@ -10,7 +11,7 @@ export function useRead<Value>(read: (signal: AbortSignal) => Promise<Value>): R
     const stop = new AbortController()
     read(stop.signal).then(
       (value) => !stop.signal.aborted && setReading({ value, failure: null, isReading: false }),
-      (error: Error) => !stop.signal.aborted && setReading({ value: null, failure: error.message, isReading: false }),
+      (error: unknown) => !stop.signal.aborted && setReading({ value: null, failure: explainFailure(error), isReading: false }),
     )
     return () => stop.abort()
   }, [read, count])

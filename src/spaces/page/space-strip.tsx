@@ -82,7 +82,7 @@ function WantedDomain({ spaceId, domains: [domain = '', ...more] }: { spaceId: s
   const shownAt = useRef(0)
   useEffect(() => void (shownAt.current = performance.now()), [domain])
   const answer = (path: string) => performance.now() - shownAt.current > timeToRead && run(async () => {
-    await callServer(`/api/spaces/${spaceId}/${path}`, z.null(), { method: 'POST', body: { domain }, failure: t('common.failure.noAnswer') })
+    await callServer(`/api/spaces/${spaceId}/${path}`, z.null(), { method: 'POST', body: { domain } })
     await refreshSpaces()
   })
   return (

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -39,7 +40,7 @@ export function SpacesView() {
           <Icon name="box-3" />
           {t('spaces.page.new')}
         </Button>
-        {error && <LoadFailure className="h-auto" title={t('spaces.page.loadFailed')} onTryAgain={() => void refreshSpaces()}>{error.message}</LoadFailure>}
+        {error && <LoadFailure className="h-auto" title={t('spaces.page.loadFailed')} onTryAgain={() => void refreshSpaces()}>{explainFailure(error)}</LoadFailure>}
         {!journey && !error && <Placeholder isBusy className="h-auto">{t('spaces.page.loading')}</Placeholder>}
         {journey && !error && spaces.length === 0 && (
           <Placeholder icon="box-3" className="h-auto" title={t('spaces.page.emptyTitle')}>{t('spaces.page.empty')}</Placeholder>

@@ -4,6 +4,7 @@ import { formatFileSize } from '../../i18n/file-size'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer } from '../../runtime/call-server'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Spinner } from '../../ui/spinner'
@@ -17,7 +18,7 @@ const fetchingCheck = 2_000
 export function DiskRows({ placeId }: { placeId: string }) {
   const { t } = useI18n()
   const address = `/api/spaces/places/${placeId}`
-  const read = useCallback((signal: AbortSignal) => callServer(`${address}/disk`, placeDisk, { signal, failure: t('common.failure.noAnswer') }), [address, t])
+  const read = useCallback((signal: AbortSignal) => callServer(`${address}/disk`, placeDisk, { signal }), [address])
   const { value: disk, failure, again } = useRead(read)
   const [isBusy, setBusy] = useState(false)
   const [refusal, setRefusal] = useState<string | null>(null)
@@ -32,9 +33,9 @@ export function DiskRows({ placeId }: { placeId: string }) {
     setBusy(true)
     setRefusal(null)
     const before = disk?.imageBytes ?? 0
-    await callServer(`${address}/${action}`, placeDisk, { method: 'POST', failure: t('common.failure.noAnswer') }).then(
+    await callServer(`${address}/${action}`, placeDisk, { method: 'POST' }).then(
       ({ imageBytes }) => action === 'clean-up' && toast.success(t('settings.morvalen.spaces.image.freed', { size: formatFileSize(before - (imageBytes ?? 0)) })),
-      (error: Error) => setRefusal(error.message),
+      (error: unknown) => setRefusal(explainFailure(error)),
     )
     again()
     setBusy(false)

@@ -14,7 +14,7 @@ import { useRead } from '../dialogs/use-read'
 export function ForgottenRows({ placeId }: { placeId: string }) {
   const { t } = useI18n()
   const address = `/api/spaces/places/${placeId}/forgotten`
-  const read = useCallback((signal: AbortSignal) => callServer(address, z.array(forgottenSpace), { signal, failure: t('common.failure.noAnswer') }), [address, t])
+  const read = useCallback((signal: AbortSignal) => callServer(address, z.array(forgottenSpace), { signal }), [address])
   const { value: spaces, again } = useRead(read)
   if (!spaces || spaces.length === 0) return null
 
@@ -27,7 +27,7 @@ export function ForgottenRows({ placeId }: { placeId: string }) {
       destructive: true,
     })
     if (!isAgreed) return
-    await callServer(`${address}/${id}`, z.null(), { method: 'DELETE', failure: t('common.failure.noAnswer') })
+    await callServer(`${address}/${id}`, z.null(), { method: 'DELETE' })
       .catch((error: Error) => toast.failure(t('settings.morvalen.spaces.forgotten.failed'), error))
     again()
   }

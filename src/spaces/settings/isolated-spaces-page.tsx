@@ -5,6 +5,7 @@ import { byCount } from '../../i18n/plural-forms'
 import { SettingsPageFrame } from '../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer } from '../../runtime/call-server'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { IconButton } from '../../ui/icon-button'
@@ -36,11 +37,10 @@ export function IsolatedSpacesPage() {
 function EnabledRow({ isEnabled }: { isEnabled: boolean }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
-  const failure = t('common.failure.noAnswer')
   const change = async (enabled: boolean) => {
     setBusy(true)
     try {
-      const spaces = enabled ? [] : await callServer(status, spacesStatus, { failure }).then((answer) => answer.spaces, () => null)
+      const spaces = enabled ? [] : await callServer(status, spacesStatus).then((answer) => answer.spaces, () => null)
       const count = spaces?.filter(({ state }) => state === 'running' || state === 'preparing').length ?? null
       const stops = count !== null && t(byCount(count, 'settings.morvalen.spaces.turnOff.stopsSingle', 'settings.morvalen.spaces.turnOff.stopsPlural'), { count })
       const isAgreed = enabled || count === 0 || (await confirmQuestion.ask({
@@ -50,12 +50,12 @@ function EnabledRow({ isEnabled }: { isEnabled: boolean }) {
         decline: t('settings.morvalen.spaces.turnOff.cancel'),
       }))
       if (isAgreed) {
-        const answer = await callServer(status, spacesSwitch, { method: 'PUT', body: { enabled }, failure })
+        const answer = await callServer(status, spacesSwitch, { method: 'PUT', body: { enabled } })
         useUIStore.setState({ isolatedSpacesEnabled: answer.enabled })
         for (const { name, message } of answer.stillRunning) toast.warning(t('settings.morvalen.spaces.turnOff.stillRunning', { name, reason: message }))
       }
     } catch (error) {
-      toast.error(t('settings.morvalen.spaces.switchFailed', { reason: (error as Error).message }))
+      toast.error(t('settings.morvalen.spaces.switchFailed', { reason: explainFailure(error) }))
     }
     setBusy(false)
   }
@@ -77,17 +77,16 @@ const usualIdleHours = 8
 function IdleStopRows() {
   const { t } = useI18n()
   const [setting, setSetting] = useState<IdleStop | null>(null)
-  const failure = t('common.failure.noAnswer')
   const [hasFailed, setFailed] = useState(false)
-  useEffect(() => void callServer('/api/spaces/idle-stop', idleStop, { failure }).then(setSetting, () => setFailed(true)), [failure])
+  useEffect(() => void callServer('/api/spaces/idle-stop', idleStop).then(setSetting, () => setFailed(true)), [])
   if (!setting) return hasFailed ? <SettingsCardRow label={t('settings.morvalen.spaces.idleStop.loadFailed')} /> : null
   const save = (next: IdleStop) => {
     const number = ++lastSave
     setSetting(next)
-    callServer('/api/spaces/idle-stop', idleStop, { method: 'PUT', body: next, failure }).catch((error: Error) => {
+    callServer('/api/spaces/idle-stop', idleStop, { method: 'PUT', body: next }).catch((error: Error) => {
       if (number !== lastSave) return
       setSetting(setting)
-      toast.error(t('settings.morvalen.spaces.switchFailed', { reason: error.message }))
+      toast.error(t('settings.morvalen.spaces.switchFailed', { reason: explainFailure(error) }))
     })
   }
   return (

@@ -6,6 +6,7 @@ import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { callServer, ServerCallError } from '../../runtime/call-server'
+import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Input } from '../../ui/input'
@@ -90,12 +91,12 @@ function MachineRow({ machine, onChange }: { machine: string | null; onChange():
     if (!(await askToLeave(machine))) return
     setBusy(true)
     setFailure(null)
-    const send = () => callServer('/api/spaces/machine', spacesMachine, { method: 'PUT', body: { machine: next }, failure: t('common.failure.noAnswer') })
+    const send = () => callServer('/api/spaces/machine', spacesMachine, { method: 'PUT', body: { machine: next } })
     await send().catch(async (error: unknown) => {
       const isStranger = error instanceof ServerCallError && error.code === 'machine_unknown'
       if (!isStranger || !(await askToTrustHost({ address: addressOf(next) }))) throw error
       return send()
-    }).then(onChange, (error: Error) => setFailure(error.message))
+    }).then(onChange, (error: unknown) => setFailure(explainFailure(error)))
     setBusy(false)
     void refreshSpaces()
   }

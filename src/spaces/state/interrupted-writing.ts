@@ -35,16 +35,15 @@ function tell({ id, name, interruption }: SpaceEntry): void {
     toast.error(translateNow('spaces.interrupted.partly', { name }), { ...options, action: { label: translateNow('spaces.apply.undo'), onClick: () => void takeBackChanges(id) } })
     return
   }
-  const note = () => void callServer(`/api/spaces/${id}/interruption`, z.null(), { method: 'DELETE', failure: '' }).catch(() => {})
+  const note = () => void callServer(`/api/spaces/${id}/interruption`, z.null(), { method: 'DELETE' }).catch(() => {})
   toast.warning(translateNow('spaces.interrupted.undone', { name }), { ...options, onDismiss: note, action: { label: translateNow('spaces.interrupted.seen'), onClick: note } })
 }
 
 /** Gives the project's files back what they were before changes of this space were written into them. Never rejects. */
 export async function takeBackChanges(spaceId: string): Promise<void> {
-  const failure = translateNow('spaces.apply.undoFailed')
-  await callServer(`/api/spaces/${spaceId}/apply`, z.object({ paths: z.number() }), { method: 'DELETE', failure }).then(
+  await callServer(`/api/spaces/${spaceId}/apply`, z.object({ paths: z.number() }), { method: 'DELETE' }).then(
     () => toast.success(translateNow('spaces.apply.undone')),
-    (refusal: Error) => toast.failure(failure, refusal),
+    (error: unknown) => toast.failure(translateNow('spaces.apply.undoFailed'), error),
   )
   await refreshSpaces()
 }

@@ -22,7 +22,7 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
   let reading: Promise<SpaceLoss>
   await askBeforeLoss({
     describe: async (hasChanged) => {
-      reading = callServer(`/api/spaces/${id}/changes`, spaceLoss, { failure: translateNow('common.failure.noAnswer') })
+      reading = callServer(`/api/spaces/${id}/changes`, spaceLoss)
       const loss = await Promise.race([reading, pause(longestLook).then(() => nobodyKnows)]).catch(() => nobodyKnows)
       const space = useSpacesStore.getState().journey?.get(id)
       return space ? describeLoss(space, loss, hasChanged) : null
@@ -57,7 +57,7 @@ const unkeptChats = z.object({ details: z.object({ tooLarge: z.array(z.string())
 export async function removeSpace(space: Pick<SpaceEntry, 'id' | 'name'>, request: SpaceRemovalRequest): Promise<void> {
   const { id, name } = space
   try {
-    const { chats } = await callServer(`/api/spaces/${id}`, spaceRemoval, { method: 'DELETE', body: request, failure: translateNow('common.failure.noAnswer') })
+    const { chats } = await callServer(`/api/spaces/${id}`, spaceRemoval, { method: 'DELETE', body: request })
     tellOfArchivedChats(name, chats)
   } catch (error) {
     const unkept = error instanceof ServerCallError && error.code === 'chats_not_saved' ? unkeptChats.safeParse(error.answer).data?.details : undefined

@@ -3,6 +3,7 @@ import type { SpaceEntry, SpaceRemovalRequest } from '../../contract/spaces'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/lists/load-sessions'
 import { projectSetupCommandsFor, readProjectSetup, type SetupProject } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -21,7 +22,7 @@ export async function runSpaceAction(spaceId: string, action: SpaceAction): Prom
   if (action === 'remove' && entry.state !== 'preparing') {
     const runtime = captureRuntime()
     await askToRemoveSpace(spaceId, (state) => carryOut(entry, action, { state })).catch((error: Error) => {
-      if (runtime.isCurrent()) noteSpaceAction(spaceId, { action, failure: error.message })
+      if (runtime.isCurrent()) noteSpaceAction(spaceId, { action, failure: explainFailure(error) })
     })
   } else if (await isAgreed(entry, action)) await carryOut(entry, action)
 }
@@ -35,7 +36,7 @@ async function carryOut(entry: SpaceEntry, action: SpaceAction, removal: SpaceRe
   if (!runtime.isCurrent()) return
   await refreshSpaces()
   const isOutdated = isChangedMeanwhile(error)
-  noteSpaceAction(entry.id, error === null || isOutdated ? null : { action, failure: error.message })
+  noteSpaceAction(entry.id, error === null || isOutdated ? null : { action, failure: explainFailure(error) })
   if (isOutdated) throw error
   if (action === 'remove') reloadSessions()
   else if (action !== 'setup' && action !== 'stop') void refreshSessionsForDirectories([entry.directory])
@@ -43,16 +44,15 @@ async function carryOut(entry: SpaceEntry, action: SpaceAction, removal: SpaceRe
 
 async function perform(entry: SpaceEntry, action: SpaceAction, removal: SpaceRemovalRequest): Promise<void> {
   const address = `/api/spaces/${entry.id}`
-  const failure = translateNow('common.failure.noAnswer')
   if (action === 'remove') await removeSpace(entry, removal)
   else if (action === 'setup') {
     const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
     if (!project) throw new Error(translateNow('spaces.setup.noProject'))
     const commands = await projectSetupCommandsFor(project, 'space')
-    if (commands.length > 0) await callServer(`${address}/setup`, z.null(), { method: 'POST', body: { commands }, failure })
+    if (commands.length > 0) await callServer(`${address}/setup`, z.null(), { method: 'POST', body: { commands } })
     else toast.warning(translateNow((await wereSkipped(project)) ? 'spaces.setup.skipped' : 'spaces.setup.noCommands'))
   } else {
-    await callServer(`${address}/${action.replace('_', '-')}`, z.null(), { method: 'POST', failure })
+    await callServer(`${address}/${action.replace('_', '-')}`, z.null(), { method: 'POST' })
   }
 }
 

@@ -37,7 +37,7 @@ let lastLoad = 0
 export async function refreshSpaces(): Promise<void> {
   const load = ++lastLoad
   const runtime = captureRuntime()
-  const change: { journey?: ReadonlyMap<string, SpaceEntry>; error: Error | null } = await callServer('/api/spaces', spaceList, { failure: 'The server could not list the spaces.' }).then(
+  const change: { journey?: ReadonlyMap<string, SpaceEntry>; error: Error | null } = await callServer('/api/spaces', spaceList).then(
     (entries) => ({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null }),
     (error: Error) => ({ error }),
   )
@@ -54,7 +54,7 @@ export async function refreshSpaces(): Promise<void> {
 /** While spaces are switched off, a window still has to know the projects of their chats. Never rejects: then these chats are not listed. */
 export async function readSpaceOwners(): Promise<void> {
   const runtime = captureRuntime()
-  const owners = await callServer('/api/spaces/owners', spaceOwners, { failure: 'The server could not list the spaces.' }).catch(() => null)
+  const owners = await callServer('/api/spaces/owners', spaceOwners).catch(() => null)
   const isOff = !useUIStore.getState().isolatedSpacesEnabled
   if (owners && isOff && runtime.isCurrent()) enterSessionSpaces(owners.map((owner) => ({ ...owner, isRunning: false })))
 }

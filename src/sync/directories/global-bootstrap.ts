@@ -1,3 +1,5 @@
+import { withCode } from '../../lib/error-code'
+import { serverFolders } from '../../runtime/files/server-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { ProjectRecord } from '../../runtime/opencode/records'
 import { runtimeFetch } from '../../runtime/request'
@@ -24,7 +26,7 @@ export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => v
   const chatDirectories = neighbour('ensureChatDirectoriesLoaded')?.().catch(() => {})
   const tasks = await Promise.allSettled([
     read(async () => {
-      const [{ directory, project }, home] = await Promise.all([opencodeClient.getLocation(), opencodeClient.getFilesystemHome()])
+      const [{ directory, project }, home] = await Promise.all([opencodeClient.getLocation(), serverFolders.getHome()])
       set({ path: { directory, worktree: project.directory, home: home ?? '' } })
     }),
     read(async () => set({ config: await opencodeClient.getConfig() })),
@@ -36,21 +38,20 @@ export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => v
   const failures = tasks.flatMap((task) => (task.status === 'rejected' ? [task.reason as unknown] : []))
   if (failures.length > 0) console.warn('[bootstrap] global bootstrap failed', failures[0])
   const isUnreachable = failures.length === tasks.length
-  const error = isUnreachable ? { type: 'init' as const, message: await explainFailure(failures[0]) } : undefined
+  const error = isUnreachable ? await findCause(failures[0] as Error) : undefined
   set({ ready: true, error })
   return failures.length === 0
 }
 
 /** The server knows more about why OpenCode does not answer. */
-async function explainFailure(failure: unknown): Promise<string> {
-  const message = failure instanceof Error ? failure.message : String(failure)
+async function findCause(failure: Error): Promise<Error> {
   try {
     const response = await runtimeFetch('/health', { signal: AbortSignal.timeout(healthProbeTime) })
     const health = response.ok ? ((await response.json()) as { lastOpenCodeError?: string | null; openCodeRunning?: boolean }) : {}
-    if (health.lastOpenCodeError) return health.lastOpenCodeError
-    return health.openCodeRunning === false ? 'OpenCode process is not running' : message
+    if (health.lastOpenCodeError) return new Error(health.lastOpenCodeError)
+    return health.openCodeRunning === false ? withCode(new Error('OpenCode is not running'), 'agent-stopped') : failure
   } catch {
-    return message
+    return failure
   }
 }
 

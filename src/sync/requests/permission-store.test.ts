@@ -65,7 +65,7 @@ test('of two quick changes the later one counts, in whatever order a server with
 test('a refused change rejects and leaves the mode as it was', async () => {
   const change = store().setSessionMode('a', 'auto')
   ;(await call('/sessions/a')).answer(500)
-  await expect(change).rejects.toThrow('Permission auto-accept request failed (500)')
+  await expect(change).rejects.toMatchObject({ status: 500 })
   expect([store().getSessionMode('a'), store().saving]).toEqual(['ask', false])
 })
 

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import type { PermissionMode } from '../../contract/permissions'
+import type { PermissionMode, PermissionModes } from '../../contract/permissions'
 import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -11,7 +11,7 @@ import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { persistedStoreStorage } from '../../runtime/storage'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
-import { getPermissionAutoAccept, type PermissionAutoAcceptSnapshot, putPermissionAutoAccept } from './permission-modes-api'
+import { getPermissionAutoAccept, putPermissionAutoAccept } from './permission-modes-api'
 import { reconcileVSCodePendingPermissions } from './permission-host'
 import { findSession, listAncestors } from '../session-family'
 
@@ -34,7 +34,7 @@ export type PermissionState = LegacyFlags & {
   hydrate(): Promise<void>
   reset(): void
   /** Takes over a newer table; an older one and one of another server change nothing. */
-  applySnapshot(snapshot: PermissionAutoAcceptSnapshot, runtimeKey?: string, spaceId?: string): void
+  applySnapshot(snapshot: PermissionModes, runtimeKey?: string, spaceId?: string): void
   /** Answers whether the modes of the space could be read. */
   refreshSpaceModes(spaceId: string): Promise<boolean>
   /** The mode that the session works in. */

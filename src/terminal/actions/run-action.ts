@@ -2,6 +2,7 @@ import type { SharedConfig } from '../../contract/project-setup'
 import { notEnded } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
 import { toast } from '../../ui/toast'
@@ -92,7 +93,7 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
     void followRun({ directory, tabId, terminalId: terminal.id, action: wanted }, t)
     if (stoppedStarts.has(id) && terminal.status === 'running') await stopRun(directory, tabId, t)
   } catch (error) {
-    if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: error instanceof Error ? error.message : undefined })
+    if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: explainFailure(error) })
     throw error
   } finally {
     stoppedStarts.delete(id)

@@ -1,6 +1,7 @@
 import { notEnded } from '../../contract/terminal'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { noteClosedTerminal } from './folder-terminals'
 import { createTerminal, endTerminal, newTerminalId } from './terminal-calls'
 import { changeTab, findTerminalTab } from './terminal-store'
@@ -25,6 +26,6 @@ export async function startShell(directory: string, tabId: string, size: { cols:
     noteClosedTerminal(id)
     await endTerminal(id)
   } catch (error) {
-    if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: error instanceof Error ? error.message : undefined })
+    if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: explainFailure(error) })
   }
 }

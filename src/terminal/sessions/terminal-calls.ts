@@ -14,33 +14,33 @@ export function createTerminal(wanted: Omit<CreateTerminal, 'shell' | 'isLoginSh
   const { terminalShell: shell, terminalLoginShells } = useUIStore.getState()
   const { variant: background } = selectCurrentTheme(useThemeStore.getState()).metadata
   const body: CreateTerminal = { ...wanted, shell, isLoginShell: terminalLoginShells.includes(shell), background }
-  return callServer('/api/terminal', terminalSchema, { method: 'POST', body, failure: 'Failed to start the terminal' })
+  return callServer('/api/terminal', terminalSchema, { method: 'POST', body })
 }
 
 /** What runs in a folder, and how each project action's last run there ended. */
 export async function listTerminals(cwd: string): Promise<TerminalInfo[]> {
-  const { terminals } = await callServer('/api/terminal', terminalListSchema, { query: { cwd }, failure: 'Failed to list the terminals' })
+  const { terminals } = await callServer('/api/terminal', terminalListSchema, { query: { cwd } })
   return terminals.flatMap((terminal) => terminalSchema.safeParse(terminal).data ?? [])
 }
 
 /** Names what would end with a terminal, with those in and below a folder, or with all. */
 export async function listTerminalCommands(query: { id?: string; below?: string } = {}): Promise<string[]> {
-  const answer = await callServer('/api/terminal/commands', terminalCommandsSchema, { query, failure: 'Failed to ask the terminals' })
+  const answer = await callServer('/api/terminal/commands', terminalCommandsSchema, { query })
   return answer.commands
 }
 
 export async function endTerminal(id: string): Promise<void> {
-  await callServer(`/api/terminal/${id}`, z.unknown(), { method: 'DELETE', failure: 'Failed to close the terminal' })
+  await callServer(`/api/terminal/${id}`, z.unknown(), { method: 'DELETE' })
 }
 
 /** Resolves when the command has ended. */
 export async function stopTerminal(id: string): Promise<void> {
-  await callServer(`/api/terminal/${id}/stop`, z.unknown(), { method: 'POST', failure: 'Failed to stop the command' })
+  await callServer(`/api/terminal/${id}/stop`, z.unknown(), { method: 'POST' })
 }
 
 /** Says that a window is still there for the terminals, also for those it doesn't show. */
 export async function touchTerminals(): Promise<void> {
-  await callServer('/api/terminal/touch', z.unknown(), { method: 'POST', failure: 'Failed to keep the terminals' })
+  await callServer('/api/terminal/touch', z.unknown(), { method: 'POST' })
 }
 
 export function newTerminalId(): string {

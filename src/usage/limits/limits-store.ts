@@ -60,7 +60,7 @@ async function readLimits(id: string, isFresh: boolean): Promise<void> {
   lastReadings.set(id, reading)
   change(id, { isLoading: true })
   const query = isFresh ? { fresh: 'true' } : undefined
-  const result = await callServer(`/api/quota/${encodeURIComponent(id)}`, providerLimits, { query, failure: '' }).catch(() => null)
+  const result = await callServer(`/api/quota/${encodeURIComponent(id)}`, providerLimits, { query }).catch(() => null)
   if (!runtime.isCurrent() || lastReadings.get(id) !== reading) return
   if (result?.state === 'read') change(id, { isLoading: false, limits: result, failure: null })
   else if (result?.state === 'missing') change(id, nothingYet)
@@ -70,7 +70,7 @@ async function readLimits(id: string, isFresh: boolean): Promise<void> {
 /** Asks only the server: which providers there are, and which it has a key for. */
 export async function listLimitProviders(): Promise<void> {
   const runtime = captureRuntime()
-  const listed = await callServer('/api/quota', limitProviders, { failure: '' }).catch(() => null)
+  const listed = await callServer('/api/quota', limitProviders).catch(() => null)
   // Only now: they hold what the user has chosen while the list was on its way.
   const settings = listed && (await loadSettings().catch(() => null))
   if (!runtime.isCurrent()) return
@@ -121,7 +121,7 @@ export function setModelWatched(id: string, model: string, isWanted: boolean): v
 /** Null: what was given before is forgotten. Rejects when the server doesn't have the change. */
 export async function changeAccess(id: string, access: { key: string } | { signIn: true } | null): Promise<void> {
   const runtime = captureRuntime()
-  const call = { method: access ? 'PUT' : 'DELETE', body: access ?? undefined, failure: '' }
+  const call = { method: access ? 'PUT' : 'DELETE', body: access ?? undefined }
   const { providers } = await callServer(`/api/quota/${encodeURIComponent(id)}/access`, limitProviders, call)
   if (!runtime.isCurrent()) return
   useLimitsStore.setState({ providers: arrange(providers) })

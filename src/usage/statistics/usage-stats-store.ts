@@ -5,6 +5,7 @@ import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { dayKey, startOfRange, type UsageRange } from './period'
 
@@ -43,14 +44,14 @@ async function load(key: string, range: UsageRange, scope: UsageScope): Promise<
   try {
     let answer: UsageAnswer
     do {
-      answer = await callServer('/api/session/stats', usageAnswer, { query, failure: 'The server gave no reason.' })
+      answer = await callServer('/api/session/stats', usageAnswer, { query })
       if (!runtime.isCurrent()) return
       change(key, 'reading' in answer
         ? { progress: answer.reading }
         : { stats: answer, fetchedAt: Date.now(), isLoading: false, progress: null, error: null })
     } while ('reading' in answer)
   } catch (error) {
-    if (runtime.isCurrent()) change(key, { isLoading: false, progress: null, error: error instanceof Error ? error.message : String(error) })
+    if (runtime.isCurrent()) change(key, { isLoading: false, progress: null, error: explainFailure(error) })
   }
 }
 

@@ -3,6 +3,7 @@ import { requestSmallModelGeneration } from '../../config/models/small-model'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { explainFailure } from '../../sessions/describe-failure'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { openChildStore } from '../../sessions/lists/child-store-sessions'
 import { useUIStore } from '../../shell/ui-store'
@@ -75,7 +76,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     await new Promise<void>((resolve, reject) => {
       signal.addEventListener('abort', reject)
       const action = { label: translateNow('chat.messageBody.tts.goOn'), onClick: resolve }
-      toast.error(translateNow('chat.messageBody.tts.interrupted'), { id: notice, ...place, className: '', description: error?.message, action })
+      toast.error(translateNow('chat.messageBody.tts.interrupted'), { id: notice, ...place, className: '', description: error && explainFailure(error), action })
     })
     notice = prepare()
   }
@@ -102,7 +103,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     if (signal.aborted) return
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
     failure = toast.error(translateNow('chat.messageBody.tts.failed'), {
-      description: (error as Error).message,
+      description: explainFailure(error),
       // Somebody who tries a voice is in the settings already.
       ...(request.message && { action: { label: translateNow('chat.messageBody.tts.setUp'), onClick: setUp } }),
     })

@@ -2,9 +2,8 @@ import { useConfigStore } from '../../config/config-store'
 import { findModel, speakingModels } from '../../contract/speech-models'
 import { openAiAddress, sayStatus, voiceKeys } from '../../contract/voice'
 import { translateNow } from '../../i18n/translate-now'
-import { isRecord } from '../../lib/is-record'
 import { pause } from '../../lib/pause'
-import { callServer } from '../../runtime/call-server'
+import { callServer, readRefusal, ServerCallError } from '../../runtime/call-server'
 import { runtimeFetch } from '../../runtime/request'
 import type { Speech } from './read-aloud'
 import { chooseVoice } from './voice-choice'
@@ -21,10 +20,8 @@ const longestPause = 4_000
 
 /** The voice that was chosen isn't set up, not there, or speaks another language. */
 export class MissingVoice extends Error {}
-/** Asking again would change nothing. */
-class Refusal extends Error {}
 
-/** Plays what the server has spoken: by a speech service, or by its own machine. Rejects with a sentence for the user. */
+/** Plays what the server has spoken: by a speech service, or by its own machine. */
 export async function speakFromServer({ pieces, language, player, onPiece, onSound, onInterruption, signal }: Speech): Promise<void> {
   const { path, ...voice } = await chooseServerVoice(language, signal)
   const sounds: Promise<Blob>[] = []
@@ -67,9 +64,8 @@ function tune(player: HTMLAudioElement): void {
 async function chooseServerVoice(language: string | null, signal: AbortSignal) {
   const { voiceProvider, openaiVoice, sayVoice, openaiCompatibleUrl, openaiCompatibleVoice, openaiCompatibleTtsModel } = useConfigStore.getState()
   const path = '/api/tts/speak'
-  const noServer = { signal, failure: translateNow('chat.messageBody.tts.noServer') }
   if (voiceProvider === 'openai') {
-    const { keys } = await callServer('/api/voice/keys', voiceKeys, noServer)
+    const { keys } = await callServer('/api/voice/keys', voiceKeys, { signal })
     if (!Object.values(keys).includes(new URL(openAiAddress).origin)) throw new MissingVoice(translateNow('chat.messageBody.tts.noKey'))
     return { path, voice: openaiVoice }
   }
@@ -83,7 +79,7 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
     if (language && language !== model.language) throw new MissingVoice(translateNow('chat.messageBody.tts.otherLanguage', { voice: model.name }))
     return { path: '/api/dictation/tts/speak', model: model.id, voice: localTtsVoiceId }
   }
-  const { voices } = await callServer('/api/tts/say/status', sayStatus, noServer)
+  const { voices } = await callServer('/api/tts/say/status', sayStatus, { signal })
   const find = (wanted: string | null) => chooseVoice(voices, sayVoice, wanted, navigator.languages)
   // The first one of a list by the alphabet speaks Afrikaans.
   const voice = find(language) ?? find(navigator.language) ?? voices[0]
@@ -97,22 +93,19 @@ async function fetchSound(path: string, body: object, longest: number, signal: A
     try {
       return await requestSound(path, body, signal)
     } catch (error) {
-      if (signal.aborted || error instanceof Refusal || Date.now() + wait > end) throw error
+      // Asking again after a refusal would change nothing.
+      const isRefused = error instanceof ServerCallError && error.status < 500
+      if (signal.aborted || isRefused || Date.now() + wait > end) throw error
       await Promise.race([pause(wait), new Promise((_, reject) => signal.addEventListener('abort', reject))])
     }
   }
 }
 
 async function requestSound(path: string, body: object, signal: AbortSignal): Promise<Blob> {
-  const failure = translateNow('chat.messageBody.tts.noServer')
   const json = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
-  const response = await runtimeFetch(path, { ...json, signal }).catch(() => {
-    throw new Error(failure)
-  })
+  const response = await runtimeFetch(path, { ...json, signal })
   if (response.ok) return response.blob()
-  const answer: unknown = await response.json().catch(() => null)
-  const Failure = response.status < 500 ? Refusal : Error
-  throw new Failure(isRecord(answer) && typeof answer.error === 'string' ? answer.error : failure)
+  throw await readRefusal(response)
 }
 
 type Listener = Pick<Speech, 'onSound' | 'onInterruption' | 'signal'>

@@ -15,7 +15,7 @@ export function followDamagedFiles(): () => void {
 async function tellKnownFiles(): Promise<void> {
   const runtime = captureRuntime()
   try {
-    const { damagedFiles } = await callServer('/api/system/damaged-files', damagedFilesSchema, { failure: 'The damaged files are not known' })
+    const { damagedFiles } = await callServer('/api/system/damaged-files', damagedFilesSchema)
     if (runtime.isCurrent()) damagedFiles.forEach(tell)
   } catch (error) {
     // A locked window asks again once somebody has signed in. A server from before it kept such a list has none.

@@ -5,6 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { callServer } from '../../../runtime/call-server'
 import { chooseDefaultHost } from '../../../runtime/hosts/desktop-hosts'
 import { operatingSystem } from '../../../runtime/platform'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { InstallOpenCode } from '../../../settings/pages/general/install-opencode'
 import { OpenCodeProgramCard } from '../../../settings/pages/general/opencode-program-card'
 import { Button } from '../../../ui/button'
@@ -20,7 +21,7 @@ function judge(known: OpenCodeResolution | null): Finding {
   return known.source !== 'demonstration' || known.detectedNow ? 'found' : 'missing'
 }
 
-const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution, { failure: '' }).catch(() => null)
+const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution).catch(() => null)
 const period = 2_500
 
 /** Begins with the server of this computer. Goes on by itself only when OpenCode was installed meanwhile. */
@@ -44,7 +45,7 @@ export function ThisComputer({ onContinue }: { onContinue: () => void }) {
       await chooseDefaultHost('local')
       onContinue()
     } catch (error) {
-      setProblem(error instanceof Error ? error.message : String(error))
+      setProblem(explainFailure(error))
     }
     isBeginning.current = false
     setBusy(false)

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { UpdateCheckResult } from '../../../contract/updates'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { checkForUpdates } from '../../../shell/updates/update-actions'
 import { fetchServerUpdateCheck } from '../../../shell/updates/update-check'
 import { type UpdateState, useUpdateStore } from '../../../shell/updates/update-store'
@@ -19,7 +20,7 @@ function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate 
   const hasSource = !info || version !== ''
   const state = () => {
     if (checking) return <span className="flex items-center gap-1.5"><Spinner className="size-3.5" />{t('settings.morvalen.about.state.checking')}</span>
-    if (error) return <span className="text-error">{t('settings.morvalen.about.state.failed', { reason: error })}</span>
+    if (error) return <span className="text-error">{t('settings.morvalen.about.state.failed', { reason: explainFailure(error) })}</span>
     if (available) return t('settings.morvalen.about.state.available', { version })
     if (!info) return t('settings.morvalen.about.state.unchecked')
     return t(hasSource ? 'settings.morvalen.about.state.upToDate' : 'settings.morvalen.about.state.noFeed')
@@ -34,7 +35,7 @@ function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate 
       {isOffered && !info?.installBlocked && (
         <Button size="sm" onClick={onUpdate}>{t('settings.morvalen.about.actions.updateToVersion', { version })}</Button>
       )}
-      {(hasSource || error) && (
+      {(hasSource || error !== null) && (
         <Button variant="outline" size="sm" disabled={checking} onClick={onCheck}>{t('settings.morvalen.about.actions.checkForUpdates')}</Button>
       )}
     </SettingsCardRow>
@@ -70,7 +71,7 @@ export function ServerUpdateRow({ label }: { label: string }) {
     setCheck({ ...check, checking: true })
     fetchServerUpdateCheck().then(
       (info) => setCheck({ ...unchecked, info, available: info.available }),
-      (error: unknown) => setCheck({ ...unchecked, error: error instanceof Error ? error.message : String(error) }),
+      (error: unknown) => setCheck({ ...unchecked, error }),
     )
   }
   return (

@@ -2,6 +2,7 @@ import { type CSSProperties, useEffect, useEffectEvent, useRef, useState } from 
 import { pageHostPath } from '../../../contract/agent-tools'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isRecord } from '../../../lib/is-record'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { openExternalLink } from '../../../ui/external-link'
@@ -66,7 +67,7 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
     if (!onSubmit || !answerState.waiting) return 'This page is not waiting for an answer'
     if (!isByUser) return 'morvalen.submit works only from a click'
     if (!submission.summary) return 'summary is required: the choice in a few words'
-    return onSubmit(submission).then(() => undefined, (error: Error) => error.message)
+    return onSubmit(submission).then(() => undefined, (error: unknown) => explainFailure(error))
   }
 
   const obey = useEffectEvent((message: HtmlRenderMessage, isByUser: boolean) => {

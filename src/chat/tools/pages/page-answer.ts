@@ -7,5 +7,5 @@ type PageAnswerRequest = HtmlRenderSubmission & { sessionId: string; callId: str
 /** Rejects with words that can be shown. */
 export async function submitHtmlRenderAnswer({ sessionId, callId, ...answer }: PageAnswerRequest): Promise<void> {
   const path = `/api/morvalen/sessions/${encodeURIComponent(sessionId)}/pages/${encodeURIComponent(callId)}/answer`
-  await callServer(path, z.unknown(), { method: 'POST', body: answer, failure: 'The server did not take the answer.' })
+  await callServer(path, z.unknown(), { method: 'POST', body: answer })
 }

@@ -21,7 +21,7 @@ export function usePageAnswer({ sessionID: sessionId, callID: callId }: ToolPart
       await submitHtmlRenderAnswer({ sessionId, callId, ...submission })
       setOwnAnswer(submission)
     } catch (error) {
-      toast.error(t('chat.htmlRender.answerFailed'), { description: (error as Error).message })
+      toast.failure(t('chat.htmlRender.answerFailed'), error)
       throw error
     }
   }

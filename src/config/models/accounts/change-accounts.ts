@@ -35,14 +35,14 @@ export async function activateAccount(credentialID: string): Promise<void> {
 
 export async function setProviderDisabled(providerId: string, disabled: boolean): Promise<void> {
   await requestConfig(`/api/provider/${encodeURIComponent(providerId)}/disabled`, {
-    method: 'PUT', body: { disabled }, failure: 'Could not update the provider',
+    method: 'PUT', body: { disabled },
   })
   await refreshProviders()
 }
 
 export async function readProviderSources(providerId: string, directory: string | null): Promise<ProviderSourceAnswer['sources']> {
   const answer = await requestConfig(`/api/provider/${encodeURIComponent(providerId)}/source`, {
-    query: { directory: directory ?? undefined }, failure: 'The configuration could not be read',
+    query: { directory: directory ?? undefined },
   })
   return (answer as ProviderSourceAnswer).sources
 }

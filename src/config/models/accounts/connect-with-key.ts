@@ -1,9 +1,10 @@
 import type { FormAnswer } from '@opencode/client'
 import { pause } from '../../../lib/pause'
+import { ServerCallError } from '../../../runtime/call-server'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { OpenCodeApiError, runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import { captureRuntime } from '../../../runtime/runtime-guard'
-import { ConfigRequestError, requestConfig } from '../../config-requests'
+import { requestConfig } from '../../config-requests'
 import { credentialsOf, readIntegration } from './integrations'
 import { getAccountsDirectory } from './integrations-store'
 
@@ -77,11 +78,11 @@ export async function tryProvider(providerId: string, directory: string | null):
   for (let tries = 1; ; tries += 1) {
     try {
       await requestConfig('/api/small-model/generate', {
-        method: 'POST', body, directory, signal: AbortSignal.timeout(longestTrial), failure: '',
+        method: 'POST', body, directory, signal: AbortSignal.timeout(longestTrial),
       })
       return null
     } catch (error) {
-      if (!(error instanceof ConfigRequestError)) return null
+      if (!(error instanceof ServerCallError)) return null
       const hasNoModel = error.status === 404
       // Without words of the provider there is nothing to tell.
       if (!hasNoModel) return /^OpenCode refused with status (?!401|403)/.test(error.message) ? null : error.message || null

@@ -1,16 +1,14 @@
 import type { DiscoveredModel, ModelDiscovery } from '../../../contract/config'
+import { withCode } from '../../../lib/error-code'
 import { isRecord } from '../../../lib/is-record'
 import { requestConfig } from '../../config-requests'
 import { blankModelRow, type CustomModelRow } from './provider-form'
 
-/** The models that a service says it has. Fails with a text for the user. */
-export async function discoverCustomProviderModels(
-  request: ModelDiscovery,
-  { directory, failure }: { directory: string | null; failure: string },
-): Promise<DiscoveredModel[]> {
-  const answer = await requestConfig('/api/provider/discover-models', { method: 'POST', body: request, directory, failure })
+/** The models that a service says it has. */
+export async function discoverCustomProviderModels(request: ModelDiscovery, directory: string | null): Promise<DiscoveredModel[]> {
+  const answer = await requestConfig('/api/provider/discover-models', { method: 'POST', body: request, directory })
   const models = isRecord(answer) ? answer.models : undefined
-  if (!Array.isArray(models)) throw new Error(failure)
+  if (!Array.isArray(models)) throw withCode(new Error('The server did not answer with models'), 'unusable-answer')
   return models
 }
 

@@ -3,6 +3,7 @@ import { translateNow } from '../../../i18n/translate-now'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { useUIStore } from '../../../shell/ui-store'
 import { toast } from '../../../ui/toast'
 import { refreshProviders } from '../accounts/change-accounts'
@@ -11,8 +12,6 @@ import { findKeyMethod, listIntegrations } from '../accounts/integrations'
 import { writeConfiguration } from '../../config-writes'
 import { changeDraft, discardDraft, useCustomProviderDraft } from './draft-store'
 import type { CustomProviderSaveRequest } from './provider-form'
-
-const failure = () => translateNow('settings.providers.page.toast.customProviderSaveFailed')
 
 /** Where the provider is written to. `formerScope`: where it was until now. */
 type Place = { directory: string | null; scope: ConfigScope; formerScope?: ConfigScope }
@@ -48,7 +47,7 @@ export async function saveCustomProvider(request: CustomProviderSaveRequest): Pr
       return false
     }
     console.error('Failed to save custom provider:', error)
-    toast.error((error instanceof Error && error.message) || failure())
+    toast.failure(translateNow('settings.providers.page.toast.customProviderSaveFailed'), error)
     return false
   }
 }
@@ -61,7 +60,6 @@ async function writeProvider({ providerID, config }: CustomProviderSaveRequest, 
     body: { providerID, ...place, config },
     notice: translateNow('settings.providers.page.custom.restarting'),
     reload: refreshProviders,
-    failure: failure(),
   })
   return requiresManualRestart
 }
@@ -71,7 +69,7 @@ class KeyNotTakenError extends Error {}
 /** Answers what the provider has against a first request with it. */
 async function giveKey(request: CustomProviderSaveRequest, apiKey: string, place: Place): Promise<string | null> {
   const { providerID: providerId, config } = request
-  const keyNotTaken = (error: Error) => Promise.reject(new KeyNotTakenError(error.message))
+  const keyNotTaken = (error: unknown) => Promise.reject(new KeyNotTakenError(explainFailure(error)))
   const integrationID = await findKeyKeeper(providerId, place.directory).catch(keyNotTaken)
   if (integrationID === null) {
     const withKey = { ...request, config: { ...config, settings: { ...config.settings, apiKey } } }

@@ -60,7 +60,7 @@ export function useDevServers(directory: string, isWatched: boolean): Discovery 
 
 async function readDevServers(directory: string, signal: AbortSignal): Promise<Discovery> {
   try {
-    const { servers } = await callServer('/api/dev-servers', devServerList, { directory, signal, failure: 'The servers could not be listed' })
+    const { servers } = await callServer('/api/dev-servers', devServerList, { directory, signal })
     return { state: 'ready', servers }
   } catch {
     return { state: 'unavailable' }

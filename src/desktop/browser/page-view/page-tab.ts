@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { invokeDesktopCommand } from '../../../runtime/desktop-bridge'
 import { originOf } from '../../../runtime/server-address'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { decidePreviewReload, normalizePreviewUrl, type PreviewReloadRun } from '../../../shell/context-panel/preview-urls'
 import { forgetDevTunnel, nameThere } from '../dev-tunnels'
 import type { Viewport } from '../viewports'
@@ -175,7 +176,7 @@ export class PageTab {
     } catch (error) {
       if (!isWanted()) return
       this.#awaited = null
-      this.#giveUp(url, 0, error instanceof Error ? error.message : '')
+      this.#giveUp(url, 0, explainFailure(error))
     }
   }
 

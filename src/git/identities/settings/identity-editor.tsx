@@ -2,6 +2,7 @@ import { useId, useRef, useState, type FormEvent, type ReactNode, type RefObject
 import type { GitIdentity } from '../../../contract/git-identities'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
@@ -98,7 +99,7 @@ function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }
       await saveIdentity(identityOf(draft, identity))
       onClose()
     } catch (error) {
-      setFailure((error as Error).message)
+      setFailure(explainFailure(error))
       setSaving(false)
     }
   }

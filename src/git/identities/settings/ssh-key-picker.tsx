@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { FoundSshKey, SshKeys } from '../../../contract/git-identities'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { LinkButton } from '../../../ui/link-button'
 import { Select, SelectContent, SelectGroup, SelectItem, SelectLabel, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 import { Spinner } from '../../../ui/spinner'
@@ -97,7 +98,7 @@ function useSshKeys() {
     try {
       return await work()
     } catch (error) {
-      setFailure((error as Error).message)
+      setFailure(explainFailure(error))
       return null
     } finally {
       setBusy(false)
@@ -110,7 +111,7 @@ function useSshKeys() {
     setLists((known) => known && { ...known, kept })
     return importedId
   })
-  useEffect(() => void readLists().then(setLists, (error: Error) => setFailure(error.message)), [])
+  useEffect(() => void readLists().then(setLists, (error: unknown) => setFailure(explainFailure(error))), [])
   return { lists, failure, isBusy, look, add }
 }
 

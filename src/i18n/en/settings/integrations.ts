@@ -8,7 +8,6 @@ export const integrations = {
   'settings.integrations.outdated': 'These accounts may be out of date.',
   'settings.integrations.cli.label': 'Use the account of {tool}',
   'settings.integrations.cli.hint': '{tool} is signed in to {host} on the server’s machine.',
-  'settings.integrations.failed': 'That did not work.',
 
   'settings.integrations.account.current': 'In use',
   'settings.integrations.account.invalid': 'Sign in again',

@@ -6,6 +6,7 @@ import {
 import { useI18n } from '../../../i18n/i18n-provider'
 import { joinSentences } from '../../../i18n/join-sentences'
 import type { AgentRecord } from '../../../runtime/opencode/records'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { toast } from '../../../ui/toast'
 import { mayReplaceDraft } from '../kit/editing/drafts'
@@ -44,7 +45,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       await copyAgent(agent, directory)
       onItemSelect?.()
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error))
+      toast.error(explainFailure(error))
     }
   }
   const rename = (agent: AgentRecord) => ask({

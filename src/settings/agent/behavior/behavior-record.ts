@@ -1,7 +1,8 @@
 import { ChangedElsewhere } from '../../../config/catalogues/edited-texts'
-import { ConfigRequestError, requestConfig } from '../../../config/config-requests'
+import { requestConfig } from '../../../config/config-requests'
 import type { BehaviorFileAnswer } from '../../../contract/config'
 import { settings, type SettingsRecord, type SettingValue } from '../../../contract/settings'
+import { ServerCallError } from '../../../runtime/call-server'
 import { loadSettings } from '../../../runtime/settings/settings-record'
 
 /** What the page edits: a file that OpenCode reads, and settings. */
@@ -17,8 +18,7 @@ export type BehaviorRecord = {
 const path = '/api/behavior/agents-md'
 
 export async function readInstructionsFile(): Promise<Pick<BehaviorRecord, 'path' | 'fileText'>> {
-  const request = { failure: 'The file could not be read', signal: new AbortController().signal }
-  const file = (await requestConfig(path, request)) as BehaviorFileAnswer
+  const file = (await requestConfig(path, { signal: new AbortController().signal })) as BehaviorFileAnswer
   return { path: file.path, fileText: file.exists ? (file.content ?? '') : null }
 }
 
@@ -38,8 +38,7 @@ function readStyle({ responseStyleEnabled, responseStylePreset, responseStyleCus
 
 /** Replaces only what the caller has seen. */
 export async function writeInstructionsFile(content: string, expectedContent: string | null): Promise<void> {
-  const request = { method: 'PUT', body: { content, expectedContent }, failure: 'The file could not be written' }
-  await requestConfig(path, request).catch((error: unknown) => {
-    throw error instanceof ConfigRequestError && error.status === 409 ? new ChangedElsewhere() : error
+  await requestConfig(path, { method: 'PUT', body: { content, expectedContent } }).catch((error: unknown) => {
+    throw error instanceof ServerCallError && error.status === 409 ? new ChangedElsewhere() : error
   })
 }

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog-store'
 import type { SkillCatalogItem } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { Button } from '../../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
 import { toast } from '../../../ui/toast'
@@ -38,7 +39,7 @@ export function SkillDeleteDialog({ items, onChange }: SkillDeleteDialogProps) {
         requiresManualRestart ||= answer.requiresManualRestart === true
       } catch (error) {
         failed.push(item)
-        const reason = error instanceof Error ? error.message : String(error)
+        const reason = explainFailure(error)
         reasons.push(t('settings.skills.catalog.deleteDialog.failed', { name: item.skillName, reason }))
       }
     }

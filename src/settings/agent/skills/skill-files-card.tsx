@@ -5,6 +5,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { SettingsCard } from '../../../kit/settings/settings-card'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { isNameTaken } from '../kit/item-names'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 
@@ -87,7 +88,7 @@ function NewFile({ onAdd }: { onAdd(path: string): Promise<unknown> }) {
       await onAdd(path)
       setText('')
     } catch (error) {
-      setProblem(error instanceof Error ? error.message : String(error))
+      setProblem(explainFailure(error))
     }
   }
   return (

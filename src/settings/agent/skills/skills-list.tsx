@@ -1,6 +1,7 @@
 import type { SkillRecord } from '../../../config/catalogues/skill-records'
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { StatusBadge } from '../../../ui/badges'
 import { toast } from '../../../ui/toast'
 import { mayReplaceDraft } from '../kit/editing/drafts'
@@ -30,7 +31,7 @@ export function SkillsList({ onItemSelect }: { onItemSelect?: () => void }) {
       await copySkill(skill, directory)
       onItemSelect?.()
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error))
+      toast.error(explainFailure(error))
     }
   }
   const rename = ({ name }: SkillRecord) => ask({

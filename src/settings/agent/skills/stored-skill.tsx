@@ -7,6 +7,7 @@ import { TryAgainButton } from '../../../ui/load-failure'
 import { Placeholder } from '../../../ui/placeholder'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard } from '../../../kit/settings/settings-card'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { EmptyPage } from '../kit/empty-page'
@@ -31,7 +32,7 @@ function useReading<Result>(read: () => Promise<Result>) {
       setResult(next)
       setProblem(null)
     }
-    return read().then(take, (error: unknown) => setProblem(error instanceof Error ? error.message : String(error)))
+    return read().then(take, (error: unknown) => setProblem(explainFailure(error)))
   }, [read])
   useEffect(() => {
     void reload()

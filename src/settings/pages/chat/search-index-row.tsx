@@ -29,7 +29,7 @@ export function SearchIndexRow() {
     const { signal } = leaving
     const follow = async () => {
       while (!signal.aborted && !isBusy) {
-        const status = await callServer(address, messageIndexStatusSchema, { signal, failure: '' }).catch(() => 'error' as const)
+        const status = await callServer(address, messageIndexStatusSchema, { signal }).catch(() => 'error' as const)
         if (signal.aborted) return
         setKnown(status)
         if (status === 'error' || isSettled(status, isOn)) return
@@ -42,7 +42,7 @@ export function SearchIndexRow() {
 
   const maintain = async () => {
     setBusy(true)
-    await callServer(address, messageIndexStatusSchema, { method: 'POST', failure: '' }).catch((error: unknown) => {
+    await callServer(address, messageIndexStatusSchema, { method: 'POST' }).catch((error: unknown) => {
       toast.error(t('settings.morvalen.messageSearch.actions.failed'), { description: explainFailure(error, '') })
     })
     setBusy(false)

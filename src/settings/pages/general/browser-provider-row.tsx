@@ -14,7 +14,7 @@ export function BrowserProviderRow() {
   const [isOn] = useSetting('agentWebToolEnabled')
   const [chosen, choose] = useSetting('browserProvider')
   const [guests, setGuests] = useState<readonly Guest[]>([])
-  useEffect(() => void callServer('/api/guests', guestList, { failure: '' }).then((list) => setGuests(list.guests), () => {}), [])
+  useEffect(() => void callServer('/api/guests', guestList).then((list) => setGuests(list.guests), () => {}), [])
   const providers = guests.filter((guest) => guest.providesBrowser && isGuestActive(guest))
   const options = [{ id: builtin, name: t('settings.agentTools.browserProvider.builtin') }, ...providers]
   const current = options.find(({ id }) => id === chosen) ?? options[0]!

@@ -11,13 +11,14 @@ import type { Translate } from '../../../i18n/translate'
 import { pause } from '../../../lib/pause'
 import { callServer, ServerCallError } from '../../../runtime/call-server'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { explainFailure } from '../../../sessions/describe-failure'
 import { Button } from '../../../ui/button'
 import { CommandLine } from '../../../ui/command-line'
 import { Spinner } from '../../../ui/spinner'
 import { InstallationLink } from './installation-link'
 
-const readState = () => callServer(openCodeInstallPath, openCodeInstallation, { failure: '' })
-const callOff = () => callServer(openCodeInstallPath, z.null(), { method: 'DELETE', failure: '' })
+const readState = () => callServer(openCodeInstallPath, openCodeInstallation)
+const callOff = () => callServer(openCodeInstallPath, z.null(), { method: 'DELETE' })
 const period = 1_000
 
 /** A window that asks during an installation waits for the same one. A proxy may cut off an answer that takes minutes. */
@@ -25,7 +26,7 @@ async function install(): Promise<void> {
   const runtime = captureRuntime()
   for (;;) {
     try {
-      return void (await callServer(openCodeInstallPath, z.null(), { method: 'POST', failure: '' }))
+      return void (await callServer(openCodeInstallPath, z.null(), { method: 'POST' }))
     } catch (error) {
       runtime.assertCurrent()
       const isRefused = error instanceof ServerCallError && error.message !== ''
@@ -36,10 +37,10 @@ async function install(): Promise<void> {
 }
 
 function explain(error: unknown, t: Translate): string | null {
-  const { code, message } = error instanceof ServerCallError ? error : {}
+  const { code } = error instanceof ServerCallError ? error : {}
   if (code === openCodeInstallCalledOff) return null
   const known = openCodeInstallFailures.find((name) => name === code)
-  return known ? t(`opencodeCompatibility.failed.${known}`) : t('opencodeCompatibility.failed', { reason: message ?? '' }).trim()
+  return known ? t(`opencodeCompatibility.failed.${known}`) : t('opencodeCompatibility.failed', { reason: explainFailure(error, '') }).trim()
 }
 
 /** The command that brings OpenCode, and a button that has the server do it. */

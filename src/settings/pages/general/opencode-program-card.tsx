@@ -18,7 +18,7 @@ const examples: Record<string, string> = {
 }
 const example = examples[operatingSystem()] ?? '/Users/you/.opencode/bin/opencode'
 
-const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution, { failure: '' })
+const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution)
 
 type OpenCodeProgramCardProps = {
   onRestarted: () => void

@@ -14,7 +14,7 @@ export function TerminalShellRow() {
   const [installed, setInstalled] = useState<ShellInfo[]>([])
   const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
-    if (!hasFailed) callServer('/api/terminal/shells', shellListSchema, { failure: '' }).then(({ shells }) => setInstalled(shells), () => setFailed(true))
+    if (!hasFailed) callServer('/api/terminal/shells', shellListSchema).then(({ shells }) => setInstalled(shells), () => setFailed(true))
   }, [hasFailed])
   const shells = [{ id: 'auto', name: t('settings.morvalen.visual.option.terminalShell.auto') }, ...installed]
   // A shell of another machine, or one that can't be read about now, stays chosen.

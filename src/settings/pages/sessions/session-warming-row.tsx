@@ -37,7 +37,7 @@ export function SessionWarmingRow() {
     setOn(enabled)
     reportSettingsSaveState('saving')
     try {
-      await callServer('/api/config/warming', z.unknown(), { method: 'PUT', body: { enabled }, failure: '' })
+      await callServer('/api/config/warming', z.unknown(), { method: 'PUT', body: { enabled } })
       opencodeClient.clearConfigCache()
       reportSettingsSaveState('saved')
     } catch {

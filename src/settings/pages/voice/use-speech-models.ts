@@ -26,7 +26,7 @@ export function useSpeechModels(isWanted: boolean) {
       // One look that fails tells nothing about a download.
       let isAtWork = true
       do {
-        const next = await callServer('/api/dictation/status', speechModelStatus, { signal, failure: '' }).catch(() => null)
+        const next = await callServer('/api/dictation/status', speechModelStatus, { signal }).catch(() => null)
         if (signal.aborted) return
         setStatus((known) => next ?? (typeof known === 'object' ? known : 'error'))
         if (next) isAtWork = [...next.models, ...next.ttsModels].some(({ downloading }) => downloading)

@@ -33,15 +33,14 @@ export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onS
   const [isSaving, setSaving] = useState(false)
 
   async function save(key: string | null): Promise<boolean> {
-    const failure = t('settings.voice.page.toast.apiKeySaveFailed')
     setSaving(true)
     try {
-      const { keys } = await callServer(`/api/voice/keys/${kind}`, voiceKeys, { method: 'PUT', body: { key, address }, failure })
+      const { keys } = await callServer(`/api/voice/keys/${kind}`, voiceKeys, { method: 'PUT', body: { key, address } })
       onStored(keys)
       setTyped('')
       return true
     } catch (error) {
-      toast.failure(failure, error)
+      toast.failure(t('settings.voice.page.toast.apiKeySaveFailed'), error)
       return false
     } finally {
       setSaving(false)

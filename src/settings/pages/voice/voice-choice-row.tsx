@@ -20,7 +20,7 @@ const openAiVoices = ['alloy', 'ash', 'coral', 'echo', 'fable', 'nova', 'onyx', 
 
 async function listVoices(provider: Provider): Promise<Voice[]> {
   if (provider === 'openai') return openAiVoices.map((name) => ({ name, locale: '' }))
-  if (provider === 'say') return (await callServer('/api/tts/say/status', sayStatus, { failure: '' })).voices
+  if (provider === 'say') return (await callServer('/api/tts/say/status', sayStatus)).voices
   const voices = await waitForBrowserVoices()
   const names = new Set(voices.map(({ name }) => name))
   // Firefox on Linux also lists each voice in a hundred disguises, such as "English+Andrea".

@@ -27,7 +27,7 @@ export function VoicePage() {
   const saveKeyRef = useRef<() => Promise<boolean>>(null)
   useEffect(() => {
     // The fields can be used without knowing.
-    callServer('/api/voice/keys', voiceKeys, { failure: '' }).then(({ keys }) => onStored(keys), () => {})
+    callServer('/api/voice/keys', voiceKeys).then(({ keys }) => onStored(keys), () => {})
   }, [])
   return (
     <SettingsPageFrame title={t('settings.page.voice.title')} description={t('settings.page.voice.description')} showSaveStatus>

@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { explainFailure } from '../../../../sessions/describe-failure'
 import { isTextEntryTarget } from '../../../../ui/text-entry'
 import { toast } from '../../../../ui/toast'
 import { focusWhenThere } from '../../../view/use-focus-on-arrival'
@@ -38,7 +39,7 @@ export function DraftActions({ problem, onCreate, onDiscard, draft, isTouched = 
       // The button that was pressed is gone with this page: the keyboard goes on with the next one.
       if (view) setTimeout(() => document.activeElement === document.body && focusWhenThere(view, '[data-settings-page-heading]'))
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = explainFailure(error)
       // Whoever has gone on to another page hears of it there.
       if (fields.current) setFailure(reason)
       else toast.error(t('settings.item.notCreatedReason', { name: draft?.name ?? '' }), { description: reason })

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { ChangedElsewhere } from '../../../../config/catalogues/edited-texts'
 import { getRuntimeKey } from '../../../../runtime/endpoint'
+import { explainFailure } from '../../../../sessions/describe-failure'
 import { followStream } from '../../../../sync/events/event-followers'
 import { isSameContent, withoutKeys } from '../../../../sync/same-content'
 
@@ -139,7 +140,7 @@ async function saveOnce(key: string): Promise<void> {
     // The page may have heard of its own save before that ended.
     followStored(key)
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = explainFailure(error)
     change(key, { isSaving: false, failure: error instanceof ChangedElsewhere ? { kind: 'changed' } : { kind: 'refused', reason } })
   }
 }

@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { explainFailure } from '../../../../sessions/describe-failure'
 import { Button } from '../../../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../../ui/dialogs/dialog'
 import { Input } from '../../../../ui/input'
@@ -80,7 +81,7 @@ function QuestionForm({ question, isRunning, setRunning, onClose }: QuestionForm
       await run()
       onClose()
     } catch (error) {
-      setProblem(error instanceof Error ? error.message : String(error))
+      setProblem(explainFailure(error))
     } finally {
       setRunning(false)
     }

@@ -9,6 +9,7 @@ import { Button } from '../../../../ui/button'
 import { Icon } from '../../../../ui/icons/icon'
 import { Spinner } from '../../../../ui/spinner'
 import { SettingsCard } from '../../../../kit/settings/settings-card'
+import { explainFailure } from '../../../../sessions/describe-failure'
 import { ProviderWords } from '../connecting/provider-words'
 import { CustomModelEditor } from './custom-model-editor'
 import { DiscoveredModelsReview } from './discovered-models-review'
@@ -42,10 +43,9 @@ export function CustomModels({ draft: { form, edited, directory }, errors }: Cus
       enrich: true,
       metadataProviderID: providerID,
     }
-    const failure = t('settings.providers.page.custom.discovery.failed')
-    const next = await discoverCustomProviderModels(request, { directory, failure }).then(
+    const next = await discoverCustomProviderModels(request, directory).then(
       (found): Discovery => ({ kind: 'found', models: found }),
-      (error: unknown): Discovery => ({ kind: 'failed', reason: (error instanceof Error && error.message) || failure }),
+      (error: unknown): Discovery => ({ kind: 'failed', reason: explainFailure(error) }),
     )
     // Another address has other models.
     const isStillAsked = useCustomProviderDraft.getState().draft?.form.baseURL === baseURL
