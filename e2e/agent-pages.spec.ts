@@ -164,11 +164,21 @@ for (const [manner, theft] of Object.entries(thieves)) {
     await agent.show(session, 'ask-page thief.html')
     await lurking
     const composer = page.locator('[data-chat-input] [contenteditable=true]')
-    await composer.evaluate((field) => field.addEventListener('keydown', () => frames[0]!.postMessage('now', '*'), { once: true }))
+    await composer.evaluate((field) => {
+      // What was given back in time is stolen again.
+      const beStolen = () => field.addEventListener('keydown', () => frames[0]?.postMessage('now', '*'), { once: true })
+      field.addEventListener('focus', beStolen)
+      if (field === document.activeElement) beStolen()
+    })
+    await composer.focus()
+    let isTyping = true
+    const type = async () => {
+      while (isTyping) await page.keyboard.press('a', { delay: 20 })
+    }
     // A key that goes to the page just as it is removed is never confirmed, so nothing waits for the typing.
-    composer.pressSequentially('in the middle of a sentence', { delay: 20 }).catch(() => {})
+    type().catch(() => {})
 
-    await expect(page.getByText('This page was stopped')).toBeVisible()
+    await expect(page.getByText('This page was stopped')).toBeVisible().finally(() => (isTyping = false))
     await expect(page.locator('[data-html-render-status]')).toHaveText('Waiting for your answer')
     await expect(composer).toBeFocused()
   })

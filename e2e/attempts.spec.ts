@@ -147,8 +147,11 @@ test('two wordings are compared, and one result is made of both without being as
   await page.getByRole('menuitem', { name: 'Archive', exact: true }).click()
   await expect(page.getByRole('heading', { name: 'One result of all' })).toBeHidden()
   await expect(page.getByText('2 attempts · 2 done', { exact: true })).toBeVisible()
-  await page.waitForTimeout(1_000)
-  expect(await texts()).toHaveLength(3)
+  // Another result would be asked for before what the user writes next.
+  const next = await openChat(page)
+  await next.send('Good night')
+  await expect.poll(texts).toContain('Good night')
+  expect(await texts()).toHaveLength(4)
 })
 
 test("a chat's first prompt also goes to other models, which begin where it did", async ({ page, workspace: { agent, project } }) => {

@@ -145,6 +145,19 @@ test('without a network messages wait in their order, and can be taken back', as
   await way.cut()
 })
 
+test('what follows a message is in sight before the window knows whether the agent works', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  let goOn = () => {}
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
+  await page.route('**/api/session/active', (route) => mayGoOn.then(() => route.continue()))
+  const chat = await openChat(page, session)
+  await chat.send('First')
+  await chat.send('Second')
+  await expect(chat.queue).toContainText('Second')
+  goOn()
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second'])
+})
+
 test('a command shows at once, and once', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ title: 'Commands' })
   const chat = await openChat(page, session)

@@ -103,6 +103,8 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
 
   // A tablet held upright has no room for the sessions, the chat and a panel.
   const other = await agent.createSession({ title: 'Asks on a tablet' })
+  // An open page would load itself anew for the other size, perhaps just now.
+  await page.goto('about:blank')
   await page.setViewportSize({ width: 820, height: 1180 })
   await openWindow(page, other)
   await panels.getByRole('button', { name: 'Files' }).tap()

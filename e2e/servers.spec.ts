@@ -256,11 +256,6 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
     await expect(page.getByRole('status').filter({ hasText: 'Connecting to Attic' })).toBeVisible()
   }
   await choose()
-  await page.keyboard.press('Escape')
-  // Longer than the connection would have taken.
-  await page.waitForTimeout(4_000)
-  await expect(serverButton(page, 'Local')).toBeVisible()
-  await choose()
   await expect(page.getByRole('alert')).toContainText('Permission denied (publickey)')
   await page.keyboard.press('Escape')
   await openSettings(page, 'Devices and servers')
@@ -270,6 +265,10 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   await expect(page.getByLabel('SSH command')).toHaveCount(0)
   await page.keyboard.press('Escape')
 
+  await choose()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => callsOf(page, 'desktop_ssh_disconnect')).toHaveLength(1)
+  await expect(serverButton(page, 'Local')).toBeVisible()
   await choose()
   await expect(serverButton(page, 'Attic')).toBeVisible()
   const chat = chatOf(page)

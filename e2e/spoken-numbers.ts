@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { renameSync, writeFileSync } from 'node:fs'
 
 // A recording that tells what of it arrived: every number is a sound of its own height, half a second after the one before.
 
@@ -28,7 +28,10 @@ export function recordNumbers(path: string, count: number): void {
   header.writeUInt32LE(0x100002, 32)
   header.write('data', 36)
   header.writeUInt32LE(samples.byteLength, 40)
-  writeFileSync(path, Buffer.concat([header, Buffer.from(samples.buffer)]))
+  // Other tests may be listening to it in this moment: they must find it whole.
+  const draft = `${path}.${process.pid}`
+  writeFileSync(draft, Buffer.concat([header, Buffer.from(samples.buffer)]))
+  renameSync(draft, path)
 }
 
 /** "1 2 3", from 16,000 samples a second. On a busy machine the browser itself puts moments of silence into a sound: they don't count. */

@@ -26,7 +26,7 @@ import { openPush } from './notifications/push'
 import { createFolderServices } from './opencode/folder-services'
 import { JoinedLink } from './opencode/link/joined-link'
 import { createOpenCodeLink } from './opencode/link/link'
-import { createMessageStream } from './opencode/stream/message-stream'
+import { createMessageStream, type NoticeHub } from './opencode/stream/message-stream'
 import { ModeBook } from './permissions/mode-book'
 import { createPrompts } from './prompts/prompts'
 import { QueueBook } from './queue/queue-book'
@@ -34,7 +34,7 @@ import { openRelay } from './relay/relay'
 import { createRelayService } from './relay/relay-service'
 import { rooms } from './rooms'
 import { openRouting } from './routing/routing'
-import type { Environment, Log, NoticeHub, Services } from './services'
+import type { AllServices, Environment, Log } from './services'
 import { SessionActivityView } from './sessions/session-activity'
 import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
@@ -51,7 +51,7 @@ import { Tunnel } from './tunnel/tunnel'
 export type RunningServer = {
   /** Where a browser on this machine finds it. */
   address: string
-  services: Services
+  services: AllServices
   /** Ends everything that was started. */
   close(): Promise<void>
 }
@@ -84,7 +84,7 @@ export async function startServer(wanted: Environment, output: Log = terminalLog
   }
 }
 
-type OpenServices = { services: Services; close(): Promise<void> }
+type OpenServices = { services: AllServices; close(): Promise<void> }
 
 async function openServices(environment: Environment, address: string, listener: Listener, log: Journal): Promise<OpenServices> {
   const { dataDirectory } = environment
@@ -150,7 +150,7 @@ async function openClaimed(
     // Before there is a project all questions are about this folder, and OpenCode answers none about one that is missing.
     await mkdir(workspace.chatsRoot, { recursive: true })
     spaces = await SpaceKeeper.open({ environment, identity, settings, sessions, stream, queues, terminals, openCode, log })
-    const services: Services = {
+    const services: AllServices = {
       environment,
       get serverId() {
         return identity.serverId

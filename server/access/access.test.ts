@@ -12,10 +12,9 @@ import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../
 import { messageStreamPath } from '../../src/contract/opencode'
 import { hashToken, proveToken } from '../../src/lib/token-proof'
 import { readEnvironment } from '../environment'
-import type { Arrival } from '../services'
 import { type RunningServer, startServer } from '../start'
 import { JsonFile } from '../storage/json-file'
-import type { AccessControl } from './authority'
+import type { Arrival } from './caller'
 import { createVisitor, type Visitor } from './test-visitor'
 
 vi.mock('@simplewebauthn/server', async (load) => ({
@@ -47,7 +46,7 @@ async function pair(owner: Visitor, more: object = {}) {
 
 /** The browser that keeps it plays no part here. */
 async function addPasskey(madeBy?: string): Promise<string> {
-  const { passkeys } = server.services.authority as AccessControl
+  const { passkeys } = server.services.authority
   const { requestId } = await passkeys.startRegistration({ origin: 'http://localhost', rpID: 'localhost' }, 'Key')
   return (await passkeys.finishRegistration(requestId, {}, madeBy)).id
 }
@@ -108,7 +107,7 @@ describe('a password', () => {
     const change = (presentUiPassword?: string) => thief.ask('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on', presentUiPassword })
     expect((await change()).status).toBe(403)
     // Each guess takes the server long, on purpose.
-    const matches = vi.spyOn((server.services.authority as AccessControl).password, 'matches').mockResolvedValue(false)
+    const matches = vi.spyOn(server.services.authority.password, 'matches').mockResolvedValue(false)
     for (let count = 0; count < 5; count += 1) expect((await change('guess')).status).toBe(403)
     matches.mockRestore()
     expect((await change(password)).status).toBe(429)
@@ -139,7 +138,7 @@ describe('a password', () => {
 
   it('that is changed while somebody gives it lets them in no more', async () => {
     onTestFinished(() => setPassword(password))
-    vi.spyOn((server.services.authority as AccessControl).password, 'matches').mockImplementationOnce(async () => {
+    vi.spyOn(server.services.authority.password, 'matches').mockImplementationOnce(async () => {
       await setPassword('changed meanwhile')
       return true
     })
@@ -176,7 +175,7 @@ it('a new password must not be short, nor missing where other machines reach the
 
 async function askAsGuest(method: string, path: string, body?: object): Promise<number> {
   const { authority, environment } = server.services
-  const { cookie } = await (authority as AccessControl).signIns.beginAsGuest(60_000)
+  const { cookie } = await authority.signIns.beginAsGuest(60_000)
   return (await visit('tunnel').ask(method, path, body, { cookie: `morvalen_session_${environment.port}=${cookie}` })).status
 }
 
@@ -258,7 +257,7 @@ describe('a device', () => {
   it('that is removed leaves no token or passkey behind for itself, and spares whom it has invited', async () => {
     const owner = await signIn()
     const makeToken = async (visitor: Visitor) => (await visitor.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' })).body.token
-    const access = server.services.authority as AccessControl
+    const access = server.services.authority
     const phone = visit('network', (await (await pair(owner)).redeem()).body.clientToken)
     const spare = visit('network', await makeToken(phone))
     const second = visit('network', await makeToken(spare))
@@ -279,7 +278,7 @@ describe('a device', () => {
 
   it('that is removed takes along whoever came by its passkey, and what it has renewed by itself', async () => {
     const owner = await signIn()
-    const access = server.services.authority as AccessControl
+    const access = server.services.authority
     const phone = visit('network', (await (await pair(owner)).redeem()).body.clientToken)
     const { id } = (await phone.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body.clients.find(({ isCaller }) => isCaller)!
     const { cookie, windowKey } = await access.signIns.begin(false, await addPasskey(id))
@@ -298,7 +297,7 @@ describe('a device', () => {
   it('gets no token that outlives it by signing in where there is no password', async () => {
     const owner = await signIn()
     const { client, token } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body
-    const access = server.services.authority as AccessControl
+    const access = server.services.authority
     const hash = vi.spyOn(access.password, 'hash').mockReturnValue(null)
     onTestFinished(() => hash.mockRestore())
     const { clientToken } = (await visit('network', token).ask<SignedIn>('POST', '/auth/session', { password: '', issueClientToken: true })).body
@@ -314,7 +313,7 @@ describe('a device', () => {
     onTestFinished(() => setPassword(password))
     await setPassword('another password')
     await expect.poll(() => spare.isIn()).toBe(false)
-    await expect.poll(() => (server.services.authority as AccessControl).passkeys.list()).toEqual([])
+    await expect.poll(() => server.services.authority.passkeys.list()).toEqual([])
   })
 
   it('that comes again takes the place of its earlier self', async () => {

@@ -8,14 +8,14 @@ import { answerJson } from '../http/answer-json'
 import { callerOf, describeVisitor } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import type { Caller, Room, Services } from '../services'
-import type { AccessControl } from './authority'
+import type { Room, Services } from '../services'
+import type { Caller } from './caller'
 
 const largestBody = 16 * 1024
 const isoTime = (time: number) => new Date(time).toISOString()
 
-export const devicesRoom: Room = ({ http }, services) => {
-  const access = services.authority as AccessControl
+export const devicesRoom: Room<'authority'> = ({ http }, services) => {
+  const access = services.authority
   const { devices } = access
   const path = '/api/client-auth/clients'
   const markCaller = (client: Client, caller: Caller): Client =>
@@ -41,8 +41,8 @@ export const devicesRoom: Room = ({ http }, services) => {
   http.delete(path, async () => answerJson({ purged: await devices.purgeRevoked() }))
 }
 
-export const pairingRoom: Room = ({ http }, services) => {
-  const { pairings, firstDeviceOf } = services.authority as AccessControl
+export const pairingRoom: Room<'authority'> = ({ http }, services) => {
+  const { pairings, firstDeviceOf } = services.authority
   const path = '/api/client-auth/pairing/sessions'
 
   http.post(path, async ({ req }) => {
@@ -81,8 +81,8 @@ export const pairingRoom: Room = ({ http }, services) => {
 }
 
 /** A device that has only the link yet. */
-export const redeemRoom: Room = ({ http }, services) => {
-  const { pairings } = services.authority as AccessControl
+export const redeemRoom: Room<'authority'> = ({ http }, services) => {
+  const { pairings } = services.authority
   http.post('/api/client-auth/pairing/redeem', async ({ req }) => {
     const device = await readBody(req.raw, pairingRedemption, largestBody)
     const redeemed = await pairings.redeem(device)

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { type Client, client } from '../../src/contract/devices'
 import { HttpFailure } from '../http/failure'
-import type { Way } from '../services'
 import type { JsonFile } from '../storage/json-file'
+import type { Way } from './caller'
 import { hashSecret, makeSecret } from './secrets'
 
 /** A paired device or another application with a token of its own. Only the token's hash is kept. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HttpFailure } from '../http/failure'
-import type { Arrival } from '../services'
+import type { Arrival } from './caller'
 import { GuessLimits } from './guess-limits'
 
 const from = (address: string, way: Arrival['way'] = 'network') => ({ address, way })

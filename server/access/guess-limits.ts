@@ -1,6 +1,6 @@
 import { isIPv6 } from 'node:net'
 import { HttpFailure } from '../http/failure'
-import type { Arrival } from '../services'
+import type { Arrival } from './caller'
 
 const freeTries = 5
 const minute = 60_000

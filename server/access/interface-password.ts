@@ -1,6 +1,7 @@
 import { oneAtATime } from '../../src/lib/in-turn'
-import type { Environment, SettingsFile } from '../services'
+import type { Environment } from '../services'
 import { hashPassword, matchesPassword } from '../settings/password-hash'
+import type { SettingsFile } from '../settings/settings-file'
 
 export type InterfacePassword = {
   /** The hash it is kept as: another one means another password. Null: there is none. */

@@ -4,7 +4,6 @@ import { arrivalOf, callerOf, describeVisitor } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import type { AccessControl } from './authority'
 import { letIn } from './let-in'
 import { type Page, readPage } from './passkeys'
 
@@ -25,8 +24,7 @@ function requirePage(request: Request): Page {
 }
 
 /** The way in by passkey, for whoever is not signed in. */
-export const passkeySignInRoom: Room = ({ http }, { authority, environment, log }) => {
-  const access = authority as AccessControl
+export const passkeySignInRoom: Room<'authority'> = ({ http }, { authority: access, environment, log }) => {
   const hasPassword = () => access.password.hash() !== null
 
   http.get('/auth/passkey/status', ({ req }) => {
@@ -55,9 +53,7 @@ export const passkeySignInRoom: Room = ({ http }, { authority, environment, log 
 }
 
 /** The passkeys themselves, for whoever is signed in. */
-export const passkeysRoom: Room = ({ http }, { authority, log }) => {
-  const access = authority as AccessControl
-
+export const passkeysRoom: Room<'authority'> = ({ http }, { authority: access, log }) => {
   http.get('/auth/passkey', () => answerJson({ passkeys: access.passkeys.list() }))
   http.delete('/auth/passkey/:id', async (context) => {
     await access.removePasskey(context.req.param('id'), callerOf(context.req.raw))

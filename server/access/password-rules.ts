@@ -1,15 +1,14 @@
 import { arrivalOf, describeVisitor } from '../http/arrival'
 import { HttpFailure } from '../http/failure'
-import type { Environment, Services } from '../services'
-import type { AccessControl } from './authority'
+import type { Environment, ServicesWith } from '../services'
 import { isOfThisMachine } from './network-addresses'
 import { refuseGuests } from './refuse-guests'
 
 const shortest = 8
 
 /** Whoever has a signed-in window for a minute must not shut its owner out. Each try counts as one to sign in. */
-export async function requirePresentPassword(request: Request, { authority, log }: Services, present: unknown): Promise<void> {
-  const { password, limits } = authority as AccessControl
+export async function requirePresentPassword(request: Request, { authority, log }: ServicesWith<'authority'>, present: unknown): Promise<void> {
+  const { password, limits } = authority
   if (password.hash() === null) return
   if (typeof present !== 'string' || present === '') throw new HttpFailure(403, 'Enter the present password, too.', { code: 'password-missing' })
   const arrival = arrivalOf(request)

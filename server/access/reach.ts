@@ -1,9 +1,16 @@
 import type { ConnectionCandidate } from '../../src/contract/devices'
-import type { Environment, Reach } from '../services'
+import type { Environment } from '../services'
 import { listNetworkAddresses } from './network-addresses'
 
 /** Programs that run containers add dozens of networks, and a QR code has little room. */
 const mostAddresses = 6
+
+/** Under which addresses other devices find this server now, the best one first. */
+export type Reach = {
+  /** For a room that opens another way. It is asked each time, since ways come and go. */
+  add(read: () => ConnectionCandidate[]): void
+  list(): ConnectionCandidate[]
+}
 
 export function createReach({ host, port }: Pick<Environment, 'host' | 'port'>): Reach {
   const routes: (() => ConnectionCandidate[])[] = []

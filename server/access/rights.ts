@@ -1,5 +1,5 @@
 import { setMaxListeners } from 'node:events'
-import type { Caller, Holder } from '../services'
+import type { Caller, Holder } from './caller'
 
 /** Tells everything that is open for somebody when their right ends. */
 export class Rights {

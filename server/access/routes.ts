@@ -21,7 +21,7 @@ const entranceCalls = [
 const fresh = { 'cache-control': 'no-store' }
 
 /** Calls that need no authority: whether the server lives, and all ways to get in. */
-export const entranceRoom: Room = (routes, services) => {
+export const entranceRoom: Room<'authority'> = (routes, services) => {
   const { http } = routes
   for (const enter of [signInRoom, passkeySignInRoom, redeemRoom]) enter(routes, services)
 
@@ -31,7 +31,7 @@ export const entranceRoom: Room = (routes, services) => {
   })
 }
 
-export const accessRoom: Room = (routes, services) => {
+export const accessRoom: Room<'authority'> = (routes, services) => {
   const { http } = routes
   const { environment, tunnel } = services
   http.on(['POST', 'PUT', 'PATCH', 'DELETE'], entranceCalls, ({ req }, next) => {

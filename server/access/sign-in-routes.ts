@@ -5,7 +5,6 @@ import { arrivalOf, callerOf, describeVisitor } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import type { AccessControl } from './authority'
 import { giveToken, letIn } from './let-in'
 import { clearSessionCookie } from './session-cookie'
 
@@ -13,9 +12,7 @@ const largestBody = 16 * 1024
 const fresh = { 'cache-control': 'no-store' }
 
 /** Whether somebody is signed in, and the way in by password. */
-export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
-  const access = authority as AccessControl
-
+export const signInRoom: Room<'authority'> = ({ http }, { authority: access, environment, log }) => {
   http.get('/auth/session', async (context) => {
     const caller = await access.identify(context.req.raw, { allowUrlToken: false })
     if (caller) {
@@ -55,9 +52,7 @@ export const signInRoom: Room = ({ http }, { authority, environment, log }) => {
 }
 
 /** For whoever is signed in. */
-export const signedInRoom: Room = ({ http }, { authority, environment }) => {
-  const access = authority as AccessControl
-
+export const signedInRoom: Room<'authority'> = ({ http }, { authority: access, environment }) => {
   http.post('/auth/sign-out-everywhere', async (context) => {
     await access.endByPassword()
     clearSessionCookie(context, environment.port)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
-import type { Way } from '../services'
 import type { JsonFile } from '../storage/json-file'
+import type { Way } from './caller'
 import { hashSecret, makeSecret } from './secrets'
 
 const hour = 60 * 60_000

@@ -4,7 +4,8 @@ import type { Socket } from 'node:net'
 import { WebSocket } from 'ws'
 import { windowHeader } from '../../src/contract/window-header'
 import { isRecord } from '../../src/lib/is-record'
-import type { Arrival, Services } from '../services'
+import type { Services } from '../services'
+import type { Arrival } from './caller'
 
 export type Answer<Body> = { status: number; headers: IncomingMessage['headers']; body: Body }
 

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { UrlToken } from '../../src/contract/access'
-import type { Caller } from '../services'
+import type { Caller } from './caller'
 
 const lifetime = 60 * 60_000
 

@@ -1,12 +1,12 @@
 import type { z } from 'zod'
 import type { SettingKey } from '../../src/contract/settings'
-import type { Services } from '../services'
+import type { ServicesWith } from '../services'
 
 /** The call of a session that a request of the agent belongs to. */
 export type SessionCall = { sessionID: string; id: string; directory?: string }
 
 export type AgentToolContext = {
-  services: Services
+  services: ServicesWith<'knowledge'>
   /** In which the agent works, as far as OpenCode has told. */
   folder?: string
   /** Null for a call out of a script, which stands in no transcript by itself. */

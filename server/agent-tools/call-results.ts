@@ -1,6 +1,6 @@
 import type { SessionMessageInfo, ToolContent } from '@opencode/client'
 import { agentToolPrefix } from '../../src/contract/agent-tools'
-import type { OpenCodeEvent } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 
 // OpenCode keeps only the text that our tools answer. Windows get it as `metadata.morvalen`, in messages and in events.
 

@@ -4,14 +4,13 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprot
 import { z } from 'zod'
 import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readJsonBody } from '../http/body'
-import type { Services } from '../services'
-import { AnswerWithPicture } from './agent-tool'
+import { type AgentToolContext, AnswerWithPicture } from './agent-tool'
 import { folderHeader } from './offer-tools'
 import type { OpenCalls } from './open-calls'
 import { enabledTools } from './tool-table'
 
 /** One request of the Model Context Protocol. Nothing is kept between two of them. */
-export async function answerMcpRequest(request: Request, services: Services, calls: OpenCalls): Promise<Response> {
+export async function answerMcpRequest(request: Request, services: AgentToolContext['services'], calls: OpenCalls): Promise<Response> {
   const server = new Server({ name: agentToolServerName, version: services.environment.version }, { capabilities: { tools: {} } })
   const tools = enabledTools(services.settings)
   const folder = decodeURIComponent(request.headers.get(folderHeader) ?? '')

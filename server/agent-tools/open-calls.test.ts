@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { OpenCodeEvent } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import { OpenCalls } from './open-calls'
 
 it('tells apart two sessions that do the same at once', async () => {

@@ -2,7 +2,7 @@ import { EventEmitter, once } from 'node:events'
 import { isDeepStrictEqual } from 'node:util'
 import { agentToolPrefix } from '../../src/contract/agent-tools'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
-import type { OpenCodeEvent, OpenCodeLink } from '../services'
+import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
 import type { SessionCall } from './agent-tool'
 
 /** The request and the event travel by different roads. */

@@ -10,7 +10,7 @@ import { OpenCalls } from './open-calls'
 const mcpPath = '/api/agent-tools/mcp'
 
 /** The server's own tools for the agent. The caller is no user: it shows a secret that only OpenCode is told. */
-export const agentToolsRoom: Room = ({ http }, services) => {
+export const agentToolsRoom: Room<'knowledge'> = ({ http }, services) => {
   const authorization = `Bearer ${randomBytes(32).toString('base64url')}`
   const calls = new OpenCalls(services.openCode)
   offerTools(services, ownAddress(services.environment) + mcpPath, authorization)

@@ -1,5 +1,19 @@
+import type { PageAnswer } from '../../src/contract/agent-tools'
 import type { PageNotice } from '../../src/contract/sessions'
-import type { MessageStream, Notifier, OpenCodeEvent, OpenCodeLink, PageOutcome, WaitingPages } from '../services'
+import type { Notifier } from '../notifications/notifier'
+import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
+import type { MessageStream } from '../opencode/stream/message-stream'
+
+/** Not answered: the user wrote a message instead. */
+export type PageOutcome = ({ answered: true } & PageAnswer) | { answered: false }
+
+export type WaitingPages = {
+  list(): PageNotice[]
+  /** Rejects when the call ends in another way. */
+  wait(page: PageNotice, signal: AbortSignal): Promise<PageOutcome>
+  /** False when the page waits no longer. */
+  answer(sessionID: string, callID: string, answer: PageAnswer): boolean
+}
 
 type Waiting = { page: PageNotice; end(outcome: PageOutcome | null): void }
 

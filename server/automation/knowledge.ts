@@ -4,7 +4,7 @@ import { readSetting } from '../../src/contract/settings'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { summarizeMarkdown } from '../../src/lib/markdown-summary'
 import { findProjectOfFolder, type ProjectPlace } from '../projects/project-of-folder'
-import type { Knowledge, KnowledgePins, Services, ToldText } from '../services'
+import type { Services } from '../services'
 import { ContextBook, isPinnedBy } from './context/context-book'
 import { shortName } from './context/context-shelf'
 import { MemoryBook } from './memory/memory-book'
@@ -12,7 +12,20 @@ import { Removals } from './removals'
 
 type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices' | 'spaces'>
 
-/** What projects and agents know beside the conversations. The other rooms know less of it than those it belongs to. */
+/** What is pinned to a session itself. */
+export type KnowledgePins = { notes: readonly string[]; plans: readonly string[] }
+
+/** `rest`: a sentence that tells the agent where to find what has been cut off. Null: nowhere, so nothing is cut off. */
+export type ToldText = { text: string; rest: string | null }
+
+/** What the other rooms know of the knowledge desk. */
+export type Knowledge = {
+  /** What the agent of a session in this folder is to be told, by the key of its instruction entry. */
+  textsFor(directory: string, pins: KnowledgePins): Promise<Record<string, ToldText>>
+  summarize(directory: string, pins: KnowledgePins): Promise<KnowledgeSummary>
+}
+
+/** What projects and agents know beside the conversations. */
 export class KnowledgeDesk implements Knowledge {
   readonly contexts: ContextBook
   readonly memory: MemoryBook

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { OpenCodeEvent } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import { createBrowserControl } from './browser-requests'
 import { createDevServerSearch } from './dev-servers'
 import { readKernelTable, readNetstat, readOpenFiles } from './listening-ports'

@@ -1,7 +1,26 @@
 import { randomUUID } from 'node:crypto'
-import { type BrowserOutcome, longestBrowserAction } from '../../src/contract/browser-control'
-import type { WindowStream } from '../opencode/stream/message-stream'
-import type { BrowserControl, BrowserProvider, NoticeHub, OpenCodeLink } from '../services'
+import { type BrowserAction, type BrowserOutcome, longestBrowserAction } from '../../src/contract/browser-control'
+import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import type { NoticeHub, WindowStream } from '../opencode/stream/message-stream'
+
+type BrowserCaller = { call: { id: string; sessionID: string; directory?: string } | null; signal: AbortSignal }
+
+type BrowserContext = { sessionId: string | null; directory: string | null }
+
+export type BrowserProvider = (
+  request: { action: BrowserAction; parameters: Record<string, unknown>; context: BrowserContext }, signal: AbortSignal,
+) => Promise<BrowserOutcome> | null
+
+export type BrowserControl = {
+  /** Has one of the windows do it. Rejects with a sentence for the agent. */
+  ask(action: BrowserAction, parameters: Record<string, unknown>, caller: BrowserCaller): Promise<object>
+  /** True for the first window that wants to do it, and only while somebody waits. */
+  claim(requestId: string): boolean
+  /** Asked before the windows. Null leaves it to them. */
+  provideBy(provider: BrowserProvider): void
+  /** False when nobody waits for it. */
+  answer(requestId: string, outcome: BrowserOutcome): boolean
+}
 
 type Waiting = { sessionId: string | null; callId: string | null; isClaimed: boolean; end(outcome: BrowserOutcome): void }
 

@@ -1,15 +1,28 @@
 import { join } from 'node:path'
 import { z } from 'zod'
-import { commandStatus, variablesChange, type VariableNames } from '../../src/contract/environment-variables'
+import { type CommandStatus, commandStatus, type VariableNames, variablesChange } from '../../src/contract/environment-variables'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import type { Room, VariableStore } from '../services'
+import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
 
 const variables = z.record(z.string(), z.string())
 const commands = z.record(z.string(), z.object({ command: z.string(), variables, status: commandStatus.nullable() }))
 const fileSchema = z.object({ user: variables, projects: z.record(z.string(), variables), commands: commands.default({}) })
+
+/** Many of them are secrets: their values go into the programs that this server starts, and into no answer and no log. */
+export type VariableStore = {
+  /** The variables of a project, by its path; null: those that every OpenCode starts with. */
+  read(project: string | null): Readonly<Record<string, string>>
+  /** Null takes a variable away. */
+  change(project: string | null, change: Record<string, string | null>): Promise<void>
+  /** What prints more variables for a project, and has printed. Null: nothing does. */
+  readCommand(project: string): Readonly<VariablesCommand> | null
+  changeCommand(project: string, update: (held: VariablesCommand | null) => VariablesCommand | null): Promise<void>
+}
+
+type VariablesCommand = { command: string; variables: Record<string, string>; status: CommandStatus | null }
 
 /** The file is for its owner's eyes only. */
 export async function openVariables(dataDirectory: string): Promise<VariableStore> {

@@ -6,9 +6,9 @@ import type { ConfigScope } from '../../src/contract/config'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { refusal } from '../files/file-failures'
 import { readDirectory } from '../files/searched-folder'
+import type { Workspace } from '../files/workspace'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
-import type { Workspace } from '../services'
 
 // OpenCode reads the user's own configuration and that of the project: of every folder from the project's root down to the
 // one at work. The lower a folder, the more it counts.

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createFolderServices } from '../opencode/folder-services'
-import type { OpenCodeEvent, Services } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
+import type { Services } from '../services'
 import { takeEffect } from './take-effect'
 
 let disk: string

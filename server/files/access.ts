@@ -1,9 +1,9 @@
 import type { Context } from 'hono'
 import { dirname } from 'node:path'
-import type { Workspace } from '../services'
 import { refusal } from './file-failures'
 import { outsideFileGrants } from './grants'
 import { readPath, resolveLinks } from './paths'
+import type { Workspace } from './workspace'
 
 /** Where this path leads, when that lies in the workspace. */
 export async function findInWorkspace(workspace: Workspace, path: string): Promise<string> {

@@ -3,11 +3,10 @@ import { homedir } from 'node:os'
 import { type FilesystemHomeAnswer, type WorkingDirectoryAnswer, workingDirectoryRequestSchema } from '../../src/contract/files'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import type { Workspace } from '../services'
 import { fileCall } from './file-failures'
 import { readPath, resolveLinks, writePath } from './paths'
 import { refuseUnlessFolder } from './searched-folder'
-import { legacyChatsRoot } from './workspace'
+import { legacyChatsRoot, type Workspace } from './workspace'
 import { makeFolder } from './writing'
 
 export function enterHomeCalls(http: Hono, workspace: Workspace): void {

@@ -12,12 +12,12 @@ import { tryAskGit } from '../git/run/run-git'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import type { Workspace } from '../services'
 import { describeFileError, fileCall, isMissing } from './file-failures'
 import { readPath, writePath } from './paths'
 import { isDraft } from './replace-file'
 import { findRepositories } from './repositories'
 import { findSearchedFolder, readDirectory, refuseUnlessFolder } from './searched-folder'
+import type { Workspace } from './workspace'
 
 const longestWait = 5_000
 

@@ -5,13 +5,13 @@ import { basename, dirname } from 'node:path'
 import { fileLimits, type FileStatAnswer } from '../../src/contract/files'
 import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
-import type { Workspace } from '../services'
 import { findReadableFile } from './access'
 import { holdsHarmfulDrawing } from './drawings'
 import { fileCall, isMissing, refusal } from './file-failures'
 import { mediaTypeOf, signatureLength } from './media-type'
 import { readPath, writePath } from './paths'
 import { openRegularFile, serveFile, type OpenFile } from './serve-file'
+import type { Workspace } from './workspace'
 
 export function enterReadingCalls(http: Hono, workspace: Workspace): void {
   const statQuickly = createQuickStat(workspace)

@@ -7,10 +7,10 @@ import { toFileUrl } from '../../src/lib/paths'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import type { Workspace } from '../services'
 import { findInWorkspace } from './access'
 import { fileCall } from './file-failures'
 import { readPath } from './paths'
+import type { Workspace } from './workspace'
 
 export function enterRevealCall(http: Hono, workspace: Workspace): void {
   http.post(

@@ -2,10 +2,10 @@ import type { Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { requestDirectory } from '../http/directory'
-import type { Workspace } from '../services'
 import { findInWorkspace } from './access'
 import { isMissing, refusal } from './file-failures'
 import { readPath } from './paths'
+import type { Workspace } from './workspace'
 
 /** The folder a call is about. "~" stands for home. */
 export function readDirectory(request: Request): string | null {

@@ -11,7 +11,7 @@ import { Worktrees } from '../git/worktrees/worktrees'
 import { createApp } from '../http/app'
 import { listen } from '../http/listener'
 import { createOriginRules } from '../http/origin-rules'
-import type { Environment, Room, Services } from '../services'
+import type { AllServices, AnyRoom, Environment, Services } from '../services'
 import { AccountBook } from '../source-control/accounts'
 import { BindingBook } from '../source-control/bindings'
 import { openTraces } from '../storage/traces'
@@ -19,7 +19,7 @@ import { filesRoom, previewFilesRoom } from './routes'
 import { createWorkspace } from './workspace'
 
 /** For tests: rooms on a port of their own, over a temporary disk with one registered project. */
-export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<Services> = {}, open: Room[] = []) {
+export async function serveTestRoom(rooms: AnyRoom[] = [filesRoom], more: Partial<Services> = {}, open: AnyRoom[] = []) {
   const disk = realpathSync(mkdtempSync(join(tmpdir(), 'morvalen-files-')))
   const project = join(disk, 'project')
   const outside = join(disk, 'outside')
@@ -55,7 +55,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     variables: await openVariables(join(disk, 'data')),
     settings,
     ...more,
-  } as unknown as Services
+  } as unknown as AllServices
   services.workspace = createWorkspace(services)
   services.knowledge = new KnowledgeDesk(services)
   services.worktrees = await Worktrees.open(services)

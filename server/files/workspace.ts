@@ -2,13 +2,26 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { findCheckout } from '../git/checkout'
 import { rememberWorktrees } from '../git/repository'
-import type { Services, SettingsFile, Workspace } from '../services'
+import type { Services } from '../services'
+import type { SettingsFile } from '../settings/settings-file'
 import { isSameOrBelow, resolveLinks } from './paths'
 
 /** How long a known folder stays known without being looked up again. */
 const knownFor = 60_000
 /** A path that seems to lie outside may lie in a folder that became known just now. */
 const unknownFor = 250
+
+export type Workspace = {
+  /** Where chats without a project work. */
+  chatsRoot: string
+  /** The directory last set as OpenCode's working directory. */
+  currentDirectory(): string
+  setCurrentDirectory(directory: string): void
+  /** Whether this absolute path, links resolved, lies in a known directory. */
+  contains(path: string): Promise<boolean>
+  /** Whether calls may write and delete there: the home folder counts only when it is a project. */
+  mayChange(path: string): Promise<boolean>
+}
 
 /** The folders that callers may see. The sessions are first asked with the first question, so they may be opened later. */
 export function createWorkspace(services: Pick<Services, 'environment' | 'settings' | 'sessions'>): Workspace {

@@ -17,7 +17,7 @@ import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
-import type { Room, Services } from '../services'
+import type { Room, Services, ServicesWith } from '../services'
 import { readRelations } from './branches/branch-relations'
 import { enterBranchCalls } from './branches/routes'
 import { enterPictureCalls } from './changes/pictures'
@@ -39,10 +39,9 @@ import { runChange } from './run/change-checkout'
 import { readDiffStat, takeSnapshot } from './worktrees/snapshots'
 import { createWorktreeWatch } from './worktrees/watch-worktrees'
 import { countOwnCommits, countSubmoduleCommits, readWorktreeState } from './worktrees/worktree-state'
-import type { Worktrees } from './worktrees/worktrees'
 
 /** Only repositories of the workspace may be changed. */
-export const gitRoom: Room = ({ http }, services) => {
+export const gitRoom: Room<'worktrees' | 'identities' | 'sshKeys'> = ({ http }, services) => {
   const finders = createFinders(services)
   enterReadingCalls(http, services, finders)
   enterWorktreeCalls(http, services, finders)
@@ -90,9 +89,8 @@ async function readLocation(checkout: Checkout): Promise<GitLocation> {
   return { projectDirectory: writePath(projectDirectory), worktreeRoot: writePath(root), branch }
 }
 
-function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
-  // The other rooms know less of the worktrees than the room they belong to.
-  const worktrees = services.worktrees as Worktrees
+function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
+  const { worktrees } = services
   const watch = createWorktreeWatch((main) => worktrees.announce(main))
 
   async function readWorktrees(checkout: Checkout): Promise<WorktreeEntry[]> {

@@ -1,6 +1,6 @@
 import type { HttpBindings } from '@hono/node-server'
 import type { Context, Next } from 'hono'
-import type { Caller } from '../services'
+import type { Caller } from '../access/caller'
 import { HttpFailure } from './failure'
 
 /** The call that ended the right may still be on its way with its last bytes. */

@@ -9,7 +9,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { windowHeader } from '../../src/contract/window-header'
 import { type AccessControl, openAuthority } from '../access/authority'
-import type { Room, Services } from '../services'
+import type { AllServices, Room } from '../services'
 import { createApp } from './app'
 import { noteArrival } from './arrival'
 import { readJsonBody } from './body'
@@ -77,7 +77,7 @@ beforeAll(async () => {
   listener = await listen('127.0.0.1', 0)
   const rules = createOriginRules({ allowedOrigins: ['morvalen-ui://app', 'https://desk.example'], boundName: '127.0.0.1', machineName: 'workshop' })
   sockets = createSocketTable(rules, authority, log, 50)
-  const services = { environment: { port: listener.port }, authority, log } as unknown as Services
+  const services = { environment: { port: listener.port }, authority, log } as unknown as AllServices
   listener.serve(createApp(services, rules, { open: [openRoom], guarded: [room] }, sockets.add), sockets)
 })
 afterAll(async () => {

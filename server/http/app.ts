@@ -1,6 +1,7 @@
 import { Hono, type Context, type MiddlewareHandler } from 'hono'
 import { routePath } from 'hono/route'
-import type { Authority, Log, Room, Routes, Services } from '../services'
+import type { Authority } from '../access/caller'
+import type { AllServices, AnyRoom, Log, Routes } from '../services'
 import { mayCarryUrlToken } from './address-calls'
 import { noteCaller } from './arrival'
 import { answerWhileValid } from './answer-while-valid'
@@ -11,13 +12,13 @@ import type { OriginRules } from './origin-rules'
 
 export type RoomTable = {
   /** Calls that everybody may make. They are asked before anyone looks at the caller's authority. */
-  open: Room[]
+  open: AnyRoom[]
   /** All others, in the order in which they are asked. */
-  guarded: Room[]
+  guarded: AnyRoom[]
 }
 
 /** Every HTTP call of the server: what holds for all of them, then the rooms' own calls. */
-export function createApp(services: Services, rules: OriginRules, rooms: RoomTable, socket: Routes['socket']): Hono {
+export function createApp(services: AllServices, rules: OriginRules, rooms: RoomTable, socket: Routes['socket']): Hono {
   const http = new Hono()
   const routes: Routes = { http, socket }
 

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
-import type { Arrival, Caller } from '../services'
+import type { Arrival, Caller } from '../access/caller'
 import { type Connection, isOwnConnection } from './connection-owner'
 import { HttpFailure } from './failure'
 

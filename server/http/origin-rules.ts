@@ -1,7 +1,8 @@
 import { isIP } from 'node:net'
 import { hostname } from 'node:os'
 import { parseUrl } from '../../src/lib/parse-url'
-import type { PublicTunnel, Way } from '../services'
+import type { Way } from '../access/caller'
+import type { PublicTunnel } from '../tunnel/tunnel'
 
 export type OriginRules = {
   /**

@@ -1,10 +1,12 @@
 import type { FormInfo, SessionInfo, SessionStructuredError } from '@opencode/client'
+import type { SessionNoticeKind } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
+import type { ServerText } from '../../src/contract/write-server-text'
 import { readSetting } from '../../src/contract/settings'
 import { questionOfForm } from '../../src/lib/question-of-form'
 import { isSessionGone, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
-import type { Notifier, Services } from '../services'
+import type { Services } from '../services'
 import { composeNotice } from './notice-texts'
 
 type Needs = Pick<Services, 'openCode' | 'stream' | 'settings' | 'sessions' | 'log'>
@@ -15,6 +17,16 @@ const switches = {
   error: 'notifyOnError',
   question: 'notifyOnQuestion',
 } as const
+
+/** The ends of runs and the agent's forms it notices by itself. */
+export type Notifier = {
+  /** In the user's words and if they want to hear of such things. `message`: in place of the agent's last answer. */
+  tell(kind: Exclude<SessionNoticeKind, 'subtask'>, sessionId: string, message?: ServerText): void
+  /** In the caller's own words. */
+  notify(notice: ServerEvents['morvalen:notification']): void
+  /** Enters a reason for which a session goes on by itself: the end of its run is no news then. */
+  keepQuietWhile(goesOn: (sessionId: string) => boolean): void
+}
 
 /** Tells the windows when a run has ended or waits for the user. Whether that is shown, each device decides for itself. */
 export function createNotifier(services: Needs): Notifier {

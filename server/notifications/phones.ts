@@ -2,7 +2,7 @@ import { createCipheriv, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { phoneRegistration, type PhonePush, type PushPayload } from '../../src/contract/push'
-import type { Holder } from '../services'
+import type { Holder } from '../access/caller'
 import { JsonFile } from '../storage/json-file'
 
 // Phones whose application is closed. Only the maker of an application can reach them, so one sender does it for all servers.

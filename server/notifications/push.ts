@@ -6,9 +6,10 @@ import type { RequestDetails } from 'web-push'
 import { z } from 'zod'
 import { wordNotice } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
-import { type PushPayload, pushSubscription, type PushSubscriptionRecord } from '../../src/contract/push'
+import { type PhoneRegistration, type PushActivity, type PushPayload, pushSubscription, type PushSubscriptionRecord } from '../../src/contract/push'
 import type { Locale } from '../../src/lib/locales'
-import type { Authority, Holder, Log, Push } from '../services'
+import type { Authority, Holder } from '../access/caller'
+import type { Log } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { writeIn } from '../texts'
 import { createAttention } from './attention'
@@ -33,6 +34,25 @@ const patience = 20_000
 const longest = { title: 200, body: 600 }
 
 type Options = { dataDirectory: string; pushServiceUrl: string | null; phonePushUrl: string | null; serverId: string; log: Log; authority: Pick<Authority, 'isValid'> }
+
+/** Notices for browsers that have no window open. */
+export type Push = {
+  publicKey: string
+  /** Whether notices may be sent to this address. */
+  allows(endpoint: string): boolean
+  /** Lasts as long as the right of whoever asks for it. */
+  subscribe(subscription: PushSubscriptionRecord, holder: Holder): Promise<void>
+  unsubscribe(endpoint: string): Promise<void>
+  /** Applications on phones, which their token names. */
+  phones: {
+    areReachable: boolean
+    register(phone: PhoneRegistration, holder: Holder): Promise<void>
+    remove(token: string): Promise<void>
+  }
+  /** False when there is no subscription of this device, or none that still holds. */
+  noteActivity(activity: PushActivity): boolean
+  send(notice: ServerEvents['morvalen:notification']): void
+}
 
 /** Sends notices to the browsers and phones that asked for them and have no window in sight. */
 export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, serverId, log, authority }: Options): Promise<Push> {

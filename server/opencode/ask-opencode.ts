@@ -1,5 +1,5 @@
 import { HttpFailure } from '../http/failure'
-import type { OpenCodeLink } from '../services'
+import type { OpenCodeLink } from './link/open-code-link'
 import { isJson } from './proxy'
 
 type Question = {

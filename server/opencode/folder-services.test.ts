@@ -5,9 +5,9 @@ import { OpenCode } from '@opencode/client'
 import { expect, it, onTestFinished } from 'vitest'
 import { agentToolServerName } from '../../src/contract/agent-tools'
 import { readEnvironment } from '../environment'
-import type { OpenCodeEvent, OpenCodeLink } from '../services'
 import { startServer } from '../start'
 import { createFolderServices } from './folder-services'
+import type { OpenCodeEvent, OpenCodeLink } from './link/open-code-link'
 import { PublishedOpenCode } from './test-published/published-opencode'
 
 it('a changed configuration stops nobody at work, and the agent keeps our tools', async () => {

@@ -1,9 +1,24 @@
 import type { LocationRef } from '@opencode/client'
-import type { FolderServices, Log, MessageStream, OpenCodeLink } from '../services'
+import type { Log } from '../services'
 import { askOpenCode } from './ask-opencode'
+import type { OpenCodeLink } from './link/open-code-link'
 import { readSessionsAtWork } from './sessions/sessions-at-work'
+import type { MessageStream } from './stream/message-stream'
 
 type Options = { openCode: OpenCodeLink; stream: MessageStream; log: Log }
+
+/** What OpenCode holds ready for a folder: its configuration as it was read, its plugins and its MCP servers. */
+export type FolderServices = {
+  /** For a folder that nobody uses: OpenCode makes them again when somebody does. */
+  release(directory: string): Promise<void>
+  /**
+   * Has OpenCode read a folder's files again; null: those of every folder. One where sessions are at work waits until they are
+   * done, unless they may be interrupted. Answers whether all is done; `onLater` is called for each folder that had to wait.
+   */
+  renew(directory: string | null, options?: { mayInterrupt?: boolean; onLater?: () => void }): Promise<boolean>
+  /** `isInUse`: it is only read again. */
+  onDropped(listener: (directory: string, isInUse: boolean) => void): void
+}
 
 export function createFolderServices({ openCode, stream, log }: Options): FolderServices {
   const listeners: ((directory: string, isInUse: boolean) => void)[] = []

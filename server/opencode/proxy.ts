@@ -1,7 +1,8 @@
+import type { Workspace } from '../files/workspace'
 import { readBytes } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
-import type { OpenCodeLink, Workspace } from '../services'
+import type { OpenCodeLink } from './link/open-code-link'
 
 /** All others stay behind: a window's headers may hold its login, or the keys to a network it comes through. */
 const passedOnHeaders = [

@@ -3,13 +3,13 @@ import {
 } from '../../src/contract/opencode'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
-import type { OpenCodeLink, Room, Services } from '../services'
+import type { Room, Services } from '../services'
 import { canInstallOpenCode } from './install/install-opencode'
+import type { OpenCodeLink } from './link/open-code-link'
 import { playsDemonstration } from './plays-demonstration'
 import { Proxy } from './proxy'
 import { enterRoutedCalls } from './sessions/routed-calls'
 import { enterSessionCalls } from './sessions/session-calls'
-import type { WindowStream } from './stream/message-stream'
 import { initializeRepository } from './vcs-init'
 import { minimumVersion } from './versions'
 
@@ -18,11 +18,9 @@ const longestHealthCheck = 10_000
 const fresh = { 'cache-control': 'no-store' }
 
 /** The message stream, and every call that goes on to OpenCode. It takes whatever no other room knows, so it comes last. */
-export const openCodeRoom: Room = (routes, services) => {
+export const openCodeRoom: Room<'stream'> = (routes, services) => {
   const { http, socket } = routes
-  const { openCode, folders, workspace } = services
-  // The other rooms only publish; the windows are this room's business.
-  const stream = services.stream as WindowStream
+  const { openCode, folders, workspace, stream } = services
   const proxy = new Proxy(openCode, workspace)
 
   socket(messageStreamPath, (window, { url: { searchParams: query } }) => {

@@ -1,4 +1,4 @@
-import type { OpenCodeLink } from '../services'
+import type { OpenCodeLink } from './link/open-code-link'
 import { readCall } from './test-published/published-calls'
 
 /**

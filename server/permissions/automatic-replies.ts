@@ -2,7 +2,8 @@ import type { PermissionRequest } from '@opencode/client'
 import type { PermissionMode } from '../../src/contract/permissions'
 import { toOneLine } from '../notifications/notice-texts'
 import { sessionPath } from '../opencode/ask-opencode'
-import type { OpenCodeEvent, Services } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
+import type { Services } from '../services'
 import type { ModeBook } from './mode-book'
 
 const answerTime = 10_000

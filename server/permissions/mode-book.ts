@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { type PermissionMode, permissionMode, type PermissionModes } from '../../src/contract/permissions'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { oneAtATime } from '../../src/lib/in-turn'
-import type { MessageStream, PermissionModeBook } from '../services'
+import type { MessageStream } from '../opencode/stream/message-stream'
 import { JsonFile } from '../storage/json-file'
 
 /** An isolated space has a table of its own; everything else shares the one without a name. */
@@ -16,6 +16,14 @@ export function scopeOf(directory: string | null | undefined): Scope {
 type Table = { revision: number; modes: Map<string, PermissionMode> }
 
 const storedTables = z.record(z.string(), z.object({ revision: z.number(), modes: z.record(z.string(), permissionMode) }))
+
+/** What the other rooms know of the modes. */
+export type PermissionModeBook = {
+  /** The session's own choice. Sub-agents without one follow the session that they work for. `scope`: of its folder. */
+  modeOf(scope: string, sessionId: string): PermissionMode | undefined
+  /** Null forgets the session. */
+  change(scope: string, sessionId: string, mode: PermissionMode | null): Promise<void>
+}
 
 /** The modes that the user chose, on disk. Every window hears of a change. */
 export class ModeBook implements PermissionModeBook {

@@ -8,7 +8,8 @@ import type { PermissionMode } from '../../src/contract/permissions'
 import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
 import { createOpenCodeLink, type OpenCodeConnection } from '../opencode/link/link'
-import type { Environment, OpenCodeLink, Services } from '../services'
+import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import type { AllServices, Environment } from '../services'
 import { SessionActivityView } from '../sessions/session-activity'
 import { ModeBook } from './mode-book'
 import { permissionsRoom } from './routes'
@@ -62,7 +63,7 @@ async function openServer() {
   const activity = new SessionActivityView(openCode, { list: () => [] }, log)
   const permissionModes = await ModeBook.open(join(folder, 'server'), stream)
   const services = { openCode, activity, permissionModes, stream, notices, notifier: { tell() {} }, routing, log }
-  permissionsRoom({ http, socket: () => {} }, services as unknown as Services)
+  permissionsRoom({ http, socket: () => {} }, services as unknown as AllServices)
   cleanUp.push(() => link.close())
   await link.waitUntilReady(5_000)
   const path = '/api/permission-auto-accept'

@@ -4,13 +4,12 @@ import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import type { Room } from '../services'
 import { AutomaticReplies } from './automatic-replies'
-import { type ModeBook, scopeOf } from './mode-book'
+import { scopeOf } from './mode-book'
 
 /** Whether a session's permission requests wait for the user; the modes hold in every window. */
-export const permissionsRoom: Room = ({ http }, services) => {
+export const permissionsRoom: Room<'permissionModes'> = ({ http }, services) => {
   const { openCode, log } = services
-  // The other rooms know less of the book than the room it belongs to.
-  const book = services.permissionModes as ModeBook
+  const book = services.permissionModes
   const replies = new AutomaticReplies(services, book)
   book.onChoice((mode) => {
     if (mode && mode !== 'ask') void replies.considerOpenRequests()

@@ -2,7 +2,7 @@ import { applyProjectsChanges, projectIdForPath, type ProjectsChange } from '../
 import { readSetting } from '../../src/contract/settings'
 import { normalizePath } from '../../src/lib/paths'
 import { HttpFailure } from '../http/failure'
-import type { SettingsFile } from '../services'
+import type { SettingsFile } from '../settings/settings-file'
 
 // The projects that the settings name.
 

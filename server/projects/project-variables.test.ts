@@ -5,7 +5,7 @@ import { projectIdForPath } from '../../src/contract/projects'
 import { userVariablesRoom } from '../config/environment-variables'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { gitRoom } from '../git/routes'
-import type { OpenCodeLink } from '../services'
+import type { OpenCodeLink } from '../opencode/link/open-code-link'
 import { projectVariablesRoom, variablesForFolders } from './project-variables'
 
 let room: TestRoom

@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startAgent } from '../agent/start-agent'
 import { readEnvironment } from '../environment'
+import type { LeftItem } from '../queue/queue-book'
 import { type RunningServer, startServer } from '../start'
-import type { LeftItem } from '../services'
 
 vi.setConfig({ testTimeout: 30_000 })
 

@@ -1,17 +1,53 @@
 import { randomUUID } from 'node:crypto'
 import type { ModelInfo, SessionInfo } from '@opencode/client'
 import { autoModel, isAutoModel } from '../../src/contract/auto-model'
-import { longestQueue, type SendConfig } from '../../src/contract/message-queue'
+import { longestQueue, type QueueItem, type SendConfig } from '../../src/contract/message-queue'
+import type { PermissionMode } from '../../src/contract/permissions'
 import { createSessionId } from '../../src/lib/message-id'
 import { HttpFailure } from '../http/failure'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import { scopeOf } from '../permissions/mode-book'
 import type { QueueBook } from '../queue/queue-book'
 import { assertAgentExists } from '../queue/send-item'
-import type { Prompts, Services, TypedPrompt } from '../services'
+import type { Services } from '../services'
 import { readTyped } from './read-typed'
 
 type Needed = Pick<Services, 'openCode' | 'sessions' | 'routing' | 'permissionModes' | 'notices' | 'log'> & { queues: QueueBook }
+
+export type TypedPrompt = {
+  /** As somebody would type it: with snippets, "/" commands, skills and "@" mentions. */
+  text: string
+  /** An agent has written it. Nothing in it stands for anything: a command, another agent or a file would bring it more than it may have. */
+  isOfAgent?: boolean
+  /** Mentioned paths that the user picked: they count also outside of the session's folder. */
+  pickedPaths?: string[]
+  /** Left out: as the session has it. */
+  model?: Pick<SendConfig, 'providerID' | 'modelID' | 'variant'>
+  agent?: string
+  /** What the agent reads beside it. */
+  notes?: string[]
+  scheduledTask?: QueueItem['scheduledTask']
+  /** A prompt that comes again with the same one, after a crash for instance, does nothing. */
+  requestId?: string
+}
+
+export type NewSession = {
+  /** Known beforehand, for whoever wants to listen to it. Asked for twice, it is made once. */
+  id?: string
+  directory: string
+  title?: string
+  metadata?: Record<string, unknown>
+  permissionMode?: PermissionMode
+  /** The first prompt of the session. */
+  prompt: TypedPrompt
+}
+
+/** A prompt goes through the session's queue, behind all that waits there; `queues` tells what becomes of the item. */
+export type Prompts = {
+  start(session: NewSession): Promise<{ sessionId: string; itemId: string }>
+  /** Refused when the queue is full or the session is in the archive. */
+  send(sessionId: string, prompt: TypedPrompt): Promise<{ sessionId: string; itemId: string }>
+}
 
 /**
  * What the server itself has to say to the agent goes the way of all messages that wait: never ahead of the user's own, never into a

@@ -7,7 +7,8 @@ import { type MentionedFile, readPromptNotation, trimLineBreaks } from '../../sr
 import { expandSnippetsOf } from '../config/snippets/snippets'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { readOpenCodeData } from '../opencode/ask-opencode'
-import type { Services, TypedPrompt } from '../services'
+import type { Services } from '../services'
+import type { TypedPrompt } from './prompts'
 
 /** What a window would make of these words in this folder. */
 export async function readTyped(

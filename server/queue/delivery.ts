@@ -1,6 +1,7 @@
 import type { SessionInfo } from '@opencode/client'
 import { sessionPath } from '../opencode/ask-opencode'
-import type { OpenCodeEvent, Services } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
+import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
 import { createMessageIds, hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { z } from 'zod'
-import { type QueueChange, queueItem, type QueueSnapshot, type ServerQueueSession } from '../../src/contract/message-queue'
+import { type QueueChange, queueItem, type QueueItem, type QueueSnapshot, type ServerQueueSession } from '../../src/contract/message-queue'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
+import type { NoticeHub } from '../opencode/stream/message-stream'
 import { scopeOf } from '../permissions/mode-book'
-import type { LeftItem, MessageQueues, NoticeHub } from '../services'
 import { JsonFile } from '../storage/json-file'
 
 const storedItem = queueItem.extend({
@@ -41,6 +41,22 @@ type ChangeOptions = {
   /** A change that names the same one as an earlier change does nothing. */
   requestId?: string
 }
+
+type SessionQueue = { directory: string; items: QueueItem[] }
+
+/** What the other rooms know of the queues. */
+export type MessageQueues = {
+  /** The sessions in which something waits. */
+  sessionIds(): string[]
+  queueOf(sessionId: string): SessionQueue
+  /** One change after the other. It counts once it is on disk, and is refused when it can't be written. */
+  change(sessionId: string, update: (queue: SessionQueue) => SessionQueue): Promise<QueueChange>
+  /** Called for each message that has left its queue, however it did. Answers how to stop. */
+  onLeft(listener: (left: LeftItem) => void): () => void
+}
+
+/** `promptId`: of the message that it has become in the transcript; null when it was taken out or dropped. */
+export type LeftItem = { sessionId: string; item: QueueItem; promptId: string | null }
 
 /** The queues of all sessions. A change counts once it is on disk. */
 export class QueueBook implements MessageQueues {

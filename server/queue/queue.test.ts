@@ -8,7 +8,8 @@ import type { NewQueueItem, QueueChange, QueueSnapshot } from '../../src/contrac
 import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
 import { createOpenCodeLink } from '../opencode/link/link'
-import type { Environment, OpenCodeLink, Services } from '../services'
+import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import type { AllServices, Environment } from '../services'
 import { SessionActivityView } from '../sessions/session-activity'
 import { JsonFile } from '../storage/json-file'
 import { QueueBook } from './queue-book'
@@ -71,7 +72,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
       },
     },
     settings: { read: () => ({}) },
-  } as unknown as Services)
+  } as unknown as AllServices)
   cleanUp.push(() => link.close())
   await link.waitUntilReady(5_000)
   const call = async (method: string, suffix: string, body?: object) => {

@@ -6,7 +6,7 @@ import { HttpFailure } from '../http/failure'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { Room } from '../services'
 import { Delivery } from './delivery'
-import { type QueueBook, type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
+import { type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
 import { readIfKnown } from './send-item'
 
 /** Attachments come whole. */
@@ -17,9 +17,8 @@ const holdTime = 90_000
 const queuePath = '/api/message-queue/sessions/:id'
 
 /** Messages that wait until their session has nothing else to do. They are delivered whether or not a window is open. */
-export const queueRoom: Room = ({ http }, services) => {
-  // The other rooms know less of the book than the room it belongs to.
-  const book = services.queues as QueueBook
+export const queueRoom: Room<'queues'> = ({ http }, services) => {
+  const book = services.queues
   const delivery = new Delivery(services, book)
   /** By session and holder. */
   const holds = new Map<string, Map<string, ReturnType<typeof setTimeout>>>()

@@ -1,11 +1,12 @@
 import { WebSocket } from 'ws'
 import { proxiedServer, proxiedServersPath, proxiedSocketPath, proxiedStreamPath } from '../../src/contract/realtime-proxy'
 import { isUrlWithinBase } from '../../src/lib/url-within-base'
+import type { Caller } from '../access/caller'
 import { callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { forwardSocket } from '../http/forward-socket'
-import type { Caller, Room } from '../services'
+import type { Room } from '../services'
 
 const largestBody = 64 * 1024
 

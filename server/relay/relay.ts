@@ -1,11 +1,21 @@
-import { relayServicePath } from '../../src/contract/relay'
+import type { ConnectionCandidate } from '../../src/contract/devices'
+import { relayServicePath, type RelayStatus } from '../../src/contract/relay'
 import { listNetworkAddresses } from '../access/network-addresses'
 import type { ServerIdentity } from '../access/server-identity'
-import type { Environment, Log, Relay, Services } from '../services'
+import type { Environment, Log, Services } from '../services'
 import { RelayHost } from './relay-host'
 import { RelayKeys } from './relay-keys'
 
 type RelayOptions = { environment: Environment; identity: ServerIdentity; connect: Services['connect']; log: Log }
+
+export type Relay = {
+  status(): RelayStatus
+  /** Makes new keys. Whoever knows the old ones finds nobody behind the relay any more. */
+  resetIdentity(): Promise<void>
+  /** How devices reach this server through it now. */
+  routes(): ConnectionCandidate[]
+  close(): void
+}
 
 /** This server's way through the relay. */
 export async function openRelay({ environment, identity, connect, log }: RelayOptions): Promise<Relay> {

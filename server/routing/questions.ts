@@ -1,8 +1,8 @@
 import type { PermissionRequest } from '@opencode/client'
 import { z } from 'zod'
 import type { RoutingCategory } from '../../src/contract/routing'
-import type { SafetyVerdict } from '../services'
 import type { Question } from './classifier'
+import type { SafetyVerdict } from './routing'
 
 // What the classifier is asked.
 

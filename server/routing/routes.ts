@@ -10,7 +10,6 @@ import { classify, type Way, wayToEndpoint } from './classifier'
 import type { ClassifierFailure } from './classifier-failure'
 import { completeDraft } from './custom-endpoint'
 import { categoryQuestion } from './questions'
-import type { RoutingDesk } from './routing'
 import { builtInCategories, type StoredRouting } from './routing-file'
 
 const path = '/api/morvalen/routing'
@@ -19,8 +18,8 @@ const path = '/api/morvalen/routing'
 const providerEvents = ['server.connected', 'provider.updated', 'model.updated', 'credential.updated', 'credential.switched']
 
 /** The user's categories, and how the classifier is reached. */
-export const routingRoom: Room = ({ http }, services) => {
-  const { file, classifier } = services.routing as RoutingDesk
+export const routingRoom: Room<'routing'> = ({ http }, services) => {
+  const { file, classifier } = services.routing
   registerComputedSetting('routingFeatureAvailable', () => true)
 
   async function describe(): Promise<RoutingAnswer> {

@@ -1,15 +1,29 @@
+import type { PermissionRequest } from '@opencode/client'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { RoutingDecision } from '../../src/contract/events'
 import type { RoutingCategory } from '../../src/contract/routing'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
-import type { Routing, Services } from '../services'
+import type { Services } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { Classifier, classify } from './classifier'
 import { categoryQuestion, safetyQuestion } from './questions'
 import { openRoutingFile, type RoutingFile } from './routing-file'
 
-/** The other rooms know less of the routing than the room it belongs to. */
+/** `score` goes from 0 to 1; `kind` names the risk in a few words. */
+export type SafetyVerdict = { isHarmless: boolean; score: number; kind: string }
+
+/** What the other rooms know of the automatic model and the safety check. */
+export type Routing = {
+  /** The session was switched to the automatic model, or to a real one. */
+  setRouted(sessionId: string, isRouted: boolean): Promise<void>
+  isRouted(sessionId: string): boolean
+  /** Switches a routed session to the model and agent that fit this prompt. */
+  routePrompt(sessionId: string, text: string): Promise<void>
+  /** Rejects with a sentence for the user when there is no verdict. */
+  checkSafety(request: PermissionRequest): Promise<SafetyVerdict>
+}
+
 export type RoutingDesk = Routing & { file: RoutingFile; classifier: Classifier }
 
 type Needs = Pick<Services, 'environment' | 'openCode' | 'settings' | 'notices' | 'log'>

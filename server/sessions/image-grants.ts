@@ -8,11 +8,13 @@ import { outsideFileGrants } from '../files/grants'
 import { mediaTypeOf, signatureLength } from '../files/media-type'
 import { resolveLinks, writePath } from '../files/paths'
 import { openRegularFile } from '../files/serve-file'
+import type { Workspace } from '../files/workspace'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { sessionPath } from '../opencode/ask-opencode'
-import type { OpenCodeLink, Room, Workspace } from '../services'
+import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import type { Room } from '../services'
 
 type Grant = ImageGrantAnswer['results'][number]
 

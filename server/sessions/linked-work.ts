@@ -4,8 +4,9 @@ import { sourceControlContextSchema } from '../../src/contract/source-control'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
 import { messageIdOfEvent } from '../../src/lib/message-id'
-import type { OpenCodeEvent, SessionBook } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import type { Metadata } from './merge-metadata'
+import type { SessionBook } from './session-book'
 
 const link = { title: z.string(), url: z.string().min(1) }
 const hosted = z.object({ kind: z.enum(['issue', 'pull']), number: z.number().int().min(1), context: sourceControlContextSchema })

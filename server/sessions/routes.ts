@@ -6,8 +6,9 @@ import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { sessionPath } from '../opencode/ask-opencode'
+import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
 import { ProjectRoots } from '../opencode/sessions/project-roots'
-import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
+import type { Room } from '../services'
 import { imageGrantsRoom } from './image-grants'
 import { LinkedWorkBook } from './linked-work'
 import { sessionAssistRoom } from './session-assist'
@@ -15,12 +16,11 @@ import type { SessionArchive } from './session-book'
 import { sessionFoldersRoom } from './session-folders'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
-export const sessionsRoom: Room = (routes, services) => {
+export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, sessionAssistRoom, imageGrantsRoom]) room(routes, services)
   const { http } = routes
   const { openCode, stream, activity, spaces, log } = services
-  // The other rooms know less of the book than the room it belongs to.
-  const book = services.sessions as SessionArchive
+  const book = services.sessions
   const projects = new ProjectRoots(openCode)
   const linkedWork = new LinkedWorkBook(book)
   openCode.onEvent((event) => {

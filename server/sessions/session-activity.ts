@@ -1,8 +1,10 @@
 import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode/client'
 import type { PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
+import type { WaitingPages } from '../agent-tools/waiting-pages'
 import { sessionPath } from '../opencode/ask-opencode'
+import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
 import { readSessionsAtWork } from '../opencode/sessions/sessions-at-work'
-import type { ActivityView, Log, OpenCodeEvent, OpenCodeLink, SessionState, WaitingPages } from '../services'
+import type { Log } from '../services'
 
 const answerTime = 5_000
 
@@ -18,6 +20,20 @@ const activityByEvent: Record<string, SessionActivity> = {
   'session.execution.failed': 'idle',
   'session.execution.interrupted': 'idle',
   'session.idle': 'idle',
+}
+
+/** "waiting": for the user. A session works as long as any of its sub-agents does. */
+export type SessionState = 'working' | 'waiting' | 'resting'
+
+export type ActivityView = {
+  /** Asks OpenCode anew. Rejects when that has trouble telling. */
+  stateOf(sessionId: string): Promise<SessionState>
+  /** The session that this one works for. */
+  parentOf(sessionId: string): Promise<string | null>
+  /** What is known by now of the session alone. */
+  activityOf(sessionId: string): SessionActivity
+  statuses(): Promise<SessionStatuses>
+  activities(): Promise<SessionActivities>
 }
 
 /**

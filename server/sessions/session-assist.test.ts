@@ -1,6 +1,7 @@
 import { Hono } from 'hono'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { OpenCodeEvent, Services } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
+import type { Services } from '../services'
 import { sessionAssistRoom } from './session-assist'
 
 afterEach(() => vi.useRealTimers())

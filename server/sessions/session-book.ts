@@ -3,7 +3,8 @@ import { z } from 'zod'
 import type { GoalMetadata, MorvalenMetadata } from '../../src/contract/sessions'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
-import type { Log, MessageStream, SessionBook } from '../services'
+import type { MessageStream } from '../opencode/stream/message-stream'
+import type { Log } from '../services'
 import { HttpFailure } from '../http/failure'
 import { JsonFile } from '../storage/json-file'
 import { mergeMetadata, refuseForbiddenKeys, type Metadata } from './merge-metadata'
@@ -17,6 +18,27 @@ const keptSchema = z.looseObject({
 })
 type Kept = z.output<typeof keptSchema>
 type ById<Value> = Readonly<Record<string, Value>>
+
+/** What the other rooms know of the book. */
+export type SessionBook = {
+  metadata(sessionId: string): Record<string, unknown>
+  patchMetadata(sessionId: string, patch: Record<string, unknown>): Promise<Record<string, unknown>>
+  archivedAt(sessionId: string): number | null
+  /** Called when metadata has changed. */
+  onMetadata(listener: (sessionId: string, metadata: Record<string, unknown>, before: Record<string, unknown>) => void): void
+  /** The sessions whose metadata passes this test. */
+  listWhere(test: (metadata: Record<string, unknown>) => boolean): string[]
+  /** The text of the session's goal, where it is too long for the metadata. */
+  goalObjective(sessionId: string): string | null
+  keepGoalObjective(sessionId: string, objective: string): Promise<void>
+  /** Called for each session that comes back from the archive. */
+  onRestored(listener: (sessionId: string) => void): void
+  /** Adds what the server keeps (metadata, archive time) to a session record of OpenCode. */
+  complete<Session extends { id: string }>(session: Session): Session
+  forget(sessionId: string): Promise<void>
+  /** Directories of the sessions this server has seen. */
+  knownDirectories(): string[]
+}
 
 export type SessionArchive = SessionBook & {
   /** Archives sessions that exist. Those that are archived already keep their time. Rejects when the one that they make room for is, too. */

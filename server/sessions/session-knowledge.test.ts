@@ -1,7 +1,8 @@
 import { Hono } from 'hono'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openDemonstration, type TestDemonstration } from '../agent/runs/test-demonstration'
-import type { Services, ToldText } from '../services'
+import type { ToldText } from '../automation/knowledge'
+import type { Services } from '../services'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
 let agent: TestDemonstration

@@ -3,11 +3,14 @@ import { responseStyleText } from '../../src/contract/response-style'
 import { knowledgePinSchema, knowledgeSyncSchema } from '../../src/contract/session-knowledge'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { wrapSystemNote } from '../../src/lib/prompt/agent-notes'
+import type { KnowledgePins, ToldText } from '../automation/knowledge'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { askOpenCode, isUnknownCall, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import { instructionsPath } from '../opencode/experimental-calls'
-import type { KnowledgePins, OpenCodeLink, Room, Services, SessionBook, ToldText } from '../services'
+import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import type { Room, Services } from '../services'
+import type { SessionBook } from './session-book'
 
 /** A prompt waits for this. */
 const longestWait = 3_000

@@ -6,7 +6,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import type { HttpFailure } from '../http/failure'
-import type { MessageStream, OpenCodeEvent, Services } from '../services'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
+import type { MessageStream } from '../opencode/stream/message-stream'
+import type { AllServices, Services } from '../services'
 import { metadataOfFork } from './fork-metadata'
 import { mergeMetadata } from './merge-metadata'
 import { sessionsRoom } from './routes'
@@ -55,7 +57,7 @@ async function openServer() {
   const activity = new SessionActivityView(openCode, { list: () => [] }, log)
   const notices = { publish: () => {} }
   const environment = { dataDirectory: folder }
-  sessionsRoom({ http, socket: () => {} }, { openCode, activity, stream, log, sessions: book, environment, notices, spaces: { isDeleted: () => false } } as unknown as Services)
+  sessionsRoom({ http, socket: () => {} }, { openCode, activity, stream, log, sessions: book, environment, notices, spaces: { isDeleted: () => false } } as unknown as AllServices)
 
   const call = async (path: string, body?: string | object) => {
     const text = typeof body === 'string' ? body : JSON.stringify(body)

@@ -10,7 +10,7 @@ import { settingsAnswer } from './settings-answer'
 // The values are checked key by key where they are stored, and kept as they were sent.
 const patch = z.custom<Record<string, unknown>>(isRecord)
 
-export const settingsRoom: Room = ({ http }, services) => {
+export const settingsRoom: Room<'authority'> = ({ http }, services) => {
   const answer = () => answerJson(settingsAnswer(services))
   services.settings.onChange((keys) => services.notices.publish('morvalen:settings-changed', { keys: [...keys] }))
 

@@ -2,11 +2,22 @@ import { join } from 'node:path'
 import { isSettingKey, isSettingValue, settings } from '../../src/contract/settings'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
-import type { Log, SettingsFile } from '../services'
+import type { Log } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { hashPassword, matchesPassword } from './password-hash'
 
 type Values = Readonly<Record<string, unknown>>
+
+/** A function gets what is stored when its turn has come: a change that builds on that must not undo another one. */
+type SettingsPatch = Record<string, unknown> | ((stored: Readonly<Record<string, unknown>>) => Record<string, unknown>)
+
+export type SettingsFile = {
+  /** The stored keys as they are, without computed ones. */
+  read(): Readonly<Record<string, unknown>>
+  /** Replaces the sent keys, writes the file, then tells the listeners. */
+  change(patch: SettingsPatch): Promise<void>
+  onChange(listener: (changedKeys: ReadonlySet<string>) => void): () => void
+}
 
 /** The settings record on disk. It also keeps keys that this version does not know: another one may have written them. */
 export async function openSettingsFile(dataDirectory: string, log: Log): Promise<SettingsFile> {

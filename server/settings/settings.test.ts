@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { HttpFailure } from '../http/failure'
-import type { Services } from '../services'
+import type { AllServices } from '../services'
 import { matchesPassword } from './password-hash'
 import { settingsRoom } from './routes'
 import { openSettingsFile } from './settings-file'
@@ -27,7 +27,7 @@ async function openServer(uiPassword: string | null = null) {
   const settings = await openSettingsFile(folder, log)
   const http = new Hono().onError((error) => (error instanceof HttpFailure ? error : new HttpFailure(500, error.message)).toResponse())
   const authority = { password: { hash: () => null } }
-  settingsRoom({ http, socket: () => {} }, { settings, authority, environment: { host: '127.0.0.1', policy: null, uiPassword } } as unknown as Services)
+  settingsRoom({ http, socket: () => {} }, { settings, authority, environment: { host: '127.0.0.1', policy: null, uiPassword } } as unknown as AllServices)
   const call = async (body?: unknown) => {
     const init = body === undefined ? {} : { method: 'PUT', body: JSON.stringify(body) }
     const response = await http.request('/api/config/settings', init)

@@ -4,7 +4,7 @@ import {
   accountSchema, githubInstance, gitlabInstance, instanceKey, instanceSchema, originOf, type AccountRef, type HostUser, type SourceControlInstance,
 } from '../../src/contract/source-control'
 import { HttpFailure } from '../http/failure'
-import type { Environment, HostAccounts } from '../services'
+import type { Environment } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { HostAway } from './ask-host'
 import { type Grant, HostApi } from './host-api'
@@ -26,6 +26,21 @@ type StoredAccount = z.output<typeof storedAccount>
 const renewedBefore = 10 * 60_000
 
 const isAt = (instance: SourceControlInstance) => (stored: SourceControlInstance) => instanceKey(stored) === instanceKey(instance)
+
+/** What the other rooms know of the accounts at GitHub and GitLab. */
+export type HostAccounts = {
+  /** The hosts that are known here. */
+  instances(): SourceControlInstance[]
+  has(account: AccountRef): boolean
+  /** The host took the account's token when it was asked last. */
+  isValid(account: AccountRef): boolean
+  /** Null: it has been removed. */
+  userNameOf(account: AccountRef): string | null
+  /** The one that serves web addresses of this origin where nobody has named another. */
+  inUseAt(origin: string): AccountRef | null
+  /** What makes git sign in as this account, at its host and nowhere else. The token itself is not among it. */
+  gitVariables(account: AccountRef): Promise<Record<string, string>>
+}
 
 export class AccountBook implements HostAccounts {
   readonly #renewals = new Map<string, Promise<string>>()

@@ -12,8 +12,8 @@ import { addressesOf, hostOf, neverAsks } from '../git/network/remotes'
 import { remember } from '../git/remember'
 import { tryGit } from '../git/run/run-git'
 import { HttpFailure } from '../http/failure'
-import type { BoundTransport, HostAccounts, RepositoryBindings, StoredBinding } from '../services'
 import { JsonFile } from '../storage/json-file'
+import type { HostAccounts } from './accounts'
 import { listHostedRepositories } from './hosted-repositories'
 import { readRepositoryContext, repositoryIdOf } from './repository-context'
 
@@ -23,6 +23,34 @@ const bindingSchema = z.object({
   remotes: z.record(z.string(), z.object({ choice: transportSchema, fetch: z.string(), push: z.string() })),
   auxiliary: z.record(z.string(), z.object({ displayUrl: z.string(), choice: transportSchema })),
 })
+
+/** One for all worktrees of a repository. */
+export type RepositoryBindings = {
+  read(checkout: Checkout): Promise<BindingRead>
+  /** Whom this remote is reached as. Rejects with a sentence for the user when that is not certain any more. */
+  transportOf(checkout: Checkout, remote: string): Promise<Transport>
+  /** Whom the address of a submodule or of large files is reached as. Without a choice of its own, as a remote at the same host. */
+  transportOfPart(checkout: Checkout, kind: AuxiliaryEndpoint['kind'], endpoint: AuxiliaryEndpoint['endpoint']): Promise<Transport>
+  /** Where nobody has chosen: the machine's own sign-in, and if it has none for these addresses, the account in use at their host. */
+  transportAt(folder: string, addresses: readonly string[]): Promise<Transport>
+  /** Rejects with the code "BINDING_CHANGED" when it is not what the user has seen. */
+  change(checkout: Checkout, expected: ExpectedBinding, update: (held: StoredBinding) => StoredBinding): Promise<BindingRead>
+  /** Whatever was reached with one ssh key is reached with the other one from then on. */
+  exchangeKey(former: string, next: string): Promise<void>
+  usesKey(sshCredentialId: string): boolean
+}
+
+/** Fingerprints are of the addresses as they were when somebody chose. */
+export type StoredBinding = {
+  revision: number
+  /** The main checkout. */
+  root: string
+  remotes: Record<string, BoundTransport>
+  /** By kind and fingerprint: "lfs 1f0c...". */
+  auxiliary: Record<string, { displayUrl: string; choice: Transport }>
+}
+
+export type BoundTransport = { choice: Transport; fetch: string; push: string }
 
 export class BindingBook implements RepositoryBindings {
   private constructor(

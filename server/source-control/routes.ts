@@ -20,10 +20,8 @@ import { enterTrackerCalls } from './trackers/routes'
 const path = '/api/source-control'
 
 /** Accounts at GitHub and GitLab, which of them a repository works with, and its issues and pull requests. */
-export const sourceControlRoom: Room = ({ http }, services) => {
-  // The other rooms know only a few calls of the accounts.
-  const accounts = services.accounts as AccountBook
-  const bindings = services.bindings as BindingBook
+export const sourceControlRoom: Room<'accounts' | 'bindings'> = ({ http }, services) => {
+  const { accounts, bindings } = services
   enterAccountCalls(http, accounts, bindings)
   enterTrackerCalls(http, services)
   // What is bound is changed with the identity of a repository.

@@ -5,7 +5,6 @@ import { requestDirectory } from '../http/directory'
 import { makeHarmless } from '../opencode/proxy'
 import type { Room } from '../services'
 import { enterSpacePreviews } from './page-previews'
-import type { SpaceKeeper } from './space-keeper'
 
 /** These calls are about the user's own machine, whatever folder a window shows. */
 const notOfFolders = /^\/api\/(git\/(identities|ssh-keys|host-key)|fs\/home)(\/|$)/
@@ -14,8 +13,8 @@ const ofOpenCode = /^\/api\/fs\/(find$|read\/)/
 const passedOnHeaders = ['accept', 'content-type', 'if-match', 'if-none-match', 'range', 'x-opencode-directory', 'x-opencode-directory-encoding']
 
 /** Calls about files and git in an isolated space are answered there. It comes before the rooms that answer them here. */
-export const spaceFilesRoom: Room = ({ http }, services) => {
-  const keeper = services.spaces as SpaceKeeper
+export const spaceFilesRoom: Room<'spaces'> = ({ http }, services) => {
+  const keeper = services.spaces
 
   async function answerInSpace({ req }: Context, next: () => Promise<void>): Promise<Response | void> {
     if (keeper.book.spaces.length === 0 || notOfFolders.test(req.path) || ofOpenCode.test(req.path)) return next()

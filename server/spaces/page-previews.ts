@@ -29,8 +29,7 @@ export function enterSpacePreviews(http: Hono, keeper: SpaceKeeper, readNamedPat
 }
 
 /** What a preview frame loads. The grant in the address is its only authority. */
-export const spacePagesRoom: Room = ({ http }, { spaces }) => {
-  const keeper = spaces as SpaceKeeper
+export const spacePagesRoom: Room<'spaces'> = ({ http }, { spaces: keeper }) => {
   http.get(`${previewAddress}:grant/*`, async ({ req }, next) => {
     const [grant = '', ...segments] = new URL(req.url).pathname.slice(previewAddress.length).split('/')
     const path = posix.normalize(`/${segments.map(decodeAddress).join('/')}`)

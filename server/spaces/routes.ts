@@ -20,9 +20,8 @@ import { SpaceUpkeep } from './space-upkeep'
 const path = '/api/spaces'
 
 /** The isolated spaces. Until somebody has switched them on, all but that is refused. */
-export const spacesRoom: Room = ({ http }, services) => {
-  // The other rooms know less of the keeper than the room it belongs to.
-  const keeper = services.spaces as SpaceKeeper
+export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
+  const keeper = services.spaces
   const upkeep = new SpaceUpkeep(keeper)
   services.onClose(() => upkeep.close())
   const changes = new SpaceChanges(keeper)

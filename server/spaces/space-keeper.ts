@@ -7,8 +7,9 @@ import type { GrantRequest, newSpace, SpaceEntry, SpaceFailure, spaceRemovalRequ
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { refuseIfChanged } from '../http/asked-state'
 import type { JoinedLink } from '../opencode/link/joined-link'
+import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import { readProjects } from '../projects/known-projects'
-import type { OpenCodeEvent, Services } from '../services'
+import type { Services } from '../services'
 import type { SessionArchive } from '../sessions/session-book'
 import { SpaceChats } from './chats/space-chats'
 import { containerOf, readContainerState, removeContainer } from './containers'
@@ -34,8 +35,24 @@ type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues
 
 const serverEnded = 'The server ended before this space was ready.'
 
+/** What the other rooms know of the spaces. */
+export type IsolatedSpaces = {
+  /** The user has switched them on. */
+  isEnabled: boolean
+  /** Whether this folder was that of a space which has gone: its chats can only be read. */
+  isDeleted(directory: string): boolean
+  /** The folder of the project that a space was made for. Null: there is no such space. */
+  projectOf(id: string): string | null
+  /** Leads to a program that listens in a space. */
+  connect(id: string, port: number): Promise<Duplex>
+  /** At which programs in a space listen. */
+  listPorts(id: string): Promise<number[]>
+  /** Stops them all. */
+  close(): Promise<void>
+}
+
 /** Starts, stops and removes the isolated spaces of this server. What else there is to them is with the parts that it puts together. */
-export class SpaceKeeper {
+export class SpaceKeeper implements IsolatedSpaces {
   /** What is done with a space waits for what is being done with it. */
   readonly inTurn = oneAtATimeByKey()
   readonly #keys = new SpaceKeys()

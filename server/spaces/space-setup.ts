@@ -1,5 +1,5 @@
 import type { ServerEvents } from '../../src/contract/opencode'
-import type { MessageStream } from '../services'
+import type { MessageStream } from '../opencode/stream/message-stream'
 import type { RunningSpaces } from './running-spaces'
 import { runSetupCommands } from './setup-commands'
 import type { SpaceBook } from './space-book'

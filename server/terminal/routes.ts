@@ -7,12 +7,10 @@ import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { listShells } from './shells'
 import { serveTerminals } from './terminal-socket'
-import type { TerminalBook } from './terminals'
 
 /** Shells and commands of the user in real terminals. */
-export const terminalRoom: Room = ({ http, socket }, services) => {
-  // The other rooms only ask what runs; the terminals themselves are this room's business.
-  const terminals = services.terminals as TerminalBook
+export const terminalRoom: Room<'terminals'> = ({ http, socket }, services) => {
+  const { terminals } = services
   socket(terminalSocketPath, (window) => serveTerminals(window, terminals))
 
   http.post('/api/terminal', async ({ req }) => {

@@ -3,7 +3,7 @@ import { createTerminalSchema, type CreateTerminal } from '../../src/contract/te
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { HttpFailure } from '../http/failure'
 import { variablesForFolders } from '../projects/project-variables'
-import type { Services, Terminals } from '../services'
+import type { Services } from '../services'
 import { refuseSpaceFolder } from '../spaces/refusals'
 import { findShell, shellArguments } from './shells'
 import { TerminalSession } from './terminal-session'
@@ -17,6 +17,14 @@ const timeToReturn = 24 * hour
 
 /** For a folder in an isolated space: what opens a shell there, or runs this command. Null for all other folders. */
 type SpaceShells = (folder: string, command?: string) => Promise<{ file: string; arguments: string[] } | null>
+
+/** What the other rooms know of the terminals. */
+export type Terminals = {
+  /** What runs in terminals in and below this folder, by name. */
+  listCommandsBelow(folder: string): Promise<string[]>
+  /** Ends them, with all that runs in them. */
+  closeBelow(folder: string): Promise<void>
+}
 
 /** Every terminal of this server. None outlives it. */
 export class TerminalBook implements Terminals {

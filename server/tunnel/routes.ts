@@ -3,22 +3,21 @@ import type { SignedIn } from '../../src/contract/access'
 import {
   type TunnelCheck, type TunnelLink, type TunnelProviders, tunnelStart, type TunnelStarted, type TunnelState, type TunnelStatus, tunnelToken,
 } from '../../src/contract/tunnel'
-import type { AccessControl } from '../access/authority'
+import type { Caller } from '../access/caller'
 import { writeSessionCookie } from '../access/session-cookie'
 import { answerJson } from '../http/answer-json'
 import { arrivalOf, callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import type { Caller, Room, Services } from '../services'
+import type { Room, ServicesWith } from '../services'
 import { providers } from './providers'
-import type { Tunnel } from './tunnel'
 
 const path = '/api/morvalen/tunnel'
 const platform = z.enum(['win32', 'darwin', 'linux']).catch('linux').parse(process.platform)
 
 /** The link that lets people in. Messengers open it too, to preview it, so it can be used more than once. */
-export const tunnelGuestsRoom: Room = ({ http }, services) => {
-  const tunnel = services.tunnel as Tunnel
+export const tunnelGuestsRoom: Room<'tunnel'> = ({ http }, services) => {
+  const { tunnel } = services
   const isVoid = 'This link is not valid any more. Ask whoever sent it for a new one.'
 
   http.get('/auth/tunnel', async (context) => {
@@ -40,8 +39,8 @@ export const tunnelGuestsRoom: Room = ({ http }, services) => {
   })
 }
 
-export const tunnelRoom: Room = ({ http }, services) => {
-  const tunnel = services.tunnel as Tunnel
+export const tunnelRoom: Room<'tunnel' | 'authority'> = ({ http }, services) => {
+  const { tunnel } = services
   void tunnel.resume()
 
   http.get(`${path}/check`, () => {
@@ -103,10 +102,10 @@ async function withOutcome(run: () => Promise<object>): Promise<Response> {
   }
 }
 
-function describeState(services: Services, { kind, way }: Caller): TunnelState {
-  const tunnel = services.tunnel as Tunnel
+function describeState(services: ServicesWith<'tunnel' | 'authority'>, { kind, way }: Caller): TunnelState {
+  const { tunnel } = services
   const { running } = tunnel
-  const { signIns } = services.authority as AccessControl
+  const { signIns } = services.authority
   const state = {
     now: Date.now(),
     localPort: tunnel.localPort,
@@ -126,8 +125,8 @@ function describeState(services: Services, { kind, way }: Caller): TunnelState {
   }
 }
 
-function describeStatus(services: Services, caller: Caller): TunnelStatus {
-  const tunnel = services.tunnel as Tunnel
+function describeStatus(services: ServicesWith<'tunnel' | 'authority'>, caller: Caller): TunnelStatus {
+  const { tunnel } = services
   const { running } = tunnel
   return {
     mode: tunnel.setting('tunnelMode'),

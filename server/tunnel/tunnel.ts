@@ -10,7 +10,8 @@ import type { AccessControl } from '../access/authority'
 import { hashSecret, makeSecret } from '../access/secrets'
 import { HttpFailure } from '../http/failure'
 import { findProgram } from '../processes/find-program'
-import type { Environment, Log, PublicTunnel, Services, SettingsFile } from '../services'
+import type { Environment, Log, Services } from '../services'
+import type { SettingsFile } from '../settings/settings-file'
 import { JsonFile } from '../storage/json-file'
 import { findArrival } from './find-arrival'
 import { runProvider } from './provider-process'
@@ -45,6 +46,12 @@ type Running = {
 }
 
 type Options = Pick<Services, 'openPort' | 'reach'> & { environment: Environment; settings: SettingsFile; access: AccessControl; log: Log }
+
+/** The way by which this server can be reached from the whole internet. */
+export type PublicTunnel = {
+  /** While it stands. */
+  address(): string | null
+}
 
 /** One way from the whole internet to this server. Whoever comes by it needs its link, or the token of a paired device. */
 export class Tunnel implements PublicTunnel {

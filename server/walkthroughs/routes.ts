@@ -15,7 +15,7 @@ import { JsonFile, openWhenAsked } from '../storage/json-file'
 import { type StoredWalkthroughs, Walkthroughs } from './walkthroughs'
 
 /** Tours through a change. */
-export const walkthroughsRoom: Room = ({ http }, services) => {
+export const walkthroughsRoom: Room<'accounts'> = ({ http }, services) => {
   const path = join(services.environment.dataDirectory, 'walkthroughs.json')
   const open = openWhenAsked(async () => {
     const stored = await JsonFile.open<StoredWalkthroughs>(path, {}, (raw) => z.record(z.string(), walkthrough).parse(raw))

@@ -5,7 +5,6 @@ import type { MorvalenMetadata } from '../../../src/contract/sessions'
 import { summarizeMarkdown } from '../../../src/lib/markdown-summary'
 import { defineTool, type SessionCall } from '../../agent-tools/agent-tool'
 import type { Services } from '../../services'
-import type { KnowledgeDesk } from '../knowledge'
 import { readsLikeOrders } from '../memory/suspicious-text'
 import type { ContextBook } from './context-book'
 
@@ -30,7 +29,7 @@ export const knowledgeTool = defineTool({
   input,
   async run(request, { services, findCall }) {
     const call = await findCall()
-    const desk = services.knowledge as KnowledgeDesk
+    const desk = services.knowledge
     const directory = call?.directory ?? services.workspace.currentDirectory()
     const project = await desk.projectOf(directory)
     if (!project) throw new Error('This folder belongs to no project that the user has open.')

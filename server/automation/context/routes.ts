@@ -6,11 +6,10 @@ import {
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import type { Room } from '../../services'
-import type { KnowledgeDesk } from '../knowledge'
 
 /** The notes, to-dos and plans of a project, for windows. */
-export const projectContextRoom: Room = ({ http }, { knowledge }) => {
-  const { contexts, removals } = knowledge as KnowledgeDesk
+export const projectContextRoom: Room<'knowledge'> = ({ http }, { knowledge }) => {
+  const { contexts, removals } = knowledge
   const base = '/api/projects/:projectId/context'
   const projectOf = ({ req }: Context) => req.param('projectId')!
   const idOf = ({ req }: Context) => req.param('id')!

@@ -5,10 +5,11 @@ import { readSetting } from '../../../src/contract/settings'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
-import type { LeftItem, OpenCodeEvent, Services } from '../../services'
+import type { OpenCodeEvent } from '../../opencode/link/open-code-link'
+import type { LeftItem } from '../../queue/queue-book'
+import type { ServicesWith } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
-import type { KnowledgeDesk } from '../knowledge'
 import { beginGoal } from './begin-goal'
 import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
 import { countTokens, isAnswer, readMessagesSince } from './read-turns'
@@ -40,7 +41,7 @@ export class GoalChecker {
   readonly #timers = new Map<string, NodeJS.Timeout>()
   readonly #failures = new Map<string, number>()
 
-  constructor(private readonly services: Services) {
+  constructor(private readonly services: ServicesWith<'routing' | 'knowledge'>) {
     const { openCode, sessions, notifier, queues, onClose } = services
     // The turns of a goal are no news, its end is.
     notifier.keepQuietWhile((sessionId) => this.#isOn && activeGoalOf(sessions.metadata(sessionId)) !== null)
@@ -215,7 +216,7 @@ export class GoalChecker {
 
   async #readObjective(sessionId: string, { objective, plan, promptId }: GoalMetadata, { location }: SessionInfo): Promise<string> {
     const { sessions, knowledge, openCode } = this.services
-    const { contexts } = knowledge as KnowledgeDesk
+    const { contexts } = knowledge
     const whole = plan && (await contexts.readPlan(plan.projectId, plan.planId).catch(() => null))
     if (whole) return `Carry out this plan completely.\n\n${whole.raw}`
     const prompt = promptId && (await readOpenCodeData<SessionMessageInfo>(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(promptId)}`, null).catch(() => null))

@@ -5,7 +5,6 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { newGoalPatch } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
-import { pause } from '../../../src/lib/pause'
 import { startAgent } from '../../agent/start-agent'
 import { readEnvironment } from '../../environment'
 import { generatePath } from '../../opencode/experimental-calls'
@@ -115,13 +114,13 @@ test('an agent that does not answer is not told to go on for ever', async () => 
   isDeaf = true
   await begin(id)
   await say(id, 'Bake bread')
-  await eventually(async () => {
+  for (const times of [1, 2, 3]) {
+    await eventually(() => expect(judged).toHaveLength(times))
     // The end of any session has all of them looked at.
     await say(other, 'Hello')
     await client.session.wait({ sessionID: other })
-    await pause(2_000)
-    expect(goalOf(id)).toMatchObject({ status: 'blocked', statusReason: 'The agent has not answered.', turnsUsed: 1 })
-  })
+  }
+  await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'blocked', statusReason: 'The agent has not answered.', turnsUsed: 1 }))
   isDeaf = false
   expect(judged).toHaveLength(4)
 })
@@ -197,8 +196,13 @@ test('whoever stops the agent or takes something back pauses the goal; one that 
 
   await server.close()
   await openServer()
-  await pause(3_000)
-  expect([judged, goalOf(refused)?.status]).toEqual([[], 'active'])
+  // The end of any session has all of them looked at.
+  verdicts = ['done']
+  const other = await newSession()
+  await begin(other, { objective: 'Bake a cake' })
+  await say(other, 'Bake a cake')
+  await eventually(() => expect(goalOf(other)?.status).toBe('complete'))
+  expect([judged, goalOf(refused)?.status]).toEqual([[expect.stringContaining('Bake a cake')], 'active'])
 })
 
 test('after a long absence of the server a goal waits for its user, after a short one it goes on', async () => {

@@ -3,8 +3,7 @@ import { z } from 'zod'
 import { readSetting } from '../../../src/contract/settings'
 import { readJsonReply } from '../../../src/lib/read-json-reply'
 import { chooseModel, generateWith, listCallableModels } from '../../config/models/small-model'
-import type { RoutingDesk } from '../../routing/routing'
-import type { Services } from '../../services'
+import type { ServicesWith } from '../../services'
 
 const longestJudgement = 120_000
 /** The end says where the work stands. */
@@ -32,7 +31,7 @@ export type Verdict = z.output<typeof answerSchema> & { providerID: string; mode
 export class NoJudge extends Error {}
 
 /** `messages`: the newest first. */
-export async function judgeGoal(services: Services, session: SessionInfo, objective: string, messages: readonly SessionMessageInfo[]): Promise<Verdict> {
+export async function judgeGoal(services: ServicesWith<'routing'>, session: SessionInfo, objective: string, messages: readonly SessionMessageInfo[]): Promise<Verdict> {
   const prompt = `The goal:\n${objective}\n\nThe end of the conversation:\n${describeWork(messages)}`
   const judge = await findJudge(services, session)
   const answer = answerSchema.safeParse(readJsonReply(await judge.write(prompt)))
@@ -43,11 +42,11 @@ export async function judgeGoal(services: Services, session: SessionInfo, object
 
 type Judge = { providerID: string; modelID: string; write(prompt: string): Promise<string> }
 
-async function findJudge(services: Services, { model, location: { directory } }: SessionInfo): Promise<Judge> {
+async function findJudge(services: ServicesWith<'routing'>, { model, location: { directory } }: SessionInfo): Promise<Judge> {
   const { openCode, settings } = services
   const signal = AbortSignal.timeout(longestJudgement)
   if (readSetting(settings.read(), 'sessionGoalChecker') === 'classifier') {
-    const way = await (services.routing as RoutingDesk).classifier.findWay()
+    const way = await services.routing.classifier.findWay()
     const write = (prompt: string) => way!.write({ system, prompt, answer: answerSchema }, signal)
     if (way) return { providerID: way.source, modelID: way.model, write }
   }

@@ -6,7 +6,7 @@ import type { Room } from '../../services'
 import { GoalChecker } from './goal-checker'
 
 /** What sessions work towards by themselves. */
-export const sessionGoalsRoom: Room = ({ http }, services) => {
+export const sessionGoalsRoom: Room<'routing' | 'knowledge'> = ({ http }, services) => {
   new GoalChecker(services)
   const path = '/api/morvalen/sessions/:id/goal-objective'
 

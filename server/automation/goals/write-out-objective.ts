@@ -3,7 +3,7 @@ import { splitSlashInput } from '../../../src/lib/slash-input'
 import { readCommandText } from '../../config/definitions/command-text'
 import { expandSnippetsOf } from '../../config/snippets/snippets'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
-import type { OpenCodeLink } from '../../services'
+import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 
 /** A message that became a goal may be a command, or have snippets in it: their names say nothing to whoever judges it. */
 export async function writeOutObjective(openCode: OpenCodeLink, directory: string, objective: string): Promise<string> {

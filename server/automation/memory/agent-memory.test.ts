@@ -13,7 +13,7 @@ const publish = vi.fn()
 
 beforeEach(async () => {
   room = await serveTestRoom([agentMemoryRoom], { notices: { publish } })
-  desk = room.services.knowledge as KnowledgeDesk
+  desk = room.services.knowledge
 })
 afterEach(() => room.close())
 

@@ -1,7 +1,6 @@
 import { z } from 'zod'
 import { longestMemoryBody, longestMemoryTitle, memoryScopes, memoryTypes } from '../../../src/contract/agent-memory'
 import { defineTool } from '../../agent-tools/agent-tool'
-import type { KnowledgeDesk } from '../knowledge'
 import { placeOf } from './memory-book'
 
 const input = z.object({
@@ -24,7 +23,7 @@ export const memoryTool = defineTool({
   input,
   async run({ action, scope, id, version, type = 'fact', title, body }, { services, findCall }) {
     const call = await findCall()
-    const desk = services.knowledge as KnowledgeDesk
+    const desk = services.knowledge
     const project = await desk.projectOf(call?.directory ?? services.workspace.currentDirectory())
     if (scope === 'project' && !project) throw new Error('This folder belongs to no project that the user has open.')
     const place = placeOf(scope, project?.id)

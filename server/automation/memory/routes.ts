@@ -5,12 +5,11 @@ import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import type { Room } from '../../services'
-import type { KnowledgeDesk } from '../knowledge'
 import { placeOf } from './memory-book'
 
 /** What the agent remembers, for windows. */
-export const agentMemoryRoom: Room = ({ http }, { knowledge, settings }) => {
-  const { memory } = knowledge as KnowledgeDesk
+export const agentMemoryRoom: Room<'knowledge'> = ({ http }, { knowledge, settings }) => {
+  const { memory } = knowledge
   const base = '/api/agent-memory'
 
   http.use(`${base}/*`, async (_context, next) => {

@@ -1,5 +1,5 @@
 import { OpenCode, type OpenCodeClient } from '@opencode/client'
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -158,7 +158,8 @@ test('on a full disk a task stays due, without a word for each look', async () =
   const look = (id: string) => server.services.settings.change({ projects: [{ id, path: directory }] })
   vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 1_000 })
   await look('full')
-  await pause(1_000)
+  // Where nothing fails it soon looks again.
+  await pause(500)
   expect(warn).toHaveBeenCalledOnce()
   disk.mockRestore()
   await look('free')
@@ -188,7 +189,7 @@ test('the tasks of a closed project rest until it is back, and a single date swi
   await save({ name: 'Once', schedule: { kind: 'once', timezone: 'UTC', date: sameDay, time: '12:00' } })
   const { settings } = server.services
   await settings.change({ projects: [] })
-  await pause(500)
+  await eventually(async () => expect(await readFile(join(root, 'data', 'scheduled-tasks.json'), 'utf8')).not.toContain('nextRunAt'))
   vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 6 * minute })
   await settings.change({ projects: [{ id: 'p', path: directory }] })
   await eventually(async () => expect((await named('Daily')).state).toEqual({ lastStatus: 'idle', nextRunAt: nextRunAt! + 24 * 60 * minute }))
@@ -204,7 +205,7 @@ test('a single date that passed while its project was closed is told as missed',
   const schedule = { kind: 'once' as const, timezone: 'UTC', date: new Date(Date.now() + 48 * 60 * minute).toISOString().slice(0, 10), time: '12:00' }
   await save({ name: 'Once', schedule })
   await settings.change({ projects: [] })
-  await pause(500)
+  await eventually(async () => expect(await readFile(join(root, 'data', 'scheduled-tasks.json'), 'utf8')).not.toContain('nextRunAt'))
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(`${schedule.date}T13:00:00Z`) })
   await settings.change({ projects: [{ id: 'p', path: directory }] })
   await eventually(async () => expect(await named('Once')).toMatchObject({ enabled: false, state: { lastStatus: 'skipped', lastError: expect.stringContaining('closed') } }))

@@ -1,6 +1,6 @@
 import type { ConfigEntry } from '@opencode/client'
 import { askOpenCode } from '../../opencode/ask-opencode'
-import type { OpenCodeLink } from '../../services'
+import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 import { findTarget } from '../places'
 import { commandKind, findDefinitions } from './definitions'
 

@@ -4,7 +4,7 @@ import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SmallModelRequest } from '../../../src/contract/config'
-import type { SettingsFile } from '../../services'
+import type { SettingsFile } from '../../settings/settings-file'
 import { chooseModel } from './small-model'
 import { openTestRoom, type TestRoom } from '../test-room'
 

@@ -7,7 +7,9 @@ import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
 import { generatePath, newerGeneratePath } from '../../opencode/experimental-calls'
-import type { OpenCodeLink, Room, Services, SettingsFile } from '../../services'
+import type { OpenCodeLink } from '../../opencode/link/open-code-link'
+import type { Room, Services } from '../../services'
+import type { SettingsFile } from '../../settings/settings-file'
 import { readTarget } from '../places'
 
 /** OpenCode's own provider. For it the user can name the model for small tasks. */

@@ -1,7 +1,7 @@
 import type { CommandInfo } from '@opencode/client'
 import { HttpFailure } from '../../http/failure'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
-import type { OpenCodeLink } from '../../services'
+import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 import { commandKind, findDefinitions } from '../definitions/definitions'
 import type { ConfigTarget } from '../places'
 import { listSkillFiles, readUsedSkills } from './skill-files'

@@ -4,10 +4,10 @@ import { type ContentSearchAnswer, fileLimits } from '../../../src/contract/file
 import { capitalize } from '../../../src/lib/capitalize'
 import { startGit } from '../../git/run/start-git'
 import { answerJson } from '../../http/answer-json'
-import type { Workspace } from '../../services'
 import { errorCode, fileCall, refusal } from '../file-failures'
 import { writePath } from '../paths'
 import { findSearchedFolder } from '../searched-folder'
+import type { Workspace } from '../workspace'
 import { readLimit } from './find'
 import { createGrepReader, matchColor } from './grep-output'
 

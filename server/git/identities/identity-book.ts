@@ -2,10 +2,15 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { gitIdentitySchema, type GitIdentity } from '../../../src/contract/git-identities'
 import { HttpFailure } from '../../http/failure'
-import type { GitIdentityList } from '../../services'
 import { JsonFile } from '../../storage/json-file'
 
 const mostIdentities = 200
+
+/** What the other rooms know of the identities. */
+export type GitIdentityList = {
+  /** Throws when it has been deleted. */
+  require(id: string): GitIdentity
+}
 
 export class IdentityBook implements GitIdentityList {
   private constructor(private readonly file: JsonFile<GitIdentity[]>) {}

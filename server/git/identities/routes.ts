@@ -8,28 +8,27 @@ import { bindPartSchema } from '../../../src/contract/git-parts'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
-import type { Services } from '../../services'
+import type { Services, ServicesWith } from '../../services'
 import type { CheckoutFinders } from '../git-calls'
 import { readParts } from '../network/parts'
 import { readRemotes } from '../network/remotes'
 import { changeRepository } from '../repository'
 import { lookAtHost, trustHost } from '../ssh/host-keys'
-import type { SshKeyStore } from '../ssh/ssh-key-store'
 import { readGlobalAuthor, readRepositoryIdentity, writeGlobalAuthor } from './author'
 import { bindPart, bindRemote, chooseIdentity, releasePart } from './choose-identity'
 import type { IdentityBook } from './identity-book'
 
+type OwnServices = ServicesWith<'identities' | 'sshKeys'>
+
 /** Who commits, with which key, and whom this machine trusts to be the other side. */
-export function enterIdentityCalls(http: Hono, finders: CheckoutFinders, services: Services): void {
+export function enterIdentityCalls(http: Hono, finders: CheckoutFinders, services: OwnServices): void {
   enterIdentityList(http, services)
   enterRepositoryIdentity(http, finders, services)
   enterKeyCalls(http, services)
   enterHostCalls(http, finders)
 }
 
-function enterIdentityList(http: Hono, { settings, sshKeys, identities, bindings }: Services): void {
-  const keys = sshKeys as SshKeyStore
-  const book = identities as IdentityBook
+function enterIdentityList(http: Hono, { settings, sshKeys: keys, identities: book, bindings }: OwnServices): void {
   const answer = async () => answerJson({ identities: [...book.all], global: await readGlobalAuthor() } satisfies GitIdentities)
 
   http.get('/api/git/identities', answer)
@@ -60,8 +59,8 @@ function usageOf(book: IdentityBook, bindings: Services['bindings']): (sshCreden
   return (id) => book.all.some(({ sshCredentialId }) => sshCredentialId === id) || bindings.usesKey(id)
 }
 
-function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: CheckoutFinders, services: Services): void {
-  const book = services.identities as IdentityBook
+function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: CheckoutFinders, services: OwnServices): void {
+  const book = services.identities
   const find = (id: string) => (id === globalIdentityId ? null : book.require(id))
 
   http.get('/api/git/identity', async (context) => {
@@ -94,15 +93,14 @@ function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: Chec
   })
 }
 
-function enterKeyCalls(http: Hono, { sshKeys, identities, bindings }: Services): void {
-  const keys = sshKeys as SshKeyStore
+function enterKeyCalls(http: Hono, { sshKeys: keys, identities, bindings }: OwnServices): void {
   const describe = async (): Promise<SshKeys> => ({ isSupported: await keys.isSupported(), keys: await keys.list() })
 
   http.get('/api/git/ssh-keys', async () => answerJson(await describe()))
   http.post('/api/git/ssh-keys/discover', async () => answerJson(await keys.discover()))
   http.post('/api/git/ssh-keys/import', async (context) => {
     const { candidateId, fingerprint } = await readBody(context.req.raw, importSshKeySchema)
-    const importedId = await keys.import(candidateId, fingerprint, usageOf(identities as IdentityBook, bindings))
+    const importedId = await keys.import(candidateId, fingerprint, usageOf(identities, bindings))
     return answerJson({ ...(await describe()), importedId })
   })
 }

@@ -5,7 +5,6 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import type { FoundSshKey, SshKey } from '../../../src/contract/git-identities'
 import { HttpFailure } from '../../http/failure'
-import type { SshKeys } from '../../services'
 import { draftOf, JsonFile } from '../../storage/json-file'
 import { readRegularFile } from '../../storage/regular-file'
 import { readHostOptions } from './host-options'
@@ -21,6 +20,13 @@ const mostKept = 32
 const largestKey = 64 * 1024
 /** Somebody may still be filling in the identity that it was imported for. */
 const graceTime = 60 * 60_000
+
+/** What the other rooms know of the keys. */
+export type SshKeys = {
+  has(id: string): boolean
+  /** The ssh that git is to start for these addresses: with this key and no other. */
+  commandFor(id: string, addresses: readonly string[]): Promise<string>
+}
 
 /** Copies of private keys that identities use. Only their names and fingerprints are ever told. */
 export class SshKeyStore implements SshKeys {

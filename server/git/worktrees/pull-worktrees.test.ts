@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CreatedWorktree, WorktreeBootstrap } from '../../../src/contract/git'
 import type { withheldPartsSchema } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
-import type { AccountBook } from '../../source-control/accounts'
 import { startHostService } from '../../source-control/test-host-service'
 import { serveGitRoom } from '../test-repositories'
 
@@ -25,7 +24,7 @@ beforeEach(async () => {
   vi.stubEnv('HOME', room.disk)
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
   const user = { id: '1', username: 'ada' }
-  await (room.services.accounts as AccountBook).add({ provider: 'gitlab', instance: host.address }, { token: 'token-ada' }, user)
+  await room.services.accounts.add({ provider: 'gitlab', instance: host.address }, { token: 'token-ada' }, user)
   room.put({ 'git.config': '[user]\n  name = Ada\n  email = ada@example.com\n' })
   room.git(room.disk, 'init', '--bare', '--initial-branch=main', 'served/quay.git')
   git('init', '--initial-branch=main')

@@ -11,7 +11,7 @@ import { sessionPath } from '../../opencode/ask-opencode'
 import { readSessionsAtWork } from '../../opencode/sessions/sessions-at-work'
 import { tryShell } from '../../processes/run-program'
 import { variablesForFolders } from '../../projects/project-variables'
-import type { Services, WorktreeKeeper } from '../../services'
+import type { Services } from '../../services'
 import { firstFree } from '../branches/branches'
 import { noteCreatedFrom } from '../branches/created-from'
 import type { Checkout } from '../checkout'
@@ -31,6 +31,15 @@ import { readWorktreeState } from './worktree-state'
 type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log' | 'terminals'> & Credentials
 
 const answersKept = 5 * 60_000
+
+/** What the other rooms know of the worktrees. */
+export type WorktreeKeeper = {
+  create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree>
+  /** How far it is. Null once it is removed. */
+  bootstrapOf(path: string): WorktreeBootstrap | null
+  /** With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
+  remove(checkout: Checkout, path: string, branches: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>, state?: AskedState): Promise<void>
+}
 
 /** Makes, lists and removes the worktrees of repositories. */
 export class Worktrees implements WorktreeKeeper {

@@ -4,11 +4,12 @@ import { z } from 'zod'
 import { spaceDirectory, spaceIdOfDirectory } from '../../../src/contract/space-folders'
 import { decodeAddress } from '../../../src/lib/decode-address'
 import { HttpFailure } from '../../http/failure'
-import type { Log, OpenCodeEvent, OpenCodeLink, OpenCodeState } from '../../services'
+import type { Log } from '../../services'
 import { stoppedSpace, unknownSpace } from '../../spaces/refusals'
 import { toSettledPath } from '../experimental-calls'
 import type { OpenCodeConnection } from './link'
 import { Listeners } from './listeners'
+import type { OpenCodeEvent, OpenCodeLink, OpenCodeState } from './open-code-link'
 
 type Init = RequestInit & { directory?: string }
 

@@ -5,9 +5,10 @@ import { tmpdir } from 'node:os'
 import { delimiter } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import type { Environment, OpenCodeEvent } from '../../services'
+import type { Environment } from '../../services'
 import { eventually, TestOpenCode } from '../test-opencode'
 import { createOpenCodeLink, type OpenCodeConnection } from './link'
+import type { OpenCodeEvent } from './open-code-link'
 
 const warnings: string[] = []
 const log = { info: () => {}, warn: (_room: string, message: string) => void warnings.push(message) }

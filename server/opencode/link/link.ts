@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { readSetting } from '../../../src/contract/settings'
-import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState, SettingsFile, VariableStore } from '../../services'
+import type { VariableStore } from '../../config/environment-variables'
+import type { Environment, Log } from '../../services'
+import type { SettingsFile } from '../../settings/settings-file'
 import { type AgentOptions, AgentProcess } from '../process/agent-process'
 import { demonstrationAgent } from '../process/agent-program'
 import { FoundOpenCode } from '../process/found-opencode'
@@ -10,6 +12,7 @@ import { OpenCodeDownError } from './down-error'
 import { readEventStream } from './event-reader'
 import { basicAuthorization, sendRequest, type Target } from './http-request'
 import { Listeners } from './listeners'
+import type { OpenCodeEvent, OpenCodeLink, OpenCodeState } from './open-code-link'
 import { readVersion, UnusableOpenCode } from './read-version'
 
 const longestPause = 3_000

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Environment, Log, SettingsFile } from '../../services'
+import type { Environment, Log } from '../../services'
+import type { SettingsFile } from '../../settings/settings-file'
 import { findInstalledOpenCode } from './installed-opencode'
 
 /**

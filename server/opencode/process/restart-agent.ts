@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { HttpFailure } from '../../http/failure'
-import type { OpenCodeLink, Services } from '../../services'
+import type { Services } from '../../services'
+import type { OpenCodeLink } from '../link/open-code-link'
 
 const longestEnd = 10_000
 const pause = 20

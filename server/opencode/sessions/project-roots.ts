@@ -1,5 +1,5 @@
 import type { Project } from '@opencode/client'
-import type { OpenCodeLink } from '../../services'
+import type { OpenCodeLink } from '../link/open-code-link'
 
 const longestWait = 3_000
 /** A project that OpenCode did not list is not asked for again before this time. */

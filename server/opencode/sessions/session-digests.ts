@@ -3,8 +3,9 @@ import { createHash } from 'node:crypto'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
-import type { OpenCodeEvent, Services } from '../../services'
+import type { Services } from '../../services'
 import { sessionPath } from '../ask-opencode'
+import type { OpenCodeEvent } from '../link/open-code-link'
 
 type Making<Stored, Digest> = {
   /** Where they are kept, below the data folder. */

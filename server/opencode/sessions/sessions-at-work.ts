@@ -1,7 +1,7 @@
 import type { SessionInfo } from '@opencode/client'
 import { HttpFailure } from '../../http/failure'
-import type { OpenCodeLink } from '../../services'
 import { askOpenCode, sessionPath } from '../ask-opencode'
+import type { OpenCodeLink } from '../link/open-code-link'
 
 /** What OpenCode works on at this moment. Rejects when it has trouble telling. */
 export async function readSessionsAtWork(openCode: OpenCodeLink): Promise<SessionInfo[]> {

@@ -1,5 +1,5 @@
 import type { StreamFrame } from '../../../src/contract/opencode'
-import type { OpenCodeEvent } from '../../services'
+import type { OpenCodeEvent } from '../link/open-code-link'
 
 /** As long as the steps in which a window draws a text that grows. */
 const bundleInterval = 60

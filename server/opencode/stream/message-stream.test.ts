@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { streamQuestion } from '../../../src/contract/opencode'
 import { pause } from '../../../src/lib/pause'
-import type { OpenCodeEvent } from '../../services'
+import type { OpenCodeEvent } from '../link/open-code-link'
 import { eventually } from '../test-opencode'
 import { createMessageStream, type WindowStream } from './message-stream'
 

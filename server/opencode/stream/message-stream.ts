@@ -4,7 +4,7 @@ import type { Writable } from 'node:stream'
 import { WebSocket } from 'ws'
 import { type ServerEvents, streamClosed, type StreamFrame } from '../../../src/contract/opencode'
 import { spaceDirectory } from '../../../src/contract/space-folders'
-import type { MessageStream, OpenCodeLink } from '../../services'
+import type { OpenCodeLink } from '../link/open-code-link'
 import { asPieceOfText, FrameBundle, type PieceOfText } from './frame-bundle'
 import { FrameLog } from './frame-log'
 
@@ -33,6 +33,16 @@ type Window = {
 }
 
 type PublishListener = (payload: { type: string; properties: Record<string, unknown> }) => void
+
+/** The message stream: OpenCode's events and what happens to sessions. */
+export type MessageStream = {
+  publish(payload: { type: string; properties: Record<string, unknown> }, directory?: string): void
+}
+
+/** The application's own notices, which go to every window over the message stream. */
+export type NoticeHub = {
+  publish(type: string, properties: Record<string, unknown>): void
+}
 
 export type WindowStream = MessageStream & {
   /** Sends a window what came after the event it names, then everything that happens. */

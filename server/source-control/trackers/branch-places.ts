@@ -4,7 +4,7 @@ import { readCreatedFrom } from '../../git/branches/created-from'
 import type { Checkout } from '../../git/checkout'
 import { remember } from '../../git/remember'
 import { askGit, tryAskGit } from '../../git/run/run-git'
-import type { RepositoryBindings } from '../../services'
+import type { RepositoryBindings } from '../bindings'
 
 /** `isFollowed`: the branch here follows the one there. */
 export type LocalBranchPlace = BranchPlace & { isFollowed: boolean; tip: string }

@@ -9,9 +9,8 @@ import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import { readQuery } from '../../http/query'
-import type { Services } from '../../services'
+import type { ServicesWith } from '../../services'
 import { openWhenAsked } from '../../storage/json-file'
-import type { AccountBook } from '../accounts'
 import { requireInstance } from '../host-api'
 import { ActBook } from './act-book'
 import { findHosting } from './find-hosting'
@@ -27,8 +26,8 @@ const itemQuery = numbered.extend({ kind: z.enum(['issue', 'pull']) })
 const longestDiff = 4 * 1024 * 1024
 
 /** Issues and pull requests at GitHub and GitLab. */
-export function enterTrackerCalls(http: Hono, services: Services): void {
-  const accounts = services.accounts as AccountBook
+export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>): void {
+  const { accounts } = services
   const hostingOf = (account: AccountRef) => findHosting(services, account)
   const cache = new ReadCache()
   const statuses = new Statuses(hostingOf, services.bindings)

@@ -3,7 +3,7 @@ import type { BranchPulls, BranchPullStatus, ItemState, ItemStates, TrackedItem 
 import { groupBy } from '../../../src/lib/collections'
 import { findCheckout, type Checkout } from '../../git/checkout'
 import { HttpFailure } from '../../http/failure'
-import type { RepositoryBindings } from '../../services'
+import type { RepositoryBindings } from '../bindings'
 import { findBranchPlace, readBeginning, readBranchPlaces, repositoryKey, type BranchPlaces, type LocalBranchPlace } from './branch-places'
 import { CollectedReads, type Held } from './collected-reads'
 import type { BranchPullFound, Hosting } from './hosting'

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
-import type { OpenCodeLink } from '../../services'
+import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 import { writeFileSafely } from '../../storage/json-file'
 
 /** What a window reads beside a chat, again and again until it has it. */

@@ -8,7 +8,7 @@ import { gitRoom } from '../../git/routes'
 import { SshKeyStore } from '../../git/ssh/ssh-key-store'
 import { Worktrees } from '../../git/worktrees/worktrees'
 import { HttpFailure } from '../../http/failure'
-import type { Environment, Services } from '../../services'
+import type { AllServices, Environment } from '../../services'
 import { AccountBook } from '../../source-control/accounts'
 import { BindingBook } from '../../source-control/bindings'
 
@@ -33,7 +33,7 @@ async function main(): Promise<void> {
     sessions: { knownDirectories: () => [folder] },
     notices: { publish() {} },
     terminals: { listCommandsBelow: async () => [], closeBelow: async () => {} },
-  } as unknown as Services
+  } as unknown as AllServices
   services.workspace = createWorkspace(services)
   services.worktrees = await Worktrees.open(services)
 

@@ -1,32 +1,25 @@
-import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
+import type { SendChoice } from '../../config/choices/send-choice'
 import { useConfigStore } from '../../config/config-store'
 import { getModelDisplayName } from '../../config/models/model-labels'
 import { longestQueue } from '../../contract/message-queue'
 import type { MultirunMetadata } from '../../contract/sessions'
 import { getCurrentLocale } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
-import { pause } from '../../lib/pause'
-import { opencodeClient } from '../../runtime/opencode/client'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
-import { askServerId } from '../../runtime/server-identity'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
-import { addToQueue, createLocalId, placeBefore, takeForSend } from '../../sessions/queue/message-queue'
+import { addToQueue, createLocalId, takeForSend } from '../../sessions/queue/message-queue'
 import { whenPageStays } from '../../sessions/page-leave'
 import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
-import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
-import { getQueueForTarget, useMessageQueueStore } from '../../sessions/queue/message-queue-store'
-import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
+import { getQueueForTarget } from '../../sessions/queue/message-queue-store'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
-import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
-import { discardOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
-import { hasContent, sessionContentPlace } from '../composer/content/composer-content'
+import { hasContent } from '../composer/content/composer-content'
 import { renderPromptCommand } from '../composer/submit/composer-commands'
 import { mergeQueuedSend } from '../sending/merge-queued'
-import { fingerprintOfPrepared, keepExisting, prepareMessage, readGoal } from '../sending/prepare-message'
+import { fingerprintOfPrepared, keepExisting, prepareMessage } from '../sending/prepare-message'
 import { showMissingModel } from '../../kit/pickers/models/missing-model'
 import { askFirstSideQuestion } from '../side/first-question'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
@@ -34,28 +27,17 @@ import { trimLineBreaks } from '../../lib/prompt/read-notation'
 import { beginGoal } from './begin-goal'
 import { tellOfWork } from './tell-of-work'
 import { reportEarlierArrival } from '../sending/dispatch-input'
-import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
+import { hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
 import { describeSendFailure, describeTakeFailure, type ReturnPlace, showActionFailure, showSendFailure, showUnattachedFile, withPlace } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
-import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
-import { listLoading, loadMissing } from './loading-parts'
-import { isPromptElsewhere, type LeftMessage, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'
+import { isPromptElsewhere, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'
 import { findReturnPlace } from './return-place'
+import {
+  awaitChoice, awaitOpenCode, awaitOwnWorktree, awaitParts, awaitTurn, awaitUndo, ForgottenError, joinSession, joinWork, LeftBehindError,
+  NoModelError, OtherServerError, refuseOtherServer, showInQueue,
+} from './waits'
 
-/** Between two questions whether a message has arrived. */
-const confirmationPause = 1_000
-
-/** For this long after sending, the address still belongs to the server that the sender saw. */
-const sureTime = 2_000
-
-/** The machine may have slept over it: nobody expects the agent to begin in the morning. */
-const longestWait = 60 * 60_000
-
-class ForgottenError extends Error {}
-class OtherServerError extends Error {}
-class LeftBehindError extends Error {}
-class NoModelError extends Error {}
 class QueueNotTakenError extends Error {}
 
 /** Settles when the message has arrived, or everything is back where it was. Never rejects. */
@@ -131,142 +113,6 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
   if (road === 'side') return showActionFailure('chat.btw.toast.createFailed', error, place)
   console.error('Message send failed:', error)
   showSendFailure(error, place, runKey)
-}
-
-// ---- what a message waits for
-
-/** What follows the first message of a draft goes the way of all that is written while the agent works, once there is a session. */
-async function joinSession(entry: OutboxEntry): Promise<void> {
-  if (entry.before.length === 0) return
-  await Promise.race([entry.placed, Promise.all(entry.before.map(({ ended }) => ended))])
-  if (!entry.isOver && entry.message.answersRequests) followUp(entry)
-}
-
-async function joinWork(entry: OutboxEntry): Promise<void> {
-  await awaitOpenCode(entry)
-  const { sessionId, directory } = entry.message.target.identity
-  const working = await opencodeClient.getActiveSessionStatuses(directory)
-  if (!entry.isOver && sessionId && working?.[sessionId]) followUp(entry)
-}
-
-/** As the user wants it with what is written while the agent works. */
-function followUp(entry: OutboxEntry): void {
-  if (!entry.message.target.queueTarget) return
-  if (useMessageQueueStore.getState().followUpBehavior === 'queue') entry.change({ road: 'queue' })
-  else entry.change({ delivery: 'steer' })
-}
-
-/** A few words must not overtake an upload that was sent before them, nor go out alone when that has failed. */
-async function awaitTurn(entry: OutboxEntry): Promise<void> {
-  if (entry.before.length === 0) return
-  const hide = showInQueue(entry)
-  const areOutOfTheWay = await Promise.all(entry.before.map(isOutOfTheWay)).finally(hide)
-  if (areOutOfTheWay.includes(false)) throw new LeftBehindError()
-  entry.change({ state: 'waiting' })
-}
-
-/** What was written for a session without its last prompts must not go into one that still has them, nor after a reload. */
-async function awaitUndo(entry: OutboxEntry): Promise<void> {
-  const { sessionId } = entry.message.target.identity
-  if (!sessionId || !isTakingBack(sessionId)) return
-  entry.change({ followsUndo: true })
-  await whenNothingIsTakenBack(sessionId).catch(() => Promise.reject(new LeftBehindError()))
-  entry.change({ followsUndo: undefined })
-}
-
-async function isOutOfTheWay(entry: OutboxEntry): Promise<boolean> {
-  const outcome = await entry.ended
-  const { attempt, target: { identity: { runtimeKey, sessionId, directory } } } = entry.message
-  while (outcome === 'unconfirmed' && attempt && sessionId) {
-    await whenOpenCodeAnswers(runtimeKey)
-    try {
-      return await hasArrived({ runtimeKey, sessionId, directory }, { ...attempt, isDoubtful: true })
-    } catch {
-      await pause(confirmationPause)
-    }
-  }
-  return outcome === 'arrived' || outcome === 'withdrawn'
-}
-
-/** Shows a message in its queue, under its id in the outbox. Answers how to hide it again, which its end does as well. */
-function showInQueue({ ended, message: { id, target, content, choice } }: OutboxEntry): () => void {
-  if (!target.queueTarget || !hasContent(content)) return () => {}
-  const { text, attachments } = content
-  const message = { id, createdAt: Date.now(), content: text, text, attachments, sendConfig: choice ?? noChoice }
-  const row = { target: target.queueTarget, message, position: placeBefore(target.queueTarget, content.precedes) }
-  const hide = () => hideUnsent(row)
-  showUnsent(row)
-  void ended.then(hide)
-  return hide
-}
-
-const noChoice = { providerID: '', modelID: '' }
-
-async function awaitParts(entry: OutboxEntry): Promise<void> {
-  if (listLoading(entry.message.content).length === 0) return
-  const loaded = await loadMissing(entry.message.content)
-  entry.change({ content: { ...entry.message.content, ...loaded } })
-}
-
-/** Messages that have found no server to go to. */
-const waited = new WeakSet<OutboxEntry>()
-
-async function awaitOpenCode(entry: OutboxEntry): Promise<void> {
-  const { target, sentAt } = entry.message
-  if (!useConfigStore.getState().isConnected) waited.add(entry)
-  await whenOpenCodeAnswers(target.runtimeKey)
-  if (Date.now() - sentAt > longestWait) throw new ForgottenError()
-}
-
-/** Another data folder or machine may have the address by now, and would carry out what was written for the former one. */
-async function refuseOtherServer(entry: OutboxEntry): Promise<void> {
-  const { target: { runtimeKey }, sentAt, serverId } = entry.message
-  if (!serverId || (!waited.has(entry) && Date.now() - sentAt < sureTime)) return
-  for (let present = await askServerId(); present !== serverId; present = await askServerId()) {
-    if (present) throw new OtherServerError()
-    await pause(confirmationPause)
-    await whenOpenCodeAnswers(runtimeKey)
-  }
-}
-
-/** Whoever writes before OpenCode has ever answered can't have chosen a model. */
-async function awaitChoice({ message: { choice, draft } }: OutboxEntry): Promise<SendChoice> {
-  if (choice) return choice
-  const isKnown = () => {
-    const { providersLoaded, agentsLoaded } = useConfigStore.getState()
-    return providersLoaded && agentsLoaded
-  }
-  if (!isKnown()) {
-    await new Promise<void>((resolve, reject) => {
-      const stop = useConfigStore.subscribe(() => {
-        if (!isKnown()) return
-        stop()
-        resolve()
-      })
-      // Nobody tells the models of a place that can't be made.
-      const { pendingWorktreeRequestId } = draft ?? {}
-      if (pendingWorktreeRequestId) {
-        pendingWorktreeRequests.wait(pendingWorktreeRequestId).catch((error: Error) => {
-          stop()
-          reject(error)
-        })
-      }
-    })
-  }
-  const chosen = readWindowChoice()
-  if (!chosen) throw new NoModelError()
-  return chosen
-}
-
-/** Much to check out takes minutes. So long the message can still be taken back, and its worktree goes with it. */
-async function awaitOwnWorktree(entry: OutboxEntry): Promise<void> {
-  const own = entry.message.draft?.ownWorktree
-  if (!own) return
-  void entry.ended.then(async (outcome) => {
-    const isUnused = outcome === 'withdrawn' || (outcome === 'refused' && entry.message.draft !== null)
-    if (isUnused) await discardOwnWorktree(own)
-  }).catch((error: unknown) => console.warn('A worktree that nobody needs could not be removed:', error))
-  await awaitProjectFolder(entry.message.draft!, entry.message.target.runtimeKey)
 }
 
 // ---- to the agent
@@ -362,45 +208,4 @@ async function queue(entry: OutboxEntry): Promise<void> {
   } finally {
     hide()
   }
-}
-
-// ---- after a reload or a crash
-
-/** What had not left, or never arrived, goes on from here. What can't is back where it was written. */
-export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
-  await Promise.all(left.map(async ({ entry, canGoOn }) => {
-    const { attempt, draft, road, state, followsUndo, taken, target, content } = entry.message
-    const isLeftBehind = followsUndo || (state === 'lined-up' && entry.before.length === 0)
-    const { pendingWorktreeRequestId } = draft ?? {}
-    const hasPlace = !pendingWorktreeRequestId || pendingWorktreeRequests.isKnown(pendingWorktreeRequestId)
-    const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && hasPlace
-    if (mayGoOn && !attempt) return deliver(entry)
-    const { runtimeKey, sessionId, directory } = target.identity
-    if (sessionId && attempt) {
-      // Where the window goes to another server meanwhile, it stays unconfirmed.
-      await whenOpenCodeAnswers(runtimeKey).catch(() => {})
-      if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) {
-        // The server sees to that of a queued one.
-        const goal = attempt.isQueued ? undefined : readGoal(content, content.text)
-        if (goal) await beginGoal(entry.message, goal)
-        return entry.release()
-      }
-      // Some browsers break off even a request that was made just before a reload. No command runs unasked, though.
-      if (mayGoOn && content.inputMode !== 'shell' && attempt.messageId) {
-        entry.change({ attempt: undefined, state: 'waiting' })
-        return deliver(entry)
-      }
-    }
-    const hasWords = hasContent(entry.message.content)
-    if (road === 'side' && hasWords) entry.change(toSideCommand(entry.message))
-    const returning = entry.giveBack('refused')
-    if (hasWords) toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'), withPlace(undefined, findReturnPlace(entry.message.target)))
-    await returning
-  }))
-}
-
-/** The composer of a side question has left the screen, and there may be a side session by now: the command finds both. */
-function toSideCommand({ target, content }: OutgoingMessage): Pick<OutgoingMessage, 'target' | 'content'> {
-  const place = sessionContentPlace({ ...target.identity, sessionId: target.sessionId! }, target.inputKey)
-  return { target: { ...target, ...place }, content: { ...content, text: `/btw ${content.text}` } }
 }

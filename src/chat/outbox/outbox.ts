@@ -2,28 +2,25 @@ import { create } from 'zustand'
 import type { SendChoice } from '../../config/choices/send-choice'
 import { translateNow } from '../../i18n/translate-now'
 import { createMessageId, createSessionId } from '../../lib/message-id'
-import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { lastServerId } from '../../runtime/server-identity'
-import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { getMultiRunIndex } from '../../sessions/attempts/run-index'
-import { readText, removeText, writeText } from '../../sessions/browser-storage'
+import { removeText } from '../../sessions/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { findLeftNotes, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
 import { type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../../sessions/session-ui-store'
-import { useUIStore } from '../../shell/ui-store'
 import { say } from '../../ui/say'
 import type { ComposerTarget } from '../composer/composer-types'
 import {
   type ComposerContent, type ContentPlace, giveBackContent, hasContent, noContent, readContent, sessionContentPlace, takeContent,
 } from '../composer/content/composer-content'
-import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../composer/content/stored-attachments'
 import type { PromptCommand } from '../composer/submit/composer-commands'
 import type { SendAttempt } from '../sending/failed-sends'
 import type { SendProgress } from '../sending/send-types'
+import { keepNote, notePrefix, readNote } from './message-notes'
 
 // From Enter until it has arrived, or is back in a composer, a message is in here and nowhere else. It is written down all that
 // time: what this page doesn't get done is up to the next one. What waits in a queue is in the server's care.
@@ -282,57 +279,7 @@ export function useStartingMessage(draftId: number | null): OutgoingMessage | un
   return useOutbox(({ messages }) => messages.findLast(({ draft }) => draft !== null && draft.draftId === draftId))
 }
 
-// ---- written down
-
-const notePrefix = 'morvalen.unsent.'
-/** Longer ones go into the database, which takes a moment longer to have them. */
-const longestNote = 100_000
-
-type LongText = { id: 'message'; text: string }
-
-/** The answered function writes the message down as it is now; null: there is no need any more. */
-function keepNote(key: string): (message: OutgoingMessage | null) => void {
-  const storedIds = new Set<string>()
-  return (message) => {
-    if (!message) {
-      removeText(key)
-      if (storedIds.size > 0) void deleteRecords(key)
-      return
-    }
-    const isKeeping = useUIStore.getState().persistDraftMessages
-    if (message.taken.length === 0 && !(isKeeping && hasContent(message.content))) return
-    const files: AttachedFile[] = []
-    const text = JSON.stringify(isKeeping ? message : { ...message, content: noContent, rest: undefined }, (name, value: unknown) => {
-      if (name !== 'attachments' || !Array.isArray(value)) return value
-      files.push(...(value as AttachedFile[]))
-      return (value as AttachedFile[]).map(({ id }) => id)
-    })
-    const { target, attempt } = message
-    const isLong = text.length > longestNote
-    writeText(key, isLong ? JSON.stringify({ target, attempt }) : text)
-    const added = files.filter(({ id }) => !storedIds.has(id))
-    const records = [...toStoredAttachments(added), ...(isLong ? [{ id: 'message', text } satisfies LongText] : [])]
-    for (const { id } of records) storedIds.add(id)
-    if (records.length > 0) void changeRecords(key, records)
-  }
-}
-
-/** `isWhole`: none of its files is missing. */
-async function readNote(key: string): Promise<{ message: OutgoingMessage; isWhole: boolean } | null> {
-  const text = readText(key)
-  if (text === null) return null
-  const records = await readRecords<StoredAttachment | LongText>(key)
-  const files = new Map(fromStoredAttachments(records.filter((record) => 'filename' in record)).map((file) => [file.id, file]))
-  let isWhole = true
-  const revive = (name: string, value: unknown) => {
-    if (name !== 'attachments' || !Array.isArray(value)) return value
-    isWhole &&= value.every((id: string) => files.has(id))
-    return value.flatMap((id: string) => files.get(id) ?? [])
-  }
-  const long = records.find((record) => 'text' in record)
-  const note = { ...(long && JSON.parse(long.text, revive)), ...JSON.parse(text, revive) } as Partial<OutgoingMessage>
-  return note.target && note.content ? { message: note as OutgoingMessage, isWhole } : null
-}
+// ---- after a reload or a crash
 
 /** Each page counts its drafts anew. Where the window shows another one by now, the session is made out of sight. */
 function findSameDraft({ target, directoryOverride, isUnseen }: NewSessionDraft): number {

@@ -1,19 +1,18 @@
 import { pause } from '../../lib/pause'
-import { lateModule } from '../../ui/late-module'
+import { type LateModule, lateModule } from '../../ui/late-module'
 import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
 
 // How messages reach the agent is much code, which no window needs before its first message.
 
 const delivery = lateModule(() => import('./deliver'), { isUrgent: true })
-
-type Delivery = NonNullable<ReturnType<typeof delivery.get>>
+const recovery = lateModule(() => import('./go-on'), { isUrgent: true })
 
 const untilNextTry = 1_000
 
 /** A message is in the outbox by then, and waits there however long this takes. */
-async function loadDelivery(): Promise<Delivery> {
+async function loadAnyway<Module>(late: LateModule<Module>): Promise<Module> {
   for (;;) {
-    const module = await delivery.load()
+    const module = await late.load()
     if (module) return module
     await pause(untilNextTry)
   }
@@ -22,7 +21,7 @@ async function loadDelivery(): Promise<Delivery> {
 /** Settles when the message has arrived, or everything is back where it was. Never rejects. */
 export function deliver(entry: OutboxEntry): Promise<void> {
   const present = delivery.get()
-  return present ? present.deliver(entry) : loadDelivery().then((module) => module.deliver(entry))
+  return present ? present.deliver(entry) : loadAnyway(delivery).then((module) => module.deliver(entry))
 }
 
 /** Takes a message over from its composer, at once. Settles and never rejects, as `deliver`. */
@@ -33,5 +32,5 @@ export function postMessage(message: NewMessage): Promise<void> {
 /** Sees to what an earlier page has left. Nearly always that is nothing. */
 export async function recoverMessages(): Promise<void> {
   const left = await openLeftMessages()
-  if (left.length > 0) await (await loadDelivery()).goOnWith(left)
+  if (left.length > 0) await (await loadAnyway(recovery)).goOnWith(left)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { getFileDraft, setFileDraft } from '../../kit/files/drafts-store'
+import { getFileDraft, setFileDraft } from '../../kit/files/file-drafts'
 import { createTestDisk } from '../../kit/files/test-disk'
 import { plainForm } from '../../kit/files/text-form'
 import { moveWorkspacePath } from './move-workspace-path'

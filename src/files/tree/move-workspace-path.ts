@@ -3,7 +3,7 @@ import { isFileSystemError, type FilesApi } from '../../runtime/files/files-api'
 import { describeFailure } from '../../sessions/describe-failure'
 import { moveFileComments } from '../../sessions/drafts/move-file-comments'
 import { useUIStore } from '../../shell/ui-store'
-import { listUnsavedFiles } from '../../kit/files/drafts-store'
+import { listUnsavedFiles } from '../../kit/files/file-drafts'
 import { beginWorkspacePathMove, remapMovedPath } from '../../kit/files/tabs/workspace-path-moves'
 
 type MoveOutcome =

@@ -1,4 +1,5 @@
-import { getFileDraft, useFileDraftsStore } from '../../kit/files/drafts-store'
+import { useFileDraftsStore } from '../../kit/files/drafts-store'
+import { getFileDraft } from '../../kit/files/file-drafts'
 
 /** Whether the file has text that is not on the disk. Unlike the text itself this doesn't change with every key. */
 export function useIsUnsaved(path: string): boolean {

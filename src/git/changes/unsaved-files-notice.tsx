@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { listUnsavedFiles, useFileDraftsStore } from '../../kit/files/drafts-store'
+import { useFileDraftsStore } from '../../kit/files/drafts-store'
+import { listUnsavedFiles } from '../../kit/files/file-drafts'
 import { saveFileDraft } from '../../kit/files/save-draft'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'

@@ -1,6 +1,7 @@
 import { forgetDirectoryConfig } from '../../config/config-store'
 import type { GitStatus, IgnoredFiles } from '../../contract/git'
-import { dropFileDraftsWithin, listUnsavedFiles, storedFileDrafts } from '../../kit/files/drafts-store'
+import { storedFileDrafts } from '../../kit/files/draft-records'
+import { dropFileDraftsWithin, listUnsavedFiles } from '../../kit/files/file-drafts'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useSessionUiStore } from '../../sessions/session-ui-store'

@@ -4,8 +4,8 @@ import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
 import { ComposerEditor } from './composer-editor'
 import type { ComposerEditorHandle } from './editor-types'
+import type { PastedImageAttachments } from './pasted-images'
 import { useCommentLanguageContext } from './use-language-context'
-import type { PastedImageAttachments } from './use-pasted-images'
 import { useSnippetTrigger } from './use-snippet-trigger'
 
 type CommentEditorInputProps = {

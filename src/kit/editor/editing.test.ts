@@ -4,7 +4,7 @@ import { DeferredEnter } from './deferred-enter'
 import { fitInsertion, uniqueAttachmentNames } from './paste-text'
 import { snippetPickerPosition } from './snippet-picker-position'
 import { composerTypingAid } from './typing-aid'
-import { createPastedImages } from './use-pasted-images'
+import { createPastedImages } from './pasted-images'
 
 vi.mock('../../sessions/attachments/add-attached-file', () => ({ attachFiles: vi.fn(async () => ['attached']) }))
 

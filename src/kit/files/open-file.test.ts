@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { pause } from '../../lib/pause'
-import { dropFileDraft, getFileDraft } from './drafts-store'
+import { dropFileDraft, getFileDraft } from './file-drafts'
 import { createOpenFile, type OpenFile } from './open-file'
 import { createTestDisk } from './test-disk'
 

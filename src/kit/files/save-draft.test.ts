@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { beginWorkspacePathMove } from './tabs/workspace-path-moves'
-import { dropFileDraft, getFileDraft, setFileDraft } from './drafts-store'
+import { dropFileDraft, getFileDraft, setFileDraft } from './file-drafts'
 import { getFilesApi } from './files-api'
 import { saveFileDraft } from './save-draft'
 import { createTestDisk } from './test-disk'

@@ -2,7 +2,7 @@ import { registerContextFilesRoom } from '../../shell/context-panel/context-pane
 import { useUIStore } from '../../shell/ui-store'
 import { createQuestion } from '../../ui/dialogs/question'
 import { useFilesViewTabsStore } from './tabs/files-view-tabs-store'
-import { dropFileDraft, getFileDraft } from './drafts-store'
+import { dropFileDraft, getFileDraft } from './file-drafts'
 import { saveFileDraft, type SaveOutcome } from './save-draft'
 
 // What becomes of unsaved text when its file is closed.

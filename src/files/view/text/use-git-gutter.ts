@@ -6,7 +6,7 @@ import { isPathWithin, parentDirectory } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { readRepository } from '../../../sessions/worktrees/read-repository'
 import { onGitRefreshHint } from '../../../sync/events/git-refresh'
-import { getFileDraft } from '../../../kit/files/drafts-store'
+import { getFileDraft } from '../../../kit/files/file-drafts'
 import type { OpenFile } from '../../../kit/files/open-file'
 import { readGitLineMarks, showGitLineMarks } from './git-gutter'
 

@@ -1,8 +1,7 @@
 import { useEffect, useMemo } from 'react'
+import { closeDeletedTabs } from '../../files/tabs/close-deleted-tabs'
 import { useFilesViewTabsStore } from '../../files/tabs/files-view-tabs-store'
 import { isPathWithin, normalizePath, pathBaseName, relativePath } from '../../../lib/paths'
-import { getRuntimeApis } from '../../../runtime/apis'
-import { isFileSystemError } from '../../../runtime/files/files-api'
 import { type MentionFileEntry, normalizeFileQuery } from './mention-results'
 
 const mostFiles = 6
@@ -20,12 +19,7 @@ export function useOpenFiles(directory: string | undefined, typed: string): Ment
 
   useEffect(() => {
     // What was deleted meanwhile is nothing to mention.
-    for (const { path } of entries.slice(0, mostFiles)) {
-      getRuntimeApis()?.files?.statFile?.(path, { directory }).catch((error: unknown) => {
-        const isGone = isFileSystemError(error) && error.reason === 'not-found'
-        if (directory && isGone) useFilesViewTabsStore.getState().removeUnselectedOpenPath(directory, path)
-      })
-    }
+    if (directory) closeDeletedTabs(directory, entries.slice(0, mostFiles).map(({ path }) => path))
   }, [directory, entries])
   return entries.filter(({ relativePath: path }) => path.toLowerCase().includes(query)).slice(0, mostFiles)
 }

@@ -1,0 +1,169 @@
+import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
+import { useConfigStore } from '../../config/config-store'
+import { pause } from '../../lib/pause'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { askServerId } from '../../runtime/server-identity'
+import { placeBefore } from '../../sessions/queue/message-queue'
+import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
+import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
+import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
+import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { discardOwnWorktree } from '../../git/worktrees/make-own-worktree'
+import { hasContent } from '../composer/content/composer-content'
+import { hasArrived } from '../sending/failed-sends'
+import { awaitProjectFolder } from '../sending/session-from-draft'
+import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
+import { listLoading, loadMissing } from './loading-parts'
+import type { OutboxEntry } from './outbox'
+
+// What a message waits for before it leaves.
+
+/** Between two questions whether a message has arrived. */
+const confirmationPause = 1_000
+
+/** Who has just sent a message sees whom they send it to. */
+const sureTime = 2_000
+
+/** The machine may have slept over it: nobody expects the agent to begin in the morning. */
+const longestWait = 60 * 60_000
+
+export class ForgottenError extends Error {}
+export class OtherServerError extends Error {}
+export class LeftBehindError extends Error {}
+export class NoModelError extends Error {}
+
+/** What follows the first message of a draft goes the way of all that is written while the agent works, once there is a session. */
+export async function joinSession(entry: OutboxEntry): Promise<void> {
+  if (entry.before.length === 0) return
+  await Promise.race([entry.placed, Promise.all(entry.before.map(({ ended }) => ended))])
+  if (!entry.isOver && entry.message.answersRequests) followUp(entry)
+}
+
+export async function joinWork(entry: OutboxEntry): Promise<void> {
+  // Its turn has not come either, and it must not be out of sight until OpenCode answers.
+  if (entry.before.length > 0) showInQueue(entry)
+  await awaitOpenCode(entry)
+  const { sessionId, directory } = entry.message.target.identity
+  const working = await opencodeClient.getActiveSessionStatuses(directory)
+  if (!entry.isOver && sessionId && working?.[sessionId]) followUp(entry)
+}
+
+/** As the user wants it with what is written while the agent works. */
+function followUp(entry: OutboxEntry): void {
+  if (!entry.message.target.queueTarget) return
+  if (useMessageQueueStore.getState().followUpBehavior === 'queue') entry.change({ road: 'queue' })
+  else entry.change({ delivery: 'steer' })
+}
+
+/** A few words must not overtake an upload that was sent before them, nor go out alone when that has failed. */
+export async function awaitTurn(entry: OutboxEntry): Promise<void> {
+  if (entry.before.length === 0) return
+  const hide = showInQueue(entry)
+  const areOutOfTheWay = await Promise.all(entry.before.map(isOutOfTheWay)).finally(hide)
+  if (areOutOfTheWay.includes(false)) throw new LeftBehindError()
+  entry.change({ state: 'waiting' })
+}
+
+/** What was written for a session without its last prompts must not go into one that still has them, nor after a reload. */
+export async function awaitUndo(entry: OutboxEntry): Promise<void> {
+  const { sessionId } = entry.message.target.identity
+  if (!sessionId || !isTakingBack(sessionId)) return
+  entry.change({ followsUndo: true })
+  await whenNothingIsTakenBack(sessionId).catch(() => Promise.reject(new LeftBehindError()))
+  entry.change({ followsUndo: undefined })
+}
+
+async function isOutOfTheWay(entry: OutboxEntry): Promise<boolean> {
+  const outcome = await entry.ended
+  const { attempt, target: { identity: { runtimeKey, sessionId, directory } } } = entry.message
+  while (outcome === 'unconfirmed' && attempt && sessionId) {
+    await whenOpenCodeAnswers(runtimeKey)
+    try {
+      return await hasArrived({ runtimeKey, sessionId, directory }, { ...attempt, isDoubtful: true })
+    } catch {
+      await pause(confirmationPause)
+    }
+  }
+  return outcome === 'arrived' || outcome === 'withdrawn'
+}
+
+/** Shows a message in its queue, under its id in the outbox. Answers how to hide it again, which its end does as well. */
+export function showInQueue({ ended, message: { id, target, content, choice } }: OutboxEntry): () => void {
+  if (!target.queueTarget || !hasContent(content)) return () => {}
+  const { text, attachments } = content
+  const message = { id, createdAt: Date.now(), content: text, text, attachments, sendConfig: choice ?? noChoice }
+  const row = { target: target.queueTarget, message, position: placeBefore(target.queueTarget, content.precedes) }
+  const hide = () => hideUnsent(row)
+  showUnsent(row)
+  void ended.then(hide)
+  return hide
+}
+
+const noChoice = { providerID: '', modelID: '' }
+
+export async function awaitParts(entry: OutboxEntry): Promise<void> {
+  if (listLoading(entry.message.content).length === 0) return
+  const loaded = await loadMissing(entry.message.content)
+  entry.change({ content: { ...entry.message.content, ...loaded } })
+}
+
+/** Those that have found nobody. */
+const waited = new WeakSet<OutboxEntry>()
+
+export async function awaitOpenCode(entry: OutboxEntry): Promise<void> {
+  const { target, sentAt } = entry.message
+  if (!useConfigStore.getState().isConnected) waited.add(entry)
+  await whenOpenCodeAnswers(target.runtimeKey)
+  if (Date.now() - sentAt > longestWait) throw new ForgottenError()
+}
+
+/** Another data folder or machine may have the address by now, and would carry out what was written for the former one. */
+export async function refuseOtherServer(entry: OutboxEntry): Promise<void> {
+  const { target: { runtimeKey }, sentAt, serverId } = entry.message
+  if (!serverId || (!waited.has(entry) && Date.now() - sentAt < sureTime)) return
+  for (let present = await askServerId(); present !== serverId; present = await askServerId()) {
+    if (present) throw new OtherServerError()
+    await pause(confirmationPause)
+    await whenOpenCodeAnswers(runtimeKey)
+  }
+}
+
+/** Whoever writes before OpenCode has ever answered can't have chosen a model. */
+export async function awaitChoice({ message: { choice, draft } }: OutboxEntry): Promise<SendChoice> {
+  if (choice) return choice
+  const isKnown = () => {
+    const { providersLoaded, agentsLoaded } = useConfigStore.getState()
+    return providersLoaded && agentsLoaded
+  }
+  if (!isKnown()) {
+    await new Promise<void>((resolve, reject) => {
+      const stop = useConfigStore.subscribe(() => {
+        if (!isKnown()) return
+        stop()
+        resolve()
+      })
+      // Nobody tells the models of a place that can't be made.
+      const { pendingWorktreeRequestId } = draft ?? {}
+      if (pendingWorktreeRequestId) {
+        pendingWorktreeRequests.wait(pendingWorktreeRequestId).catch((error: Error) => {
+          stop()
+          reject(error)
+        })
+      }
+    })
+  }
+  const chosen = readWindowChoice()
+  if (!chosen) throw new NoModelError()
+  return chosen
+}
+
+/** Much to check out takes minutes. So long the message can still be taken back, and its worktree goes with it. */
+export async function awaitOwnWorktree(entry: OutboxEntry): Promise<void> {
+  const own = entry.message.draft?.ownWorktree
+  if (!own) return
+  void entry.ended.then(async (outcome) => {
+    const isUnused = outcome === 'withdrawn' || (outcome === 'refused' && entry.message.draft !== null)
+    if (isUnused) await discardOwnWorktree(own)
+  }).catch((error: unknown) => console.warn('A worktree that nobody needs could not be removed:', error))
+  await awaitProjectFolder(entry.message.draft!, entry.message.target.runtimeKey)
+}
