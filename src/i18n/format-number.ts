@@ -11,8 +11,11 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions = 
   return known.format(value)
 }
 
-/** Whatever people else shorten thousands to, developers say "200K" of tokens. */
+/**
+ * Whatever people else shorten thousands to, developers say "200K" of tokens. And the marks that Arabic and Hebrew set between an amount
+ * and its "$" turn the two round where the amount stands alone.
+ */
 export function createNumberFormat(locale: string, options: Intl.NumberFormatOptions): Intl.NumberFormat {
-  const writing = options.notation === 'compact' && /^(?:ja|ko|tr|zh)/.test(locale) ? 'en' : locale
-  return new Intl.NumberFormat(writing, { currencyDisplay: 'narrowSymbol', ...options })
+  const isForeign = (options.notation === 'compact' && /^(?:ja|ko|tr|zh)/.test(locale)) || (options.style === 'currency' && /^(?:ar|he)/.test(locale))
+  return new Intl.NumberFormat(isForeign ? 'en' : locale, { currencyDisplay: 'narrowSymbol', ...options })
 }
