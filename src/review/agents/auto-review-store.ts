@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, removeText, writeText } from '../../sessions/browser-storage'
+import { readJson, removeText, writeText } from '../../runtime/browser-storage'
 
 /** A session reviews the work of another one. */
 export type AutoReviewRun = {

@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { moveItem } from '../../shell/move-item'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 
 const storedTabs = z
   .object({

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { create } from 'zustand'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 
 /** An isolated space, as far as it tells of the chats in it which project they belong to, and whether messages reach them. */

@@ -2,7 +2,7 @@ import type { SessionStructuredError } from '@opencode/client'
 import { create } from 'zustand'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import type { TurnError } from './turn-notices'
 
 // What OpenCode reported of runs that failed, for the card below the transcript.
