@@ -61,4 +61,4 @@ export function getBtwPanelState(parentSessionId: string): BtwPanelState {
 }
 
 enterNeighbour('isCreatingSideConversation', (parentID) => getBtwPanelState(parentID).creating === true)
-registerRuntimeReset('middle-caches', () => useBtwPanelStore.setState({ byParent: {} }))
+registerRuntimeReset('caches', () => useBtwPanelStore.setState({ byParent: {} }))

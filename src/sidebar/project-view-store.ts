@@ -101,4 +101,4 @@ function adoptCollapsedProjects(): void {
 adoptCollapsedProjects()
 useProjectsStore.subscribe((_state, previous) => !previous.hasServerSnapshot && adoptCollapsedProjects())
 
-registerRuntimeReset('middle-caches', cancelSave)
+registerRuntimeReset('caches', cancelSave)

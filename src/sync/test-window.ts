@@ -80,7 +80,7 @@ export function installTestNetwork(): void {
   // Broken connections are what is tested.
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   installRuntimeSwitchReset()
-  registerRuntimeReset('opencode-client', () => opencodeClient.reconnectToRuntimeBaseUrl())
+  registerRuntimeReset('client', () => opencodeClient.reconnectToRuntimeBaseUrl())
   // Nobody asks for OpenCode's health here.
   neighbour('openCodeConnection')?.markConnected()
   const send = globalThis.fetch

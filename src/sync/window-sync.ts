@@ -277,7 +277,7 @@ async function readRunningShells(isWanted: (directory: string) => boolean, isCur
   }))
 }
 
-registerRuntimeReset('first-caches', (notice) => {
+registerRuntimeReset('first', (notice) => {
   if (isSameRuntimeEndpoint(notice)) return
   getChildStoreRegistry()?.reset()
   getMessageLoader()?.configure({ runtimeKey: notice.runtimeKey })

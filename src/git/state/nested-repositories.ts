@@ -29,7 +29,7 @@ function begin(): NestedRepositories {
 
 export const useNestedRepositoriesStore = create<NestedRepositories>()(begin)
 
-registerRuntimeReset('git', () => useNestedRepositoriesStore.setState(begin()))
+registerRuntimeReset('caches', () => useNestedRepositoriesStore.setState(begin()))
 
 /** Also answers what it finds. `root` is a normalised path. Rejects with the server's words. */
 export async function findNestedRepositories(root: string): Promise<readonly string[]> {

@@ -113,7 +113,7 @@ export function forgetRun({ originalSessionID }: AutoReviewRun): void {
   write(others)
 }
 
-registerRuntimeReset('auto-reviews', ({ previousRuntimeKey }) => {
+registerRuntimeReset('put-aside', ({ previousRuntimeKey }) => {
   for (const run of Object.values(readRuns())) {
     if (run.runtimeKey === previousRuntimeKey) updateRun(run, { status: 'stopped', reason: 'server' })
   }

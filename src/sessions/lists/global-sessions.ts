@@ -100,4 +100,4 @@ function readStoredSessions(): SessionRecord[] {
   return [...chats, ...others].map(markAsStored).sort(compareByActivity)
 }
 
-registerRuntimeReset('global-sessions', () => useGlobalSessions.getState().resetForRuntimeSwitch())
+registerRuntimeReset('caches', () => useGlobalSessions.getState().resetForRuntimeSwitch())

@@ -22,7 +22,7 @@ const noLists: SessionLists = { activeSessions: [], archivedSessions: [] }
 let generation = 0
 let runningLoad: Promise<SessionLists> | null = null
 
-registerRuntimeReset('global-sessions', () => {
+registerRuntimeReset('caches', () => {
   generation += 1
   runningLoad = null
 })

@@ -66,4 +66,4 @@ export const useSessionTabsStore = create<SessionTabs & SessionTabsActions>()((s
   }
 })
 
-registerRuntimeReset('sidebar-selection', ({ runtimeKey }) => useSessionTabsStore.setState(readTabs(runtimeKey)))
+registerRuntimeReset('caches', ({ runtimeKey }) => useSessionTabsStore.setState(readTabs(runtimeKey)))

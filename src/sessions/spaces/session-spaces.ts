@@ -20,7 +20,7 @@ function readSpaces(): readonly SessionSpace[] {
 
 export const useSessionSpaces = create<{ spaces: readonly SessionSpace[] }>(() => ({ spaces: readSpaces() }))
 
-registerRuntimeReset('space-caches', () => useSessionSpaces.setState({ spaces: readSpaces() }))
+registerRuntimeReset('caches', () => useSessionSpaces.setState({ spaces: readSpaces() }))
 
 export function useSessionSpace(directory: string | null): SessionSpace | undefined {
   return useSessionSpaces(({ spaces }) => {

@@ -221,7 +221,7 @@ export function BranchPullFollower(): null {
 
 registerWebLinkOpener(openItemLink)
 
-registerRuntimeReset('pull-request-status', () => {
+registerRuntimeReset('caches', () => {
   changed.clear()
   restsUntil.clear()
   useBranchPulls.setState({ pulls: {}, problems: {} })

@@ -21,7 +21,7 @@ type RecordedErrors = ReadonlyMap<string, RecordedSessionError>
 
 const useRecordedErrors = create<{ bySession: RecordedErrors }>()(() => ({ bySession: readStoredErrors(getRuntimeKey()) }))
 
-registerRuntimeReset('middle-caches', ({ runtimeKey }) => useRecordedErrors.setState({ bySession: readStoredErrors(runtimeKey) }))
+registerRuntimeReset('caches', ({ runtimeKey }) => useRecordedErrors.setState({ bySession: readStoredErrors(runtimeKey) }))
 
 function readStoredErrors(runtimeKey: string): RecordedErrors {
   const stored = readJson(storageKey(runtimeKey))

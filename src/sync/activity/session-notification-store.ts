@@ -71,4 +71,4 @@ if (typeof window !== 'undefined') {
   })
 }
 
-registerRuntimeReset('middle-caches', () => useSessionNotificationStore.setState(open(readStored())))
+registerRuntimeReset('caches', () => useSessionNotificationStore.setState(open(readStored())))

@@ -17,7 +17,7 @@ const phases = new Map<string, 'active' | 'settled'>()
 const usedAt = new Map<string, number>()
 let lastRank = 0
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   phases.clear()
   usedAt.clear()
   useSidebarOrderStore.setState({ rankById: new Map() })

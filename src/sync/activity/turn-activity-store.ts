@@ -151,7 +151,7 @@ function noteAbsence(): void {
 
 registerPageHideFlush(noteAbsence)
 onRuntimeEndpointWillChange(noteAbsence)
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   unheardEnds.clear()
   useTurnActivityStore.setState(initial)
 })

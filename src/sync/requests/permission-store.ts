@@ -177,7 +177,7 @@ export const usePermissionStore = create<PermissionState>()(
   ),
 )
 
-registerRuntimeReset('permissions', () => usePermissionStore.getState().reset())
+registerRuntimeReset('caches', () => usePermissionStore.getState().reset())
 
 function directoryOf(sessionId: string): string | null {
   return normalizeCandidatePath(findSession(sessionId)?.directory) ?? neighbour('getDirectoryForSession')?.(sessionId) ?? null
