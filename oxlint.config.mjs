@@ -3,7 +3,8 @@ const layers = [
   ['contract', 'lib'],
   ['runtime'],
   ['shell', 'ui', 'theme', 'i18n'],
-  ['sync', 'sessions', 'config'],
+  ['sync'],
+  ['sessions', 'config'],
   // What several of the rooms above use.
   ['markdown'],
   ['kit'],

@@ -5,7 +5,7 @@ import { registerBackgroundWork, registerWindowDialog } from '../shell/window-pa
 import { awaitEntrance } from './gate/entrance'
 
 // What one server thinks of this window says nothing about the next.
-registerRuntimeReset('first-caches', () => SessionAuthState.getState().markAuthenticated())
+registerRuntimeReset('first', () => SessionAuthState.getState().markAuthenticated())
 registerRuntimeReset('afterwards', () => void awaitEntrance())
 
 registerSettingsPage('remote-instances', async () => (await import('./settings-pages')).remoteInstancesPage)

@@ -148,7 +148,7 @@ export function describeSignIns(hosts: AccountsState['hosts']): string {
   return JSON.stringify(hosts?.map(({ accounts }) => accounts.map(({ id, status, current }) => [id, status, current])) ?? null)
 }
 
-registerRuntimeReset('source-control-accounts', () => {
+registerRuntimeReset('caches', () => {
   looks.clear()
   lastCheck = -Infinity
   lastCalls.clear()

@@ -54,4 +54,4 @@ async function waitForEnd(host: SourceControlInstance, { flowId, interval }: Dev
   void checkAccounts(host).catch(() => {})
 }
 
-registerRuntimeReset('source-control-accounts', () => useCodeSignIns.setState({ signIns: [] }))
+registerRuntimeReset('caches', () => useCodeSignIns.setState({ signIns: [] }))

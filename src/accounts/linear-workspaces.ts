@@ -93,7 +93,7 @@ async function waitForEnd(flowId: string, isStill: () => boolean): Promise<void>
   await loadLinear()
 }
 
-registerRuntimeReset('linear-status', () => {
+registerRuntimeReset('caches', () => {
   looks.clear()
   lastCall = {}
   useLinearStore.setState(initial)

@@ -85,7 +85,7 @@ useAccountsStore.subscribe(({ hosts }, before) => {
   for (const directory of folders.values()) void reloadBinding(directory)
 })
 
-registerRuntimeReset('repository-bindings', () => {
+registerRuntimeReset('caches', () => {
   requests.clear()
   useBindingsStore.setState(initial)
 })

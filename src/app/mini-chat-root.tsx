@@ -65,8 +65,9 @@ export function MiniChatRoot({ apis }: { apis: RuntimeApis }) {
 
 function Workspace() {
   const directory = useDirectoryStore((state) => state.currentDirectory)
+  const transport = useConfigStore((state) => state.settingsMessageStreamTransport)
   return (
-    <SyncProvider sdk={opencodeClient.getSdkClient()} directory={directory}>
+    <SyncProvider sdk={opencodeClient.getSdkClient()} transport={transport} directory={directory}>
       <TooltipProvider delayDuration={300} skipDelayDuration={150}>
         <Effects />
         <SessionListSync />

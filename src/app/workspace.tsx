@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { useConfigStore } from '../config/config-store'
 import { opencodeClient } from '../runtime/opencode/client'
 import { isDesktopShell } from '../runtime/platform'
 import { useDirectoryStore } from '../sessions/directories/directory-store'
@@ -13,8 +14,9 @@ import { useIsStartOver } from './start-up/late-code'
 /** Everything that works with a server. It is made anew for each. */
 export const Workspace = memo(function Workspace() {
   const directory = useDirectoryStore((state) => state.currentDirectory)
+  const transport = useConfigStore((state) => state.settingsMessageStreamTransport)
   return (
-    <SyncProvider sdk={opencodeClient.getSdkClient()} directory={directory}>
+    <SyncProvider sdk={opencodeClient.getSdkClient()} transport={transport} directory={directory}>
       <Content />
     </SyncProvider>
   )

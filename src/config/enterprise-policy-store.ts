@@ -19,7 +19,7 @@ registerSettingBinding('enterprisePolicy', {
   read: () => useEnterprisePolicyStore.getState().policy,
   write: (policy) => useEnterprisePolicyStore.setState({ policy, networkAccessBlocked: policy?.networkAccessBlocked ?? false }),
 })
-registerRuntimeReset('middle-caches', () => useEnterprisePolicyStore.setState(free))
+registerRuntimeReset('caches', () => useEnterprisePolicyStore.setState(free))
 
 export function useEnterpriseMode(): boolean {
   return useEnterprisePolicyStore(({ policy }) => policy !== null)

@@ -86,7 +86,7 @@ async function request(method: string, path: string, body?: object): Promise<Mag
   return { version: isRecord(answer) && typeof answer.version === 'number' ? answer.version : 1, overrides: told }
 }
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   overrides = null
   loading = null
 })

@@ -1,6 +1,6 @@
 import type { ConfigRecord } from '../runtime/opencode/conversion/convert-records'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { enterNeighbour } from '../sync/messages/neighbours'
+import { enterNeighbour } from '../sync/neighbours'
 import { directoryKeyOf } from './directory-key'
 
 // OpenCode's configuration of each folder, as the sync layer read it last. It may hold keys: in memory only.

@@ -1,7 +1,7 @@
 import { translateNow } from '../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../lib/paths'
 import { listKnownSessions } from '../sessions/lists/session-queries'
-import { resolveSessionDirectory } from '../sessions/lists/session-records'
+import { resolveSessionDirectory } from '../sync/session-records'
 import { readRepository } from '../sessions/worktrees/read-repository'
 import { getSessionStatusType } from '../sync/sync-reads'
 import type { ConfirmDialogOptions } from '../ui/dialogs/confirm-dialog'

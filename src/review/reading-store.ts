@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { registerPageHideFlush } from '../runtime/storage'
-import { readText, writeText } from '../sessions/browser-storage'
+import { readText, writeText } from '../runtime/browser-storage'
 import type { ReviewTarget } from './use-review-target'
 
 /** Where somebody is in a list of changes. It outlasts the list, which is drawn anew in another width and after another scope. */

@@ -59,7 +59,7 @@ export function waitForInitialReconnect(): Promise<void> {
   return initialReconnect
 }
 
-registerRuntimeReset('opencode-client', () => opencodeClient.reconnectToRuntimeBaseUrl())
+registerRuntimeReset('client', () => opencodeClient.reconnectToRuntimeBaseUrl())
 
 export function bootstrapRuntimeApis(): RuntimeApis {
   const injected = readInjectedRuntime()

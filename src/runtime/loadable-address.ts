@@ -56,4 +56,4 @@ function forget(path: string): void {
   held.delete(path)
 }
 
-registerRuntimeReset('last-caches', () => [...held.keys()].forEach(forget))
+registerRuntimeReset('caches', () => [...held.keys()].forEach(forget))

@@ -43,6 +43,6 @@ export async function awaitStartTurn(step?: StartStep): Promise<void> {
 }
 
 /** Another server has everything to tell anew. */
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('first', () => {
   if (timer !== undefined) beginStart()
 })

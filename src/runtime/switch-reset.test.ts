@@ -7,24 +7,24 @@ test('stores are reset once a move, in their places, whatever the order in which
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const log: string[] = []
   registerRuntimeReset('afterwards', () => log.push('afterwards'))
-  registerRuntimeReset('session-ui-restore', ({ runtimeKey }) => log.push(`restore ${runtimeKey}`))
-  registerRuntimeReset('projects', () => {
+  registerRuntimeReset('restore', ({ runtimeKey }) => log.push(`restore ${runtimeKey}`))
+  registerRuntimeReset('caches', () => {
     throw new Error('broken store')
   })
-  registerRuntimeReset('opencode-client', () => log.push('client'))
-  registerRuntimeReset('auto-reviews', () => log.push('reviews'))
-  registerRuntimeReset('session-ui-put-aside', ({ previousRuntimeKey }) => log.push(`put aside ${previousRuntimeKey}`))
+  registerRuntimeReset('client', () => log.push('client'))
+  registerRuntimeReset('first', () => log.push('first'))
+  registerRuntimeReset('put-aside', ({ previousRuntimeKey }) => log.push(`put aside ${previousRuntimeKey}`))
 
   const stop = installRuntimeSwitchReset()
   setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', runtimeKey: 'host:one' })
-  expect(log).toEqual(['put aside ', 'client', 'restore host:one'])
+  expect(log).toEqual(['put aside ', 'first', 'client', 'restore host:one'])
   await Promise.resolve()
   expect(log.splice(0).at(-1)).toBe('afterwards')
 
   setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', runtimeKey: 'host:one', clientToken: 'renewed' })
   expect(log).toEqual([])
   setRuntimeEndpoint({ apiBaseUrl: 'https://two.test', runtimeKey: 'host:two' })
-  expect(log).toEqual(['put aside host:one', 'reviews', 'client', 'restore host:two'])
+  expect(log).toEqual(['put aside host:one', 'first', 'client', 'restore host:two'])
   stop()
   await Promise.resolve()
   log.length = 0

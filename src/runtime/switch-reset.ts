@@ -4,59 +4,27 @@ import {
   type RuntimeSwitchNotice,
 } from './endpoint'
 
-/**
- * What is emptied or restored when the window moves to another server, in this order. It carries three promises:
- * the open session is put aside before any store it reads is emptied, and brought back after all are; OpenCode's
- * client points to the new server before a store can load again; the configuration counts as connecting before the
- * application's start-up retries look at it.
- */
+/** What happens when the window moves to another server, in this order. */
 const resetOrder = [
-  'session-ui-put-aside',
-  'auto-reviews',
-  'first-caches',
-  'terminals',
-  'opencode-client',
+  /** Notes what is shown and at work, while all stores still have it. */
+  'put-aside',
+  /** What the others go by: the live copy of OpenCode's data, the settings, the home folder, the turns of a start. */
+  'first',
+  /** OpenCode's client points to the new server before a store can load again. */
+  'client',
+  /** Counts as connecting before the application's start-up retries look at it. */
   'config',
-  'projects',
-  'project-context',
-  'global-sessions',
-  'spaces',
-  'deleted-spaces',
-  'space-caches',
-  'multi-runs',
-  'sidebar-selection',
-  'commands',
-  'agents',
-  'middle-caches',
-  'permissions',
-  'message-queues',
-  'file-search',
-  'git',
-  'git-refreshes',
-  'git-identities',
-  'source-control-accounts',
-  'repository-bindings',
-  'change-request-context',
-  'pull-request-status',
-  'walkthrough',
-  'session-folders',
-  'files-view-tabs',
-  'guests',
-  'guest-connections',
-  'linear-status',
-  'quota',
-  'mcp-status',
-  'skills',
-  'agent-memory',
-  'session-ui-restore',
-  'worktree-discovery',
-  'open-guest-page',
-  'last-caches',
+  /** Whatever else belongs to a server. None of these may count on another one: they run as their modules came. */
+  'caches',
+  /** Brings back the session that the window last showed there, after all stores that it reads are emptied. */
+  'restore',
+  /** Looks at what is on screen, which must be the new server's by then. */
+  'restored',
   /** Runs in a microtask after all others, and alone may start requests. */
   'afterwards',
 ] as const
 
-export type ResetPlace = (typeof resetOrder)[number]
+type ResetPlace = (typeof resetOrder)[number]
 
 /** Synchronous, harmless when repeated, and without requests. `runtimeKey` names the new server. */
 export type RuntimeReset = (notice: RuntimeSwitchNotice) => void
@@ -81,7 +49,6 @@ function run(place: ResetPlace, notice: RuntimeSwitchNotice): void {
 
 export function resetStoresForRuntimeSwitch(notice: RuntimeSwitchNotice): void {
   for (const place of resetOrder) {
-    if (place === 'auto-reviews' && !notice.previousRuntimeKey) continue
     if (place === 'afterwards') queueMicrotask(() => run(place, notice))
     else run(place, notice)
   }

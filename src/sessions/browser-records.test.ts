@@ -23,7 +23,7 @@ async function openWindow(runtimeKey = 'here') {
   return {
     ...endpoint,
     ...(await import('./drafts/composer-drafts')),
-    ...(await import('./lists/session-list-storage')),
+    ...(await import('../sync/session-list-storage')),
     ...(await import('./session-memory')),
     ...(await import('./worktrees/persisted-worktrees')),
   }

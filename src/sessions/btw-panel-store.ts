@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import type { PermissionMode } from '../contract/permissions'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { enterNeighbour } from '../sync/messages/neighbours'
-import { readText, writeText } from './browser-storage'
+import { enterNeighbour } from '../sync/neighbours'
+import { readText, writeText } from '../runtime/browser-storage'
 
 /** The panel of a side conversation, above the composer of the session that it is about. */
 export type BtwPanelState = {
@@ -61,4 +61,4 @@ export function getBtwPanelState(parentSessionId: string): BtwPanelState {
 }
 
 enterNeighbour('isCreatingSideConversation', (parentID) => getBtwPanelState(parentID).creating === true)
-registerRuntimeReset('middle-caches', () => useBtwPanelStore.setState({ byParent: {} }))
+registerRuntimeReset('caches', () => useBtwPanelStore.setState({ byParent: {} }))

@@ -1,6 +1,6 @@
 import { setCurrentSession } from './current-session'
 import { findSessionDirectory } from './directories/session-directory'
-import { resolveSessionDirectory } from './lists/session-records'
+import { resolveSessionDirectory } from '../sync/session-records'
 import { useSessionUiStore } from './session-ui-store'
 import { lookUpUnlistedSession } from './vanished-session'
 

@@ -1,5 +1,5 @@
 import { pause } from '../lib/pause'
-import { storedKeys } from './browser-storage'
+import { storedKeys } from '../runtime/browser-storage'
 
 // A page writes down what would be lost if it went away now, and the next page takes care of it. Other windows must leave such
 // a note alone for as long as its page lives. A lock of the same name tells them, as it ends with the page however that ends.

@@ -1,9 +1,10 @@
 import { isPathWithin } from '../lib/paths'
 import { followEvent } from '../sync/events/event-followers'
-import { enterNeighbour } from '../sync/messages/neighbours'
+import { enterNeighbour } from '../sync/neighbours'
 import { ensureChatDirectoriesLoaded, isInChatDirectory } from './directories/chat-directories'
 import './drafts/composer-drafts'
 import { adoptAuthoritativeSessionDirectory } from './current-session'
+import { getDirectoryForSession } from './directories/session-directory'
 import { useGlobalSessions } from './lists/global-sessions'
 import { findListedSessions, reloadSessions } from './lists/load-sessions'
 import { followMovedSession } from './operations/move-session'
@@ -30,6 +31,7 @@ enterNeighbour('currentSession', () => {
 
 enterNeighbour('adoptAuthoritativeSessionDirectory', () => adoptAuthoritativeSessionDirectory())
 enterNeighbour('moveSessionBetweenDirectories', followMovedSession)
+enterNeighbour('getDirectoryForSession', getDirectoryForSession)
 enterNeighbour('ensureChatDirectoriesLoaded', ensureChatDirectoriesLoaded)
 enterNeighbour('isInChatDirectory', isInChatDirectory)
 enterNeighbour('isProjectWorktree', (directory) => {

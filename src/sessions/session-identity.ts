@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { setSessionDirectory } from './current-session'
 import { useGlobalSessions } from './lists/global-sessions'
-import { resolveSessionDirectory } from './lists/session-records'
+import { resolveSessionDirectory } from '../sync/session-records'
 import { useSessionUiStore } from './session-ui-store'
 import { lookUpUnlistedSession } from './vanished-session'
 

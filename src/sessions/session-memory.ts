@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { normalizeCandidatePath } from '../lib/paths'
 import { isMiniChatWindow } from '../runtime/platform'
-import { readJson, writeText } from './browser-storage'
+import { readJson, writeText } from '../runtime/browser-storage'
 import { runtimeMemoryKey } from './worktrees/persisted-worktrees'
 import { emptyDraft, type NewSessionDraft } from './session-ui-store'
 import type { WorktreeMetadata, WorktreesByProject } from './worktrees/worktree-records'

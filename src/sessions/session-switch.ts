@@ -42,13 +42,13 @@ function restoreForRuntimeSwitch(runtimeKey: string, previousRuntimeKey: string)
     abortPromptExpiresAt: null,
     error: null,
     worktreeMetadata: memory?.worktreeMetadata ?? new Map(),
+    worktreeDiscoveryByProject: new Map(),
     sessionAbortFlags: new Map(),
   })
   useSessionUiStore.getState().setAvailableWorktrees(memory?.availableWorktreesByProject ?? readPersistedWorktrees(runtimeKey))
 }
 
-registerRuntimeReset('session-ui-put-aside', ({ previousRuntimeKey }) => prepareForRuntimeSwitch(previousRuntimeKey))
-registerRuntimeReset('session-ui-restore', ({ runtimeKey, previousRuntimeKey }) => {
+registerRuntimeReset('put-aside', ({ previousRuntimeKey }) => prepareForRuntimeSwitch(previousRuntimeKey))
+registerRuntimeReset('restore', ({ runtimeKey, previousRuntimeKey }) => {
   restoreForRuntimeSwitch(runtimeKey, previousRuntimeKey)
 })
-registerRuntimeReset('worktree-discovery', () => useSessionUiStore.setState({ worktreeDiscoveryByProject: new Map() }))

@@ -47,7 +47,7 @@ export const useSidebarViewStore = create<SidebarViewState>()(() => initial)
 
 const set = useSidebarViewStore.setState
 
-registerRuntimeReset('middle-caches', () => set(initial))
+registerRuntimeReset('caches', () => set(initial))
 
 // ---- searching
 

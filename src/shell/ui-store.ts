@@ -84,4 +84,4 @@ function enterSetting(key: UISettingKey): void {
 }
 
 // Panels and choices stay when the window moves to another server; an extension belongs to the one it left.
-registerRuntimeReset('open-guest-page', () => useUIStore.getState().setOpenGuestPage(null))
+registerRuntimeReset('restored', () => useUIStore.getState().setOpenGuestPage(null))

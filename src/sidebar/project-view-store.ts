@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { create } from 'zustand'
 import { toggleSetMember } from '../lib/collections'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { readJson, writeText } from '../sessions/browser-storage'
+import { readJson, writeText } from '../runtime/browser-storage'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { activityKeys, type ActivityKey, type SidebarGroupKey } from './model/sidebar-group'
 
@@ -101,4 +101,4 @@ function adoptCollapsedProjects(): void {
 adoptCollapsedProjects()
 useProjectsStore.subscribe((_state, previous) => !previous.hasServerSnapshot && adoptCollapsedProjects())
 
-registerRuntimeReset('middle-caches', cancelSave)
+registerRuntimeReset('caches', cancelSave)

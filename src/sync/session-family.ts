@@ -1,6 +1,6 @@
 import type { SessionRecord } from '../runtime/opencode/records'
 import { getGlobalSessionIndex } from './global-session-index'
-import { neighbour } from './messages/neighbours'
+import { neighbour } from './neighbours'
 
 /** The session's record, if any list of this window has one. */
 export function findSession(sessionId: string): SessionRecord | undefined {

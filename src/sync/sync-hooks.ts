@@ -7,7 +7,7 @@ import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges }
 import { getGlobalSessionIndex } from './global-session-index'
 import type { MessageLoaderSnapshot } from './messages/message-history'
 import { compareIds, sortedSearch } from './messages/message-order'
-import { neighbour } from './messages/neighbours'
+import { neighbour } from './neighbours'
 import { isSameContent } from './same-content'
 import { getSessionRenderability } from './messages/session-protection'
 import { useSessionStatusStore } from './activity/session-status-store'

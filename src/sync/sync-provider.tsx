@@ -1,7 +1,7 @@
 import type { OpenCodeClient } from '@opencode/client'
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react'
-import { useConfigStore } from '../config/config-store'
 import { getRuntimeKey } from '../runtime/endpoint'
+import type { StreamTransport } from './events/event-pipeline'
 import { type SyncContext, SyncContextObject, SyncDirectoryContext } from './sync-context'
 import { WindowSync } from './window-sync'
 
@@ -10,16 +10,17 @@ export { useSyncContext } from './sync-context'
 type Props = {
   /** OpenCode's client of the present server: another object after every switch. */
   sdk: OpenCodeClient
+  /** How the user wants events to come. */
+  transport: StreamTransport
   /** The folder on screen; empty: none. */
   directory: string
   children: ReactNode
 }
 
 /** Keeps the window's live copy of everything the agent does. Every page mounts one around its content. */
-export function SyncProvider({ sdk, directory, children }: Props) {
+export function SyncProvider({ sdk, transport, directory, children }: Props) {
   const [sync] = useState(() => new WindowSync())
   const runtimeKey = getRuntimeKey()
-  const transport = useConfigStore((state) => state.settingsMessageStreamTransport)
 
   // Before any view of the first picture looks for the stores.
   useLayoutEffect(() => sync.mount(), [sync])

@@ -7,12 +7,12 @@ import { WebSocket as NodeWebSocket } from 'ws'
 import { startAgent } from '../../server/agent/start-agent'
 import { readEnvironment } from '../../server/environment'
 import { type RunningServer, startServer } from '../../server/start'
-import { useConfigStore } from '../config/config-store'
 import { getApiBaseUrl, setRuntimeEndpoint } from '../runtime/endpoint'
 import { opencodeClient } from '../runtime/opencode/client'
 import type { MessageRecord, PartRecord } from '../runtime/opencode/records'
 import { installRuntimeSwitchReset, registerRuntimeReset } from '../runtime/switch-reset'
 import { subscribeSessionMessageChanges } from './directories/child-store'
+import { neighbour } from './neighbours'
 import { WindowSync } from './window-sync'
 
 // For tests only: a whole server with the demonstration agent, and windows that follow it.
@@ -80,9 +80,9 @@ export function installTestNetwork(): void {
   // Broken connections are what is tested.
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   installRuntimeSwitchReset()
-  registerRuntimeReset('opencode-client', () => opencodeClient.reconnectToRuntimeBaseUrl())
+  registerRuntimeReset('client', () => opencodeClient.reconnectToRuntimeBaseUrl())
   // Nobody asks for OpenCode's health here.
-  useConfigStore.setState({ isConnected: true, hasEverConnected: true })
+  neighbour('openCodeConnection')?.markConnected()
   const send = globalThis.fetch
   vi.stubGlobal('WebSocket', TestSocket)
   vi.stubGlobal('fetch', (input: string | URL | Request, init?: RequestInit) => {

@@ -1,7 +1,4 @@
 import type { OpenCodeClient } from '@opencode/client'
-import { useConfigStore } from '../config/config-store'
-import { markConnected, markDisconnected } from '../config/opencode/connection-check'
-import { openCodeStartGate } from '../config/opencode/opencode-start-gate'
 import { spaceIdOfDirectory } from '../contract/space-folders'
 import { normalizePath } from '../lib/paths'
 import { getRuntimeKey, isSameRuntimeEndpoint } from '../runtime/endpoint'
@@ -24,7 +21,7 @@ import { runGlobalBootstrap } from './directories/global-bootstrap'
 import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import { getMessageLoader, MessageLoader, setMessageLoader } from './messages/message-loader'
 import { reconcileStreamingState, reconcileStreamingStateChange, resetMessageStreams } from './messages/message-stream-store'
-import { neighbour } from './messages/neighbours'
+import { neighbour } from './neighbours'
 import { startPeriodicChecks } from './periodic-checks'
 import { retryTransient } from './retry'
 import { recoverDirectory } from './session-recovery'
@@ -43,7 +40,9 @@ type Connection = { sdk: OpenCodeClient; transport?: StreamTransport }
 /** The live copy of one window: its stores, what fills them, and the stream that keeps them current. */
 export class WindowSync {
   readonly registry = new ChildStoreRegistry({ seedsSessions: (directory) => !spaceIdOfDirectory(directory) })
-  readonly loader = new MessageLoader(this.registry, { client: opencodeClient, runtimeKey: getRuntimeKey() }, openCodeStartGate)
+  readonly loader = new MessageLoader(
+    this.registry, { client: opencodeClient, runtimeKey: getRuntimeKey() }, neighbour('openCodeConnection'),
+  )
   #directory = ''
   readonly #directoryListeners = new Set<() => void>()
   #teardown: ReturnType<typeof setTimeout> | undefined
@@ -139,7 +138,7 @@ class ServerSync {
         onBootstrap: (run) => this.#readDirectory(run),
         onDispose: (directory) => loader.invalidateDirectory(directory),
       }),
-      followEvent('morvalen.opencode-away', () => markDisconnected()),
+      followEvent('morvalen.opencode-away', () => neighbour('openCodeConnection')?.markDisconnected()),
       startPeriodicChecks(registry, () => !this.#isCurrent()),
       loader.startCacheRetention({
         isCurrent: () => this.#runtime.isCurrent(),
@@ -201,7 +200,8 @@ class ServerSync {
     // What the last connection said of OpenCode must not come after this.
     this.#pipeline.flush()
     // The server answers; whether OpenCode does is found out elsewhere for the first time.
-    if (useConfigStore.getState().hasEverConnected) markConnected()
+    const connection = neighbour('openCodeConnection')
+    if (connection?.isStarting() === false) connection.markConnected()
     const isOutdated = eventsMissed || (isFirst && this.#hasReadBlindly)
     if (isOutdated) this.#readAgain()
     else if (isFirst) this.#window.loader.checkEarlyHistories()
@@ -210,12 +210,12 @@ class ServerSync {
 
   #noteDisconnected(reason: string): void {
     if (!this.#isCurrent()) return
-    markDisconnected()
+    neighbour('openCodeConnection')?.markDisconnected()
     tellStreamFollowers({ type: 'disconnected', runtimeKey: this.#runtime.runtimeKey, reason })
   }
 
   async #noteServerConnected(): Promise<void> {
-    markConnected()
+    neighbour('openCodeConnection')?.markConnected()
     if (GlobalSyncState.getState().ready && Date.now() - this.#readAt >= recentReading) return this.#readAgain()
     // What was asked for before OpenCode was there has failed, or is about to.
     const reading = this.#globalsRead
@@ -277,7 +277,7 @@ async function readRunningShells(isWanted: (directory: string) => boolean, isCur
   }))
 }
 
-registerRuntimeReset('first-caches', (notice) => {
+registerRuntimeReset('first', (notice) => {
   if (isSameRuntimeEndpoint(notice)) return
   getChildStoreRegistry()?.reset()
   getMessageLoader()?.configure({ runtimeKey: notice.runtimeKey })

@@ -349,7 +349,7 @@ export class Dictation {
   }
 }
 
-registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
+registerRuntimeReset('restored', ({ runtimeKey, previousRuntimeKey }) => {
   if (runtimeKey === previousRuntimeKey) return
   // What was said to one server never goes to another.
   for (const dictation of listDictations()) {

@@ -5,7 +5,7 @@ import { tellStreamFollowers } from '../../sync/events/event-followers'
 import { followSessionStatuses } from './follow-session-statuses'
 
 vi.mock('../../sessions/lists/load-sessions', () => ({ loadSessions: vi.fn(), loadNewestSessions: vi.fn() }))
-vi.mock('../../sync/activity/session-catch-up', () => ({ catchUpWithSessions: async () => {} }))
+vi.mock('../../sessions/lists/session-catch-up', () => ({ catchUpWithSessions: async () => {} }))
 
 const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
 const runs = () => vi.mocked(loadSessions).mock.calls.length

@@ -4,7 +4,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { endStartStep } from '../../runtime/start-order'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { loadNewestSessions, loadSessions } from '../../sessions/lists/load-sessions'
-import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
+import { catchUpWithSessions } from '../../sessions/lists/session-catch-up'
 import { subscribeRuntimeReady } from '../../sync/sync-reads'
 
 const firstPauses = [1000, 2000, 4000]

@@ -8,7 +8,7 @@ import { readRememberedSession } from '../../sessions/projects/remembered-sessio
 import { isUnpinnableSession } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
-import { compareByActivity, resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { compareByActivity, resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
 

@@ -1,5 +1,5 @@
 import type { MultirunMetadata } from '../../contract/sessions'
-import { readMorvalenMetadata, withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
 

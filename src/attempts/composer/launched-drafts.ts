@@ -1,6 +1,6 @@
 import { changeComposerText, getComposerText } from '../../chat/composer/content/composer-texts'
 import { type OutgoingMessage, runKeyOf, useOutbox } from '../../chat/outbox/outbox'
-import { readJson, readText, writeText } from '../../sessions/browser-storage'
+import { readJson, readText, writeText } from '../../runtime/browser-storage'
 import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import type { Composer } from '../../chat/composer/composer-types'
-import { readText } from '../../sessions/browser-storage'
+import { readText } from '../../runtime/browser-storage'
 import { useUIStore } from '../../shell/ui-store'
 
 const loadMode = () => import('./parallel-mode')

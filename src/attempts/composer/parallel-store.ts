@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { isRecord } from '../../lib/is-record'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
 import type { ParallelDraft } from './parallel-draft'
 

@@ -1,5 +1,5 @@
 import { randomId } from '../../lib/random-id'
-import { readText, writeText } from '../../sessions/browser-storage'
+import { readText, writeText } from '../../runtime/browser-storage'
 
 const key = 'morvalen.launcherId'
 

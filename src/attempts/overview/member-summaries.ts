@@ -19,7 +19,7 @@ export type MemberSummary = {
 /** By session: what each has come to. An overview that is opened again shows them at once. */
 export const useMemberSummaries = create<Readonly<Record<string, MemberSummary>>>()(() => ({}))
 
-registerRuntimeReset('multi-runs', () => useMemberSummaries.setState({}, true))
+registerRuntimeReset('caches', () => useMemberSummaries.setState({}, true))
 
 const seedOf = ({ time, directory, revert }: SessionRecord) => [time.idle ?? 0, directory, revert?.messageID].join(' ')
 

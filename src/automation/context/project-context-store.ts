@@ -249,7 +249,7 @@ export function projectContextOf(projectId: string): LiveProjectContext {
   return known
 }
 
-registerRuntimeReset('project-context', () => {
+registerRuntimeReset('caches', () => {
   contexts.clear()
   useProjectContextStore.setState({ entries: {} })
 })

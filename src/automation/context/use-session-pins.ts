@@ -1,5 +1,5 @@
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { setDraftProjectContextPin } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { translateNow } from '../../i18n/translate-now'

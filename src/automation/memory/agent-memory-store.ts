@@ -98,4 +98,4 @@ export async function deleteMemory(place: MemoryPlace, keepalive: boolean): Prom
   set(({ [place.scope]: entries }) => ({ [place.scope]: entries.filter(({ id }) => id !== place.id) }))
 }
 
-registerRuntimeReset('agent-memory', () => set(nothing, true))
+registerRuntimeReset('caches', () => set(nothing, true))

@@ -1,6 +1,6 @@
 import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
-import { readText, removeText, writeText } from '../../sessions/browser-storage'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
 import { useUIStore } from '../../shell/ui-store'
 import { hasContent, noContent } from '../composer/content/composer-content'
 import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../composer/content/stored-attachments'

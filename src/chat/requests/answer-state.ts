@@ -10,7 +10,7 @@ const longestWait = 20_000
 /** By request, not by card: the same request may show twice, or again after a look at another session. */
 const useAnswerStates = create<Readonly<Record<string, AnswerState>>>()(() => ({}))
 
-registerRuntimeReset('middle-caches', () => useAnswerStates.setState({}, true))
+registerRuntimeReset('caches', () => useAnswerStates.setState({}, true))
 
 export function useAnswerState(requestId: string): AnswerState {
   return useAnswerStates((states) => states[requestId] ?? 'open')

@@ -12,7 +12,7 @@ import { readLoggedReverts, readRevertedFiles } from './reverted-files'
 const stored = vi.hoisted(() => new Map<string, string>())
 const disk = vi.hoisted(() => new Map<string, number>())
 
-vi.mock('../../sessions/browser-storage', async (importOriginal) => ({
+vi.mock('../../runtime/browser-storage', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   readJson: (key: string): unknown => (stored.has(key) ? JSON.parse(stored.get(key)!) : undefined),
   writeText: (key: string, text: string) => Boolean(stored.set(key, text)),

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useBtwPanelStore } from '../../sessions/btw-panel-store'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 
 export type BtwPanelView = {

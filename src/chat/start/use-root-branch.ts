@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useGitStore } from '../../git/state/git-store'
 import { useDirectoryBranch } from '../../git/state/use-branches'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { readText, removeText, writeText } from '../../sessions/browser-storage'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
 
 /** The branch of a project's folder. Until git has answered it is the one of last time, so that its control is there at once. */
 export function useRootBranch(root: string | null): string | null {

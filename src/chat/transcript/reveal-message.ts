@@ -9,7 +9,7 @@ export type RevealRequest = { sessionId: string; messageId: string; match?: Mess
 /** The message that a transcript is asked to bring into view, until it has done so or given up. */
 export const revealingMessageStore = create<{ request: RevealRequest | null }>()(() => ({ request: null }))
 
-registerRuntimeReset('middle-caches', () => revealingMessageStore.setState({ request: null }))
+registerRuntimeReset('caches', () => revealingMessageStore.setState({ request: null }))
 
 /** Loads older history where that is needed. The session may also be opened afterwards. */
 export function revealSessionMessage(sessionId: string, messageId: string, match?: MessageMatch): void {

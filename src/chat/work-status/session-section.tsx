@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { readTasks } from '../../runtime/opencode/tool-calls/tool-call-summary'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { sessionStatusRows } from '../../shell/chat/work-status-parts'
 import { useTurnStart } from '../../sync/activity/turn-activity-store'
 import type { ChildStoreState } from '../../sync/directories/child-store'

@@ -221,7 +221,6 @@ const catalogue: Catalogue<AgentRecord, 'agentsByDirectory'> = createCatalogue<A
   loadFailure: 'Failed to load agents:',
   attempts: 3,
   distrustsEmpty: true,
-  resetPlace: 'agents',
   changes: { scope: 'agents', source: 'useAgentsStore' },
 })
 
@@ -253,7 +252,7 @@ export function selectDisabledAgentsForDirectory(
   return disabledAgentsByDirectory[catalogueKey(directoryOrDefault(directory))] ?? noDisabledAgents
 }
 
-registerRuntimeReset('agents', () => {
+registerRuntimeReset('caches', () => {
   systemPrompts.forget()
   useAgentsStore.setState({ disabledAgentsByDirectory: {} })
 })

@@ -27,7 +27,6 @@ const notes = createCatalogue<Note, 'notesByDirectory', 'notes'>({
   },
   loadFailure: 'Failed to load notes:',
   attempts: 2,
-  resetPlace: 'middle-caches',
   changes: { scope: 'commands', source: 'notes' },
   refreshTexts: { text: 'Refreshing notes…', failureText: 'No notes.' },
 })

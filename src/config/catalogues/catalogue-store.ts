@@ -1,6 +1,6 @@
 import type { ConfigWriteAnswer } from '../../contract/config'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { registerRuntimeReset, type ResetPlace } from '../../runtime/switch-reset'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { followEvent } from '../../sync/events/event-followers'
 import { isSameContent, keepIfSame } from '../../sync/same-content'
 import { type ConfigChangeScope, noticeConcernsScope, publishConfigChange, subscribeConfigChange } from '../config-changes'
@@ -45,7 +45,6 @@ type CatalogueOptions<Entry, ByDirectory extends string, Current extends string>
   pauseStep?: number
   /** An empty list is asked for again at once: there should be entries. */
   distrustsEmpty?: boolean
-  resetPlace: ResetPlace
   /** Left out: no other store reads anything of these files. */
   changes?: { scope: ConfigChangeScope; source: string }
   /** Left out: the server never restarts OpenCode for these. */
@@ -222,7 +221,7 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
     return { ok }
   }
 
-  registerRuntimeReset(options.resetPlace, () => {
+  registerRuntimeReset('caches', () => {
     loads.reset()
     waiting.clear()
     change({ lists: {}, shown: none })

@@ -152,7 +152,6 @@ const catalogue: Catalogue<CommandRecord, 'commandsByDirectory'> = createCatalog
   loadFailure: 'Failed to load commands:',
   attempts: 3,
   pauseStep: 200,
-  resetPlace: 'commands',
   changes: { scope: 'commands', source: 'useCommandsStore' },
   refreshTexts: {
     text: 'Refreshing commands…',
@@ -179,7 +178,7 @@ async function fetchConfig(name: string, directory: string | null, signal?: Abor
 
 const templates = new EditedTexts()
 const templateKey = (name: string, directory: string | null) => JSON.stringify([directory, name])
-registerRuntimeReset('commands', () => templates.forget())
+registerRuntimeReset('caches', () => templates.forget())
 
 /** OpenCode lists little more than names. The rest stands in the command's file, or in a configuration that only OpenCode finds. */
 async function readCommand(command: CommandInfo, directory: string | null, signal: AbortSignal): Promise<CommandRecord> {

@@ -113,7 +113,6 @@ const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalo
     return { entries: await requestConfigList('/api/config/mcp', { directory, signal }) }
   },
   loadFailure: '[McpConfigStore] Failed to load MCP configs:',
-  resetPlace: 'mcp-status',
 })
 
 export const { whyFailed: whyMcpConfigsFailed } = catalogue

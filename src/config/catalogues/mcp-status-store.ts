@@ -173,7 +173,7 @@ function noteFailure(key: string, name: string, error: string): void {
   }))
 }
 
-registerRuntimeReset('mcp-status', () => {
+registerRuntimeReset('caches', () => {
   freshChecks.clear()
   useMcpStatusStore.setState(nothingKnown)
 })

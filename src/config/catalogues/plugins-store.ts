@@ -329,7 +329,7 @@ export async function refreshPlugins(): Promise<void> {
   if (loadedRuntimeKey !== null) await loadPlugins({ force: true })
 }
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   lists.reset()
   fileTexts.forget()
   usePluginsStore.setState(nothingKnown)

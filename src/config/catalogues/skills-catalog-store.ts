@@ -235,7 +235,7 @@ export async function refreshSkillsCatalog(): Promise<void> {
   if (sources.length > 0) await loadCatalog({ refresh: true, directory: shownDirectory() })
 }
 
-registerRuntimeReset('skills', () => {
+registerRuntimeReset('caches', () => {
   sourceLists.reset()
   sourceLoads.clear()
   shown = null

@@ -156,7 +156,7 @@ function instructionsOf({ sources }: SkillDetailAnswer): string {
 type SkillFile = { name: string; path: string; directory: string | null }
 
 const fileTexts = new EditedTexts()
-registerRuntimeReset('skills', () => fileTexts.forget())
+registerRuntimeReset('caches', () => fileTexts.forget())
 
 function requestFile({ name, path, directory }: SkillFile, options: Parameters<typeof requestConfig>[1]): Promise<unknown> {
   return requestConfig(`${skillPath(name)}/files/${encodeURIComponent(path)}`, { directory, ...options })
@@ -195,7 +195,6 @@ const catalogue: Catalogue<SkillRecord, 'skillsByDirectory'> = createCatalogue<S
   attempts: 3,
   pauseStep: 200,
   distrustsEmpty: true,
-  resetPlace: 'skills',
   changes: { scope: 'skills', source: 'useSkillsStore' },
   refreshTexts: { text: 'Refreshing skills…', failureText: 'OpenCode refresh failed. Please retry.' },
 })

@@ -95,7 +95,6 @@ const catalogue: Catalogue<Snippet, 'snippetsByDirectory'> = createCatalogue<Sni
     return { entries: await requestConfigList('/api/config/snippets', { directory, signal }) }
   },
   loadFailure: '[SnippetsStore] Failed to load:',
-  resetPlace: 'middle-caches',
 })
 
 export const { select: selectSnippetsForDirectory } = catalogue

@@ -183,4 +183,4 @@ export async function refreshWebSearchIfLoaded(): Promise<void> {
   if (state.kind !== 'idle') await load()
 }
 
-registerRuntimeReset('middle-caches', () => useWebSearchStore.setState({ state: { kind: 'idle' } }))
+registerRuntimeReset('caches', () => useWebSearchStore.setState({ state: { kind: 'idle' } }))

@@ -107,5 +107,5 @@ async function updateFromServer(method: string, path: string, body?: object): Pr
   useRoutingStore.setState({ ...(answer as RoutingAnswer), loaded: true, loadError: '' })
 }
 
-registerRuntimeReset('middle-caches', () => useRoutingStore.getState().resetForRuntime())
+registerRuntimeReset('caches', () => useRoutingStore.getState().resetForRuntime())
 followEvent('permission.replied', ({ requestID }) => useRoutingStore.getState().releasePermission(requestID))

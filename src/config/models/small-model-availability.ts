@@ -58,7 +58,7 @@ export function useSmallModelAvailability(directory: string | null | undefined, 
   return useSmallModelAvailabilityStore(({ byKey }) => byKey[keyOf(directory)]?.availability)
 }
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   running.clear()
   useSmallModelAvailabilityStore.setState({ byKey: {} })
 })

@@ -24,7 +24,7 @@ export function dismissConfigRefreshNotice(): void {
   isShown = false
 }
 
-registerRuntimeReset('middle-caches', dismissConfigRefreshNotice)
+registerRuntimeReset('caches', dismissConfigRefreshNotice)
 
 // ---- waiting
 

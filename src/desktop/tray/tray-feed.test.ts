@@ -1,11 +1,11 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { PermissionRequest } from '../../runtime/opencode/records'
-import { respondToPermission } from '../../sync/requests/answer-requests'
+import { respondToPermission } from '../../sessions/sending/answer-requests'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import { feedTray } from './tray-feed'
 import type { TrayModel } from './tray-model'
 
-vi.mock('../../sync/requests/answer-requests', () => ({ respondToPermission: vi.fn(async () => {}) }))
+vi.mock('../../sessions/sending/answer-requests', () => ({ respondToPermission: vi.fn(async () => {}) }))
 vi.mock('../../runtime/hosts/server-name', () => ({ readServerName: async () => 'Home' }))
 vi.mock('./tray-usage', () => ({ followTrayUsage: () => ({ read: () => ({ mode: 'usage', groups: [] }), stop() {} }) }))
 

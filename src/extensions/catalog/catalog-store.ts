@@ -19,7 +19,7 @@ const initial: CatalogState = { openId: null, installingId: null, signInId: null
 /** What happens in the catalog, also while nobody looks at it. */
 export const useCatalogStore = create<CatalogState>()(() => initial)
 
-registerRuntimeReset('guests', () => useCatalogStore.setState(initial))
+registerRuntimeReset('caches', () => useCatalogStore.setState(initial))
 
 export function answersFor(entryId: string): CatalogAnswers {
   return useCatalogStore.getState().answers[entryId] ?? noAnswers

@@ -1,4 +1,4 @@
-import { readText, removeText, writeText } from '../../sessions/browser-storage'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
 
 // Not every browser keeps the pages of extensions apart from the window. There, one that is busy without an end freezes the window as
 // soon as it loads, and again after each new start. So a start that did not end is remembered, and the next one asks first.

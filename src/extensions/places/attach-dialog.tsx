@@ -16,7 +16,7 @@ import { handItem } from '../state/handed-items'
 const usePicker = create<{ picker: { guest: Guest; target: AttachTarget; item?: ExtensionItem } | null }>()(() => ({ picker: null }))
 
 const close = () => usePicker.setState({ picker: null })
-registerRuntimeReset('guests', close)
+registerRuntimeReset('caches', close)
 
 export function openAttachDialog(guest: Guest, target: AttachTarget): void {
   if (guest.attach?.mode === 'dialog') usePicker.setState({ picker: { guest, target } })

@@ -17,7 +17,7 @@ type Run = Place & { id: string; composer: ContentPlace; task: FrameTask; end(ou
 
 const useRuns = create<{ runs: readonly Run[] }>()(() => ({ runs: [] }))
 
-registerRuntimeReset('guests', () => useRuns.getState().runs.forEach(({ end }) => end({ ok: false, error: null })))
+registerRuntimeReset('caches', () => useRuns.getState().runs.forEach(({ end }) => end({ ok: false, error: null })))
 
 /** In milliseconds: a command is waited for, an action may ask a model first. */
 const longest = { resolve: 20_000, action: 180_000 }

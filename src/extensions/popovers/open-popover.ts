@@ -18,7 +18,7 @@ export type OpenPopover = { owner: Owner; request: PopoverRequest; place: Popove
 /** A window has one popover at a time. */
 export const usePopover = create<{ open: OpenPopover | null }>()(() => ({ open: null }))
 
-registerRuntimeReset('guests', () => closePopover('owner'))
+registerRuntimeReset('caches', () => closePopover('owner'))
 
 /** Some way from the place in the page to the popover, the pointer is in neither. */
 const longestWay = 250

@@ -1,6 +1,6 @@
 import type { MorvalenMetadata } from '../../contract/sessions'
 import { translateNow } from '../../i18n/translate-now'
-import { readMorvalenMetadata, withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { toast } from '../../ui/toast'
 import { ExtensionHostError, type ExtensionItem } from '../frames/frame-messages'

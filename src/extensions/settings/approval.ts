@@ -9,7 +9,7 @@ import { findGuest } from '../state/guests-store'
 /** The extension whose rights the user is asked for, as it was when the question came up. */
 export const useApprovalRequest = create<{ guest: Guest | null }>()(() => ({ guest: null }))
 
-registerRuntimeReset('guests', () => askForApproval(null))
+registerRuntimeReset('caches', () => askForApproval(null))
 
 export function askForApproval(guest: Guest | null): void {
   useApprovalRequest.setState({ guest })

@@ -9,7 +9,7 @@ const nobody: GuestIntegrationStatus = { connection: { connected: false, account
 /** How extensions are signed in at the services they work with, by their ids. */
 const useConnections = create<{ byId: Readonly<Record<string, GuestIntegrationStatus>> }>()(() => ({ byId: {} }))
 
-registerRuntimeReset('guest-connections', () => useConnections.setState({ byId: {} }))
+registerRuntimeReset('caches', () => useConnections.setState({ byId: {} }))
 
 export function useConnection(guestId: string): GuestIntegrationStatus {
   return useConnections(({ byId }) => byId[guestId]) ?? nobody

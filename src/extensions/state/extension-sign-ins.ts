@@ -12,7 +12,7 @@ import { askConnection } from './connections-store'
 /** Of extensions, on the pages of their services. They go on when the settings are closed. */
 const useSignIns = create<Readonly<Record<string, BrowserSignIn | undefined>>>()(() => ({}))
 
-registerRuntimeReset('guest-connections', () => useSignIns.setState({}, true))
+registerRuntimeReset('caches', () => useSignIns.setState({}, true))
 
 export function useExtensionSignIn(guestId: string): BrowserSignIn | undefined {
   return useSignIns((signIns) => signIns[guestId])

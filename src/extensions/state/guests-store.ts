@@ -20,7 +20,7 @@ const initial: GuestsStore = { guests: [], unreadable: [], status: 'idle' }
 /** The extensions that are installed on the server. */
 export const useGuestsStore = create<GuestsStore>()(() => initial)
 
-registerRuntimeReset('guests', () => useGuestsStore.setState(initial))
+registerRuntimeReset('caches', () => useGuestsStore.setState(initial))
 
 let lastReading = 0
 

@@ -8,7 +8,7 @@ type Item = NonNullable<FrameContext['item']>
 /** What the panel of an extension was given last, by folder and extension. */
 const useHandedItems = create<Readonly<Record<string, Item>>>()(() => ({}))
 
-registerRuntimeReset('guests', () => useHandedItems.setState({}, true))
+registerRuntimeReset('caches', () => useHandedItems.setState({}, true))
 
 function keyOf(guestId: string, directory: string): string {
   return `${guestId} ${normalizePath(directory)}`

@@ -28,4 +28,4 @@ export function changeBranchSwitch(directory: string, next: BranchSwitch | null)
   })
 }
 
-registerRuntimeReset('git', () => useBranchSwitchStore.setState({ switches: new Map() }))
+registerRuntimeReset('caches', () => useBranchSwitchStore.setState({ switches: new Map() }))

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 
 const storageKey = 'morvalen.git.recent-branches'
 const mostBranches = 6

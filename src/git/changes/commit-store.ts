@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import type { GitFailureCode } from '../../contract/git-changes'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 
 // What is typed and what runs belongs to the repository, not to the view: it goes on when another one is shown.
 

@@ -12,4 +12,4 @@ const initial: GitIdentitiesState = { known: null, failure: null }
 
 export const useGitIdentitiesStore = create<GitIdentitiesState>()(() => initial)
 
-registerRuntimeReset('git-identities', () => useGitIdentitiesStore.setState(initial))
+registerRuntimeReset('caches', () => useGitIdentitiesStore.setState(initial))

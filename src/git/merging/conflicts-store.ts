@@ -19,4 +19,4 @@ export function closeConflicts(): void {
   useConflictsStore.setState({ directory: null })
 }
 
-registerRuntimeReset('git', closeConflicts)
+registerRuntimeReset('caches', closeConflicts)

@@ -1,6 +1,6 @@
 import { isPathWithin } from '../../lib/paths'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
-import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import { moveSession } from '../../sessions/operations/move-session'
 
 /** The folder of a cherry-pick goes when it ends. Sessions that resolved its conflicts live on where its commits came from. */

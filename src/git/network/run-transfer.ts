@@ -183,4 +183,4 @@ export async function loadRemotes(directory: string): Promise<void> {
   if (remotes && runtime.isCurrent()) showRemotes(directory, remotes)
 }
 
-registerRuntimeReset('git', () => [followed, settled].forEach((known) => known.clear()))
+registerRuntimeReset('caches', () => [followed, settled].forEach((known) => known.clear()))

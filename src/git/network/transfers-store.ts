@@ -37,4 +37,4 @@ export function showRemotes(directory: string, found: GitRemote[]): void {
   useTransfersStore.setState(({ remotes }) => ({ remotes: new Map(remotes).set(directory, keepIfSame(remotes.get(directory), found)) }))
 }
 
-registerRuntimeReset('git', () => useTransfersStore.setState({ transfers: new Map(), remotes: new Map() }))
+registerRuntimeReset('caches', () => useTransfersStore.setState({ transfers: new Map(), remotes: new Map() }))

@@ -218,6 +218,6 @@ onGitRefreshHint(({ directory: changed }) => {
   }
 })
 
-registerRuntimeReset('git', () => {
+registerRuntimeReset('caches', () => {
   for (const known of [told, moves, runs, counts, refreshes]) known.clear()
 })

@@ -40,4 +40,4 @@ export const useGitStore = create<GitState>()((set) => ({
   }),
 }))
 
-registerRuntimeReset('git', () => useGitStore.setState({ directories: new Map() }))
+registerRuntimeReset('caches', () => useGitStore.setState({ directories: new Map() }))

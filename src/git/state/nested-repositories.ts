@@ -6,7 +6,7 @@ import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import { useGitStore } from './git-store'
 
 // A project can be a plain folder that holds several repositories. The git panel shows one of them at a time.
@@ -29,7 +29,7 @@ function begin(): NestedRepositories {
 
 export const useNestedRepositoriesStore = create<NestedRepositories>()(begin)
 
-registerRuntimeReset('git', () => useNestedRepositoriesStore.setState(begin()))
+registerRuntimeReset('caches', () => useNestedRepositoriesStore.setState(begin()))
 
 /** Also answers what it finds. `root` is a normalised path. Rejects with the server's words. */
 export async function findNestedRepositories(root: string): Promise<readonly string[]> {

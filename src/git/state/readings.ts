@@ -42,7 +42,7 @@ export function outdatedSince(directory: string): number {
   return outdated.get(directory) ?? 0
 }
 
-registerRuntimeReset('git', () => {
+registerRuntimeReset('caches', () => {
   written.clear()
   outdated.clear()
 })

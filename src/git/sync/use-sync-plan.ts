@@ -7,7 +7,7 @@ import { findTracked, planSync, type SyncPlan, type SyncTargets } from './sync-p
 
 /** What was chosen for a branch, until the window closes. */
 const useChosenTargets = create<{ targets: Readonly<Record<string, SyncTargets>> }>(() => ({ targets: {} }))
-registerRuntimeReset('git', () => useChosenTargets.setState({ targets: {} }))
+registerRuntimeReset('caches', () => useChosenTargets.setState({ targets: {} }))
 
 /** Asks for them. */
 export const loadTargetsDialog = () => import('./sync-targets-dialog').then((module) => module.SyncTargetsDialog)

@@ -6,7 +6,7 @@ import { createProjectWorktree } from './create-worktree'
 import { makeOwnWorktree } from './make-own-worktree'
 
 const stored = vi.hoisted(() => new Map<string, string>())
-vi.mock('../../sessions/browser-storage', () => ({
+vi.mock('../../runtime/browser-storage', () => ({
   readText: (key: string) => stored.get(key) ?? null,
   readJson: () => undefined,
   writeText: (key: string, text: string) => Boolean(stored.set(key, text)),

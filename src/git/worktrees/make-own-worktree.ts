@@ -1,6 +1,6 @@
 import { oneAtATime } from '../../lib/in-turn'
 import { runtimeChangedError } from '../../runtime/runtime-guard'
-import { readText, writeText } from '../../sessions/browser-storage'
+import { readText, writeText } from '../../runtime/browser-storage'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import type { OwnWorktree } from '../../sessions/worktrees/own-worktree'

@@ -4,7 +4,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 /** The worktrees that are being removed. */
 const useRemovals = create<{ paths: ReadonlySet<string> }>()(() => ({ paths: new Set() }))
-registerRuntimeReset('git', () => useRemovals.setState({ paths: new Set() }))
+registerRuntimeReset('caches', () => useRemovals.setState({ paths: new Set() }))
 
 export function markWorktreeRemoving(path: string): void {
   useRemovals.setState(({ paths }) => ({ paths: new Set(paths).add(normalizePath(path)) }))

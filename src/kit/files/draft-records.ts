@@ -1,7 +1,7 @@
 import { createMessageId } from '../../lib/message-id'
 import { changeRecords, readRecords } from '../../runtime/draft-database'
 import { registerPageHideFlush } from '../../runtime/storage'
-import { readText, removeText, writeText } from '../../sessions/browser-storage'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
 import { type FileDraft, useFileDraftsStore } from './drafts-store'
 
 // The drafts in the browser's storage, which the windows share.

@@ -23,7 +23,7 @@ if (typeof window !== 'undefined') {
   window.addEventListener('morvalen:settings-synced', (event) => adoptRecord((event as CustomEvent<SettingsSyncedNotice>).detail.settings))
 }
 
-registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
+registerRuntimeReset('first', ({ runtimeKey, previousRuntimeKey }) => {
   if (runtimeKey !== previousRuntimeKey) useRecordStore.setState({}, true)
 })
 

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, removeText, writeText } from '../../sessions/browser-storage'
+import { readJson, removeText, writeText } from '../../runtime/browser-storage'
 
 /** A session reviews the work of another one. */
 export type AutoReviewRun = {
@@ -113,7 +113,7 @@ export function forgetRun({ originalSessionID }: AutoReviewRun): void {
   write(others)
 }
 
-registerRuntimeReset('auto-reviews', ({ previousRuntimeKey }) => {
+registerRuntimeReset('put-aside', ({ previousRuntimeKey }) => {
   for (const run of Object.values(readRuns())) {
     if (run.runtimeKey === previousRuntimeKey) updateRun(run, { status: 'stopped', reason: 'server' })
   }

@@ -10,4 +10,4 @@ export function comparePull(folder: string, { context, number, headSha }: Compar
   useComparedPulls.setState(({ pulls }) => ({ pulls: { ...pulls, [normalizePath(folder)]: { context, number, headSha } } }))
 }
 
-registerRuntimeReset('change-request-context', () => useComparedPulls.setState({ pulls: {} }))
+registerRuntimeReset('caches', () => useComparedPulls.setState({ pulls: {} }))

@@ -110,7 +110,7 @@ export async function cancelTour(directory: string, source: WalkthroughSource): 
   await loadTour(directory, source)
 }
 
-registerRuntimeReset('walkthrough', () => {
+registerRuntimeReset('caches', () => {
   for (const request of requests.values()) request.abort()
   requests.clear()
   useWalkthroughStore.setState({ entries: {} })

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { MultirunMetadata } from '../../contract/sessions'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata } from '../metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 
 // Several sessions that got the same prompt are attempts at one thing. Each says so in its own metadata; nothing else groups them.
 

@@ -24,7 +24,7 @@ export function rememberHomeDirectory(home: string): void {
 }
 
 // The next server may not answer yet, and would be told this one's home as its own.
-registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
+registerRuntimeReset('first', ({ runtimeKey, previousRuntimeKey }) => {
   if (runtimeKey === previousRuntimeKey) return
   rememberedHome = null
   getLocalStorage().removeItem(storageKey)

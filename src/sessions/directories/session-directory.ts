@@ -3,7 +3,7 @@ import { getGlobalSessionIndex } from '../../sync/global-session-index'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 import { getRememberedSessionDirectory, readRuntimeMemory } from '../session-memory'
-import { resolveSessionDirectory } from '../lists/session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from '../worktrees/worktree-attachment-store'
 

@@ -3,7 +3,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatDirectoryRootOf, chatsProjectId } from './chat-directories'
 import { findProjectForDirectory } from '../projects/find-project'
 import type { ProjectRecord } from '../projects/project-records'
-import { resolveSessionDirectory } from '../lists/session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import type { NewSessionDraft } from '../session-ui-store'
 import type { WorktreesByProject } from '../worktrees/worktree-records'
 

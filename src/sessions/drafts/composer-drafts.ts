@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { normalizePath } from '../../lib/paths'
 import { recordPersistedBytes } from '../../lib/sync-counters'
 import { ownDeletions, registerSessionForgetting } from '../../sync/forget-session'
-import { readText, removeText, writeText } from '../browser-storage'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
 
 // Text that was typed into a composer and not sent: it outlives the page. All windows share one record.
 

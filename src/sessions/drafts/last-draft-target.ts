@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isMiniChatWindow } from '../../runtime/platform'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import type { NewSessionDraft } from '../session-ui-store'
 
 /** Where the last draft was meant to go: the next one begins there. */

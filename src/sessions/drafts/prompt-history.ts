@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { settings } from '../../contract/settings'
-import { readText, removeText, writeText } from '../browser-storage'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
 
 // The prompts that were sent, as all windows of this browser keep them together.
 

@@ -78,7 +78,7 @@ function describeHeldFolders({ runtimeKey, foldersMap, collapsedFolderIds }: Ses
   }
 }
 
-registerRuntimeReset('session-folders', () => {
+registerRuntimeReset('caches', () => {
   visit = newVisit()
 })
 registerRuntimeReset('afterwards', () => void loadFoldersFromServer())

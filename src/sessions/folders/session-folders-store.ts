@@ -152,7 +152,7 @@ function collectFamily(folders: readonly SessionFolder[], folderId: string): Set
   return family
 }
 
-registerRuntimeReset('session-folders', ({ runtimeKey }) => useSessionFoldersStore.getState().resetForRuntimeSwitch(runtimeKey))
+registerRuntimeReset('caches', ({ runtimeKey }) => useSessionFoldersStore.getState().resetForRuntimeSwitch(runtimeKey))
 registerSessionForgetting('folders', ({ runtimeKey, sessionId }) => {
   useSessionFoldersStore.getState().removeSessionEverywhere(runtimeKey, sessionId)
 })

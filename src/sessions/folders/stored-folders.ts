@@ -2,7 +2,7 @@ import {
   type FolderDeletionMarks, type FoldersMap, readDeletionMarks, readFoldersMap, readTexts,
 } from '../../contract/session-folders'
 import { isRecord } from '../../lib/is-record'
-import { readJson, readText, removeText, writeText } from '../browser-storage'
+import { readJson, readText, removeText, writeText } from '../../runtime/browser-storage'
 
 // The folders of each server as this browser knows them.
 

@@ -2,13 +2,13 @@ import { create } from 'zustand'
 import { bumpSyncCounter } from '../../lib/sync-counters'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import type { SessionMutation } from '../../sync/messages/neighbours'
-import { readGlobalSessionsSnapshot, readManagedChatSessions } from './session-list-storage'
+import type { SessionMutation } from '../../sync/neighbours'
+import { readGlobalSessionsSnapshot, readManagedChatSessions } from '../../sync/session-list-storage'
 import {
   applySessionLists, applySessionMutations, createSessionIndex, isArchived, protectMutatedSessions, type SessionIndex,
   type SessionLists,
 } from './session-lists'
-import { compareByActivity, markAsStored } from './session-records'
+import { compareByActivity, markAsStored } from '../../sync/session-records'
 
 export type GlobalSessionsStatus = 'idle' | 'loading' | 'ready' | 'error'
 
@@ -100,4 +100,4 @@ function readStoredSessions(): SessionRecord[] {
   return [...chats, ...others].map(markAsStored).sort(compareByActivity)
 }
 
-registerRuntimeReset('global-sessions', () => useGlobalSessions.getState().resetForRuntimeSwitch())
+registerRuntimeReset('caches', () => useGlobalSessions.getState().resetForRuntimeSwitch())

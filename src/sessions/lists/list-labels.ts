@@ -1,7 +1,7 @@
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { projectName, type ProjectRecord } from '../projects/project-records'
-import { resolveSessionDirectory } from './session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import type { WorktreeRecord } from '../worktrees/worktree-records'
 
 // What lists of sessions call projects, worktrees and the groups between them.

@@ -7,11 +7,11 @@ import { awaitStartTurn, endStartStep } from '../../runtime/start-order'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { listAllSessionPages, stripRevertSnapshot } from '../../sync/directories/session-pages'
 import { updateSidebarRanksFromActivity } from '../../sync/activity/sidebar-order-store'
-import { ensureChatDirectoriesLoaded } from '../directories/chat-directories'
+import { ensureChatDirectoriesLoaded, getChatDirectoryRoot } from '../directories/chat-directories'
 import { useGlobalSessions } from './global-sessions'
-import { writeGlobalSessionsSnapshot, writeManagedChatSessions } from './session-list-storage'
+import { writeGlobalSessionsSnapshot, writeManagedChatSessions } from '../../sync/session-list-storage'
 import { addMissingSessions, mergeListing, protectMutatedSessions, type SessionLists, splitSessions } from './session-lists'
-import { resolveSessionDirectory } from './session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 
 const pageSize = 500
 /** For folders that are listed, over all refreshes. */
@@ -22,7 +22,7 @@ const noLists: SessionLists = { activeSessions: [], archivedSessions: [] }
 let generation = 0
 let runningLoad: Promise<SessionLists> | null = null
 
-registerRuntimeReset('global-sessions', () => {
+registerRuntimeReset('caches', () => {
   generation += 1
   runningLoad = null
 })
@@ -186,5 +186,5 @@ async function listSessionsOfDirectories(directories: readonly string[]): Promis
 useGlobalSessions.subscribe((state, previous) => {
   if (!state.hasLoaded || state.activeSessions === previous.activeSessions) return
   writeGlobalSessionsSnapshot(state.activeSessions)
-  writeManagedChatSessions(state.activeSessions)
+  if (getChatDirectoryRoot() !== null) writeManagedChatSessions(state.activeSessions)
 })

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata } from '../metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 
 type PinnedSessionsState = {
   /** The keys of the pinned sessions; see `sessionPinKey`. */

@@ -1,6 +1,6 @@
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { useGlobalSessions } from './global-sessions'
-import { readMorvalenMetadata, withMorvalenMetadata } from '../metadata/morvalen-metadata'
+import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { sessionPinKey, usePinnedSessionsStore } from './pinned-sessions-store'
 import type { SessionLists } from './session-lists'
 import { updateSessionMetadata } from '../metadata/session-metadata'

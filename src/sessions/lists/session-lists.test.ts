@@ -4,7 +4,7 @@ import { applySessionPatch } from '../../sync/events/record-patches'
 import {
   applySessionLists, applySessionMutations, createSessionIndex, mergeListing, protectMutatedSessions, type SessionIndex, splitSessions,
 } from './session-lists'
-import { compareByActivity, isSameSessionRecord, markAsStored, mergeSessionRecords } from './session-records'
+import { compareByActivity, isSameSessionRecord, markAsStored, mergeSessionRecords } from '../../sync/session-records'
 
 const noTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
 

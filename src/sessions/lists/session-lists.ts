@@ -1,13 +1,13 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { chooseOverListed } from '../../sync/events/record-patches'
-import type { SessionMutation } from '../../sync/messages/neighbours'
+import type { SessionMutation } from '../../sync/neighbours'
 import { isSameContent, keepIfSame } from '../../sync/same-content'
 import { isInChatDirectory } from '../directories/chat-directories'
-import { readMorvalenMetadata } from '../metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import {
   compareByActivity, isSameSessionList, isSameSessionRecord, mergeSessionRecords, resolveSessionDirectory,
-} from './session-records'
+} from '../../sync/session-records'
 import { buildSessionStructure, type SessionChange, type SessionStructureIndex, updateSessionStructure } from './session-structure'
 
 /** Where the findings of a review go: from the review to the session that it is about, or the other way round. */

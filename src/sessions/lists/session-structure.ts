@@ -1,5 +1,5 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { resolveSessionDirectory } from './session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 
 type Ids = readonly string[]
 

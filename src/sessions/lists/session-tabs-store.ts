@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { moveItem } from '../../shell/move-item'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 
 const storedTabs = z
   .object({
@@ -66,4 +66,4 @@ export const useSessionTabsStore = create<SessionTabs & SessionTabsActions>()((s
   }
 })
 
-registerRuntimeReset('sidebar-selection', ({ runtimeKey }) => useSessionTabsStore.setState(readTabs(runtimeKey)))
+registerRuntimeReset('caches', ({ runtimeKey }) => useSessionTabsStore.setState(readTabs(runtimeKey)))

@@ -55,4 +55,4 @@ export const useSidebarSelectionStore = create<Selection & SelectionActions>()((
 }))
 
 registerSessionForgetting('sidebar-selection', ({ sessionId }) => useSidebarSelectionStore.getState().removeMany([sessionId]))
-registerRuntimeReset('sidebar-selection', () => useSidebarSelectionStore.getState().disable())
+registerRuntimeReset('caches', () => useSidebarSelectionStore.getState().disable())

@@ -1,6 +1,6 @@
 import { isRecord } from '../../lib/is-record'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata, withMorvalenMetadata } from './morvalen-metadata'
+import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { readSessionGoal } from './session-goal'
 
 type Metadata = Record<string, unknown>

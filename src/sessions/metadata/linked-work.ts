@@ -2,7 +2,7 @@ import type { LinkedWork } from '../../contract/sessions'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import type { IconName } from '../../ui/icons/icon'
-import { readMorvalenMetadata } from './morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 
 export type ShownWork = LinkedWork & { url: string }
 

@@ -1,5 +1,5 @@
 import { type ObligatoryMessage, readContextObligatoryMessages } from '../../sync/messages/obligatory-messages'
-import { withMorvalenMetadata } from './morvalen-metadata'
+import { withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from './session-metadata'
 
 /** A pinned message stays in the agent's context when the conversation is compacted. Rejects when the server refuses. */

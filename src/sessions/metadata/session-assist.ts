@@ -5,7 +5,7 @@ import { summarizeMarkdown } from '../../lib/markdown-summary'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector, useSessionStatus, useSessionStatusReady } from '../../sync/sync-hooks'
-import { readMorvalenMetadata } from './morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from './session-metadata'
 import { isOfLastTurn } from './session-work'
 

@@ -2,7 +2,7 @@ import { longestObjective } from '../../contract/session-goals'
 import type { GoalMetadata } from '../../contract/sessions'
 import { isRecord } from '../../lib/is-record'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata } from './morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 
 const goalStatuses: readonly string[] = ['active', 'paused', 'blocked', 'budgetLimited', 'complete'] satisfies GoalMetadata['status'][]
 

@@ -1,6 +1,6 @@
 import type { MorvalenMetadata } from '../../contract/sessions'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { readMorvalenMetadata, withMorvalenMetadata } from './morvalen-metadata'
+import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from './session-metadata'
 import { isRuntimeChanged } from '../operations/session-server'
 

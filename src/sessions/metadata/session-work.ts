@@ -1,5 +1,5 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata, withMorvalenMetadata } from './morvalen-metadata'
+import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from './session-metadata'
 
 // People mark the sessions whose work is not finished yet; the sidebar keeps those in sight.

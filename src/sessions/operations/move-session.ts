@@ -9,7 +9,7 @@ import { copySessionFields, findSessionRecord, openChildStore, putSessionRecord 
 import { setSessionDirectory } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { rememberSessionDirectory } from '../session-memory'
-import { mergeSessionRecords } from '../lists/session-records'
+import { mergeSessionRecords } from '../../sync/session-records'
 
 /** Lets a session work in another folder from now on. Rejects when the server refuses. */
 export async function moveSession(session: SessionRecord, from: string, to: string): Promise<void> {

@@ -5,7 +5,7 @@ import { setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { loadSessions } from '../lists/load-sessions'
 import { readPersistedSession, writePersistedSession } from '../session-memory'
-import { resolveSessionDirectory } from '../lists/session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 
 /** "none": there is nothing to restore, or no longer. "failed": nobody knows yet; it may be tried again. */

@@ -1,7 +1,7 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata } from '../metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { isArchived } from '../lists/session-lists'
-import { sessionActivityTime } from '../lists/session-records'
+import { sessionActivityTime } from '../../sync/session-records'
 
 export type RetentionAction = 'archive' | 'delete'
 

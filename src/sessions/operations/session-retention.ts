@@ -11,7 +11,7 @@ import { loadSessions } from '../lists/load-sessions'
 import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
 import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained, selectRetentionCandidates } from './retention-rules'
 import { archiveSession, deleteSession } from './session-lifecycle'
-import { resolveSessionDirectory } from '../lists/session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 import { readTaskTargets } from './task-targets'
 

@@ -1,7 +1,7 @@
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import { useGlobalSessions } from '../lists/global-sessions'
-import { readMorvalenMetadata } from '../metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { abortSessionRun } from '../sending/abort-session-run'
 
 /**

@@ -123,4 +123,4 @@ function keepSameProjects(held: readonly ProjectRecord[], next: readonly Project
   return kept.length === held.length && kept.every((project, index) => project === held[index]) ? held : kept
 }
 
-registerRuntimeReset('projects', () => useProjectsStore.getState().resetForRuntimeSwitch())
+registerRuntimeReset('caches', () => useProjectsStore.getState().resetForRuntimeSwitch())

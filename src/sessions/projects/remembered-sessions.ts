@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 
 // By project, the session that was last open in it.
 

@@ -90,7 +90,7 @@ function sendAtOnce(): void {
 
 registerPageHideFlush(sendAtOnce)
 if (typeof window !== 'undefined') onRuntimeEndpointWillChange(sendAtOnce)
-registerRuntimeReset('projects', () => {
+registerRuntimeReset('caches', () => {
   unsaved = []
   sent = null
 })

@@ -1,5 +1,5 @@
 import { isRecord } from '../../lib/is-record'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 import { normalizeProjects, type ProjectRecord } from './project-records'
 

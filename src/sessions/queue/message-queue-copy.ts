@@ -23,7 +23,7 @@ let snapshotRevision = -1
 /** By the id of the message, and of every server: they wait for theirs. */
 const unsent = new Map<string, UnsentMessage>()
 
-registerRuntimeReset('message-queues', () => {
+registerRuntimeReset('caches', () => {
   told.clear()
   snapshotRevision = -1
   useMessageQueueStore.setState({ queues: {} })

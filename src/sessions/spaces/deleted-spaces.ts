@@ -9,7 +9,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 /** Isolated spaces that have gone, by the folder of their chats. These are in the archive, and can only be read. */
 export const useDeletedSpaces = create<{ spaces: DeletedSpaces; isAsked: boolean }>(() => ({ spaces: {}, isAsked: false }))
 
-registerRuntimeReset('space-caches', () => useDeletedSpaces.setState({ spaces: {}, isAsked: false }))
+registerRuntimeReset('caches', () => useDeletedSpaces.setState({ spaces: {}, isAsked: false }))
 
 /** Never rejects: without an answer the server still refuses what can't be. */
 export async function refreshDeletedSpaces(): Promise<void> {

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { create } from 'zustand'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 
 /** An isolated space, as far as it tells of the chats in it which project they belong to, and whether messages reach them. */
@@ -20,7 +20,7 @@ function readSpaces(): readonly SessionSpace[] {
 
 export const useSessionSpaces = create<{ spaces: readonly SessionSpace[] }>(() => ({ spaces: readSpaces() }))
 
-registerRuntimeReset('space-caches', () => useSessionSpaces.setState({ spaces: readSpaces() }))
+registerRuntimeReset('caches', () => useSessionSpaces.setState({ spaces: readSpaces() }))
 
 export function useSessionSpace(directory: string | null): SessionSpace | undefined {
   return useSessionSpaces(({ spaces }) => {

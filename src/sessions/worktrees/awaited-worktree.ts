@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { PullCheckout } from '../../contract/git-worktrees'
 import { isRecord } from '../../lib/is-record'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { readText, removeText, writeText } from '../browser-storage'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
 import { pendingWorktreeRequests } from './pending-worktree-requests'
 
 // The worktree that is being made for the open draft. The tab remembers it: after a reload the draft waits for the same one.

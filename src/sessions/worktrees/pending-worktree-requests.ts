@@ -39,6 +39,6 @@ export const pendingWorktreeRequests = {
   wait: (id: string): Promise<string> => requests.get(id)?.directory ?? Promise.reject(new Error('Failed to create worktree')),
 }
 
-registerRuntimeReset('worktree-discovery', () => {
+registerRuntimeReset('caches', () => {
   for (const id of requests.keys()) pendingWorktreeRequests.reject(id, runtimeChangedError())
 })

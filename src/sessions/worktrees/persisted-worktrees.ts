@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { readJson, writeText } from '../browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import type { WorktreeRecord, WorktreesByProject } from './worktree-records'
 
 // The worktrees of each server's projects as they were last seen: the sidebar groups sessions by them before git was asked.

@@ -15,7 +15,7 @@ import { readWorktreeBootstrap } from './worktree-server'
 /** By normalised path, the worktrees that were made in this window. */
 export const useWorktreeBootstrapStore = create<{ entries: ReadonlyMap<string, WorktreeBootstrap> }>()(() => ({ entries: new Map() }))
 
-registerRuntimeReset('worktree-discovery', () => useWorktreeBootstrapStore.setState({ entries: new Map() }))
+registerRuntimeReset('caches', () => useWorktreeBootstrapStore.setState({ entries: new Map() }))
 
 export function getWorktreeBootstrapState(directory: string): WorktreeBootstrap | undefined {
   return useWorktreeBootstrapStore.getState().entries.get(normalizePath(directory))

@@ -93,7 +93,7 @@ function applyPersistedHomeDirectoryToWindow(homeDirectory: string): void {
 }
 
 // The next server would take it for its own, and keep it.
-registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
+registerRuntimeReset('first', ({ runtimeKey, previousRuntimeKey }) => {
   if (givenHome === undefined || runtimeKey === previousRuntimeKey) return
   givenHome = undefined
   writeHostGlobal('__MORVALEN_HOME__', undefined)

@@ -57,7 +57,7 @@ function apply(loaded: SettingsRecord, options: Required<SettingsSyncOptions>, {
 }
 
 // The new server's own come only with its answer.
-registerRuntimeReset('first-caches', ({ runtimeKey, previousRuntimeKey }) => {
+registerRuntimeReset('first', ({ runtimeKey, previousRuntimeKey }) => {
   if (runtimeKey !== previousRuntimeKey) applySettings(initialSettingsOfServer)
 })
 

@@ -34,6 +34,6 @@ export const useUpdateStore = create<UpdateState>()(() => ({
 }))
 
 // A shell's own update holds for every server.
-registerRuntimeReset('last-caches', () => {
+registerRuntimeReset('caches', () => {
   useUpdateStore.setState(({ runtimeType }) => ({ newerOpenCode: null, ...(runtimeType === 'web' ? unchecked : { checking: false }) }))
 })

@@ -45,4 +45,4 @@ export function askQuestion(question: SessionQuestion): void {
 }
 
 export const dismissQuestion = () => useSessionQuestion.setState({ question: null })
-registerRuntimeReset('sidebar-selection', dismissQuestion)
+registerRuntimeReset('caches', dismissQuestion)

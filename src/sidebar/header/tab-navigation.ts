@@ -75,7 +75,7 @@ export function leaveDraft(): boolean {
 
 const longestHistory = 100
 let history = { ids: [] as string[], place: -1 }
-registerRuntimeReset('sidebar-selection', () => (history = { ids: [], place: -1 }))
+registerRuntimeReset('caches', () => (history = { ids: [], place: -1 }))
 
 /** What lay ahead is forgotten, as in a browser. */
 export function noteShownSession(sessionId: string): void {

@@ -9,7 +9,7 @@ import type { SidebarProject } from '../model/sidebar-group'
 /** By path. It is kept here and not in the headers, which come and go while the list scrolls. */
 const useMissingFolders = create<Record<string, boolean>>()(() => ({}))
 
-registerRuntimeReset('middle-caches', () => useMissingFolders.setState({}, true))
+registerRuntimeReset('caches', () => useMissingFolders.setState({}, true))
 
 export function useProjectFolderMissing(directory: string): boolean {
   return useMissingFolders((missing) => missing[directory] === true)

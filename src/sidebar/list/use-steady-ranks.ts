@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
-import { sessionActivityTime } from '../../sessions/lists/session-records'
+import { sessionActivityTime } from '../../sync/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarOrderStore, type SidebarRanks } from '../../sync/activity/sidebar-order-store'
 import { isPinnedIn } from '../model/project-sections'

@@ -1,5 +1,5 @@
 import { type OutgoingMessage, useOutbox } from '../../chat/outbox/outbox'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { describe, expect, test, vi } from 'vitest'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { sessionPinKey } from '../../sessions/lists/pinned-sessions-store'

@@ -1,7 +1,7 @@
 import { runKeyOf, useOutbox } from '../../chat/outbox/outbox'
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import { getMultiRunIndex } from '../../sessions/attempts/run-index'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import type { SessionNode } from './session-node'
 
 /** Several attempts at one thing, which show as one. */

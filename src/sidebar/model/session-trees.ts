@@ -1,7 +1,7 @@
 import { groupBy, hasSameItems } from '../../lib/collections'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
-import { isSameSessionRecord } from '../../sessions/lists/session-records'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
+import { isSameSessionRecord } from '../../sync/session-records'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import { foldTree, type SessionNode } from './session-node'
 

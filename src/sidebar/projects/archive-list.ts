@@ -1,8 +1,8 @@
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatDirectoryRootOf } from '../../sessions/directories/chat-directories'
-import { resolveSessionDirectory } from '../../sessions/lists/session-records'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { resolveSessionDirectory } from '../../sync/session-records'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { fuzzyFilter } from '../../ui/fuzzy'
 
 /** `directory` is empty for sessions that have none. */

@@ -5,7 +5,7 @@ import { formatPathForDisplay, isPathWithin, normalizePath, pathBaseName } from 
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatDirectoryRootOf } from '../../sessions/directories/chat-directories'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { useDeletedSpace, useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { mergeClassNames } from '../../ui/class-names'

@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { listLinkedWork } from '../../sessions/metadata/linked-work'
 import { getSessionAssistSuggestion } from '../../sessions/metadata/session-assist'
-import { sessionActivityTime } from '../../sessions/lists/session-records'
+import { sessionActivityTime } from '../../sync/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { useUIStore } from '../../shell/ui-store'
 import { describePull } from '../../kit/rows/branch-icon'

@@ -1,7 +1,7 @@
 import type { SourceControlContext } from '../../contract/source-control'
 import type { PullDetail, PullReference, RepositoryFacts } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
-import { writeText, readText } from '../../sessions/browser-storage'
+import { writeText, readText } from '../../runtime/browser-storage'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Icon } from '../../ui/icons/icon'

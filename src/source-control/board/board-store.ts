@@ -24,7 +24,7 @@ export function memoryOf(directory: string): ListMemory<RepositoryReference> {
   return memory
 }
 
-registerRuntimeReset('change-request-context', () => {
+registerRuntimeReset('caches', () => {
   memories.clear()
   useBoardStore.setState({ projectId: null })
 })

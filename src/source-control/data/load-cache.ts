@@ -104,7 +104,7 @@ export function createLoadCache<Question, Value>(
     }, [entry, key])
   }
 
-  registerRuntimeReset('change-request-context', () => {
+  registerRuntimeReset('caches', () => {
     running.clear()
     useEntries.setState({}, true)
   })

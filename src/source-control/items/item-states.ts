@@ -81,7 +81,7 @@ export function useItemStates(items: readonly TrackedItem[]): readonly (ItemStat
   return useStates(useShallow((states) => keys.map((key) => states[key] ?? null)))
 }
 
-registerRuntimeReset('pull-request-status', () => {
+registerRuntimeReset('caches', () => {
   for (const one of wanted.values()) one.askedAt = 0
   useStates.setState({}, true)
 })

@@ -65,7 +65,7 @@ export function useWorkLooks(works: readonly ShownWork[]): readonly WorkLook[] {
   return found.toSorted((one, other) => one.urgency - other.urgency)
 }
 
-registerRuntimeReset('linear-status', () => {
+registerRuntimeReset('caches', () => {
   askedAt.clear()
   useLinearStates.setState({}, true)
 })

@@ -38,4 +38,4 @@ export function LinearBoard({ usualProject }: { usualProject: ProjectRecord | nu
   )
 }
 
-registerRuntimeReset('linear-status', () => memory.set({ query: '', chosen: null }))
+registerRuntimeReset('caches', () => memory.set({ query: '', chosen: null }))

@@ -10,7 +10,7 @@ import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { enterAttachable, type Attachable } from '../../shell/chat/attachables'
 import { branchKey, useBranchPulls, type BranchPulls, type KnownPull } from '../../shell/branch-pulls'
@@ -221,7 +221,7 @@ export function BranchPullFollower(): null {
 
 registerWebLinkOpener(openItemLink)
 
-registerRuntimeReset('pull-request-status', () => {
+registerRuntimeReset('caches', () => {
   changed.clear()
   restsUntil.clear()
   useBranchPulls.setState({ pulls: {}, problems: {} })

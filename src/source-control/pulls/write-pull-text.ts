@@ -10,7 +10,7 @@ import { resolvePath } from '../../lib/paths'
 import { readJsonReply } from '../../lib/read-json-reply'
 import { getRuntimeApis } from '../../runtime/apis'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isSameRepository } from '../data/host-place'
 

@@ -29,7 +29,7 @@ const initial: SpacesState = { journey: null, error: null, actions: new Map(), d
 /** The isolated spaces of the server, as it listed them last. */
 export const useSpacesStore = create<SpacesState>()(() => initial)
 
-registerRuntimeReset('spaces', () => useSpacesStore.setState(initial))
+registerRuntimeReset('caches', () => useSpacesStore.setState(initial))
 
 let lastLoad = 0
 

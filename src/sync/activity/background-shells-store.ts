@@ -34,7 +34,7 @@ const backgroundHints = new Set<string>()
 /** Commands that the user typed into a chat: they show there. */
 const shellsOfUser = new Set<string>()
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   backgroundHints.clear()
   shellsOfUser.clear()
   useBackgroundShellsStore.setState(initial)

@@ -2,7 +2,7 @@ import type { SessionStructuredError } from '@opencode/client'
 import { create } from 'zustand'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import type { TurnError } from './turn-notices'
 
 // What OpenCode reported of runs that failed, for the card below the transcript.
@@ -21,7 +21,7 @@ type RecordedErrors = ReadonlyMap<string, RecordedSessionError>
 
 const useRecordedErrors = create<{ bySession: RecordedErrors }>()(() => ({ bySession: readStoredErrors(getRuntimeKey()) }))
 
-registerRuntimeReset('middle-caches', ({ runtimeKey }) => useRecordedErrors.setState({ bySession: readStoredErrors(runtimeKey) }))
+registerRuntimeReset('caches', ({ runtimeKey }) => useRecordedErrors.setState({ bySession: readStoredErrors(runtimeKey) }))
 
 function readStoredErrors(runtimeKey: string): RecordedErrors {
   const stored = readJson(storageKey(runtimeKey))

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import { reportViewedTurn } from './report-viewed-turn'
 import { listAncestors } from '../session-family'
 import {
@@ -71,4 +71,4 @@ if (typeof window !== 'undefined') {
   })
 }
 
-registerRuntimeReset('middle-caches', () => useSessionNotificationStore.setState(open(readStored())))
+registerRuntimeReset('caches', () => useSessionNotificationStore.setState(open(readStored())))

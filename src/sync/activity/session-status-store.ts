@@ -27,7 +27,7 @@ const initial: SessionStatusState = { statusById: new Map(), activeSessionIds: n
 
 export const useSessionStatusStore = create<SessionStatusState>()(() => initial)
 
-registerRuntimeReset('middle-caches', () => useSessionStatusStore.setState(initial))
+registerRuntimeReset('caches', () => useSessionStatusStore.setState(initial))
 
 // ---- who else keeps something about working sessions
 

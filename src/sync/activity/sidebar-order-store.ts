@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { bumpSyncCounter } from '../../lib/sync-counters'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { sessionActivityTime } from '../../sessions/lists/session-records'
+import { sessionActivityTime } from '../session-records'
 import type { SessionLifecycleObservation } from './session-status-store'
 
 // A session moves up in the sidebar when it begins or ends to work, and not with every sign of life in between.
@@ -17,7 +17,7 @@ const phases = new Map<string, 'active' | 'settled'>()
 const usedAt = new Map<string, number>()
 let lastRank = 0
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   phases.clear()
   usedAt.clear()
   useSidebarOrderStore.setState({ rankById: new Map() })

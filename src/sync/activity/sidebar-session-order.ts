@@ -1,6 +1,6 @@
 import { bumpSyncCounter } from '../../lib/sync-counters'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { sessionActivityTime } from '../../sessions/lists/session-records'
+import { sessionActivityTime } from '../session-records'
 import type { SidebarRanks } from './sidebar-order-store'
 
 type Structure = { rootIds: readonly string[]; childrenByParentId: ReadonlyMap<string, readonly string[]> }

@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
 import { registerPageHideFlush } from '../../runtime/storage'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, writeText } from '../../runtime/browser-storage'
 import type { SessionLifecycleObservation } from './session-status-store'
 
 // How long the agent has been at work on a prompt, and how long the last one took.
@@ -151,7 +151,7 @@ function noteAbsence(): void {
 
 registerPageHideFlush(noteAbsence)
 onRuntimeEndpointWillChange(noteAbsence)
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   unheardEnds.clear()
   useTurnActivityStore.setState(initial)
 })

@@ -1,5 +1,5 @@
 import { normalizePath } from '../../lib/paths'
-import { neighbour } from '../messages/neighbours'
+import { neighbour } from '../neighbours'
 import { useChatCoverStore } from './chat-cover-store'
 
 /** Whoever shows a session repeats it within this time. */

@@ -5,7 +5,7 @@ import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type {
   FormRequest, MessageRecord, PartRecord, PermissionRequest, SessionRecord, SessionStatus, VcsRecord,
 } from '../../runtime/opencode/records'
-import { readDirectoryCache, writeDirectoryCache } from '../../sessions/lists/session-list-storage'
+import { readDirectoryCache, writeDirectoryCache } from '../session-list-storage'
 import type { StreamedTexts } from '../events/streamed-text'
 
 /** What is known of one folder's work. Writers replace the maps and lists they change, and only those. */

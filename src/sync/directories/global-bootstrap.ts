@@ -6,7 +6,7 @@ import { runtimeFetch } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import type { GlobalSync } from '../global-sync-state'
 import { compareIds } from '../messages/message-order'
-import { neighbour } from '../messages/neighbours'
+import { neighbour } from '../neighbours'
 import { retryTransient } from '../retry'
 
 const healthProbeTime = 4_000

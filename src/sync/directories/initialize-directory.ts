@@ -6,7 +6,7 @@ import type { FormRequest, PermissionRequest } from '../../runtime/opencode/reco
 import { reconcileRunningShells } from '../activity/background-shells-store'
 import type { ChildStore, ChildStoreState } from './child-store'
 import type { GlobalSync } from '../global-sync-state'
-import { neighbour } from '../messages/neighbours'
+import { neighbour } from '../neighbours'
 import { fetchPendingRequestsReconciled, fetchSessionStatusesReconciled } from '../reconciled-fetch'
 import { retryTransient } from '../retry'
 import { keepIfSame } from '../same-content'

@@ -1,5 +1,5 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { patchesSinceStored } from '../../sessions/lists/session-records'
+import { patchesSinceStored } from '../session-records'
 import { chooseOverListed } from '../events/record-patches'
 import type { ChildStoreState } from './child-store'
 import { compareIds } from '../messages/message-order'

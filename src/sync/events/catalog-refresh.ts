@@ -4,7 +4,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import type { ChildStoreRegistry } from '../directories/child-store-registry'
 import { selectProjects } from '../directories/global-bootstrap'
 import { GlobalSyncState } from '../global-sync-state'
-import { neighbour } from '../messages/neighbours'
+import { neighbour } from '../neighbours'
 
 /** A changed configuration file changes several catalogues of several folders at once. */
 const collectingTime = 300

@@ -3,7 +3,7 @@ import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { ChildStoreState } from '../directories/child-store'
 import type { ChildStoreRegistry } from '../directories/child-store-registry'
 import { sortedSearch } from '../messages/message-order'
-import { neighbour } from '../messages/neighbours'
+import { neighbour } from '../neighbours'
 
 /** Forms that belong to no session are filed under this id, and their events name no folder. */
 export const globalFormSessionId = 'global'

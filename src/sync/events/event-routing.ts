@@ -17,7 +17,7 @@ import { enqueueMaterialization, findMessageWithOpenTool } from '../messages/mat
 import { getMessageLoader } from '../messages/message-loader'
 import { sortedSearch } from '../messages/message-order'
 import { touchStreamingHeartbeat } from '../messages/message-stream-store'
-import { neighbour } from '../messages/neighbours'
+import { neighbour } from '../neighbours'
 import { applySessionEventsToIndex } from '../session-index-updates'
 import { closeOpenAssistantMessage, withClosedMessage } from '../activity/settle-session'
 

@@ -12,7 +12,6 @@ import {
 import { claimPermission } from '../requests/permission-claims'
 import { announceForm, announcePermission, withdrawAnnouncement } from '../requests/request-toasts'
 import { handleServerNotice } from './server-notices'
-import '../activity/session-catch-up'
 import { followSessionActivity, observeSessionStatusEvents } from '../activity/session-status-store'
 import { applySidebarLifecycleObservations, compareSidebarLifecycle } from '../activity/sidebar-order-store'
 import { applyTurnActivityObservations, syncTurnActivity } from '../activity/turn-activity-store'

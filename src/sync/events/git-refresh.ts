@@ -56,4 +56,4 @@ function cancelPendingGitRefreshes(): void {
   pending.clear()
 }
 
-registerRuntimeReset('git-refreshes', cancelPendingGitRefreshes)
+registerRuntimeReset('caches', cancelPendingGitRefreshes)

@@ -2,7 +2,7 @@ import { definedOnly } from '../../lib/defined-only'
 import type { MessagePatch, SessionPatch, ToolTransition } from '../../runtime/opencode/events'
 import type { MessageRecord, SessionRecord, ToolPart, ToolState } from '../../runtime/opencode/records'
 import { compactFinishedToolOutput } from '../../runtime/opencode/tool-calls/finished-tool-output'
-import { mergeSessionRecords, passOnStoredMark, patchesSinceStored } from '../../sessions/lists/session-records'
+import { mergeSessionRecords, passOnStoredMark, patchesSinceStored } from '../session-records'
 
 export function applySessionPatch(session: SessionRecord, patch: SessionPatch): SessionRecord {
   const { time, subpath, revert, ...fields } = patch

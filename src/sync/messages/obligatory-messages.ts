@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { readMorvalenMetadata } from '../morvalen-metadata'
 import { compareIds } from './message-order'
 
 const obligatoryMessage = z.object({ id: z.string(), createdAt: z.number(), role: z.enum(['user', 'assistant']) })

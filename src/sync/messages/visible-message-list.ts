@@ -2,7 +2,7 @@ import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/
 import type { ChildStore, ChildStoreState } from '../directories/child-store'
 import { sortedSearch, visibleMessages } from './message-order'
 import { isSmallHost } from './message-window'
-import { neighbour } from './neighbours'
+import { neighbour } from '../neighbours'
 
 /** A session's messages as the transcript shows them. What does not change stays the same object. */
 export type VisibleMessageList = {

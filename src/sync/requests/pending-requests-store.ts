@@ -38,7 +38,7 @@ export const usePendingRequestsStore = create<PendingRequestsState>()(() => ({ b
 /** A list that was read a moment before may still name them. */
 const settledRequests = new RecentKeys()
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   settledRequests.clear()
   usePendingRequestsStore.setState({ bySession: new Map() })
 })

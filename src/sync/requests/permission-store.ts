@@ -10,7 +10,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { persistedStoreStorage } from '../../runtime/storage'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { getDirectoryForSession } from '../../sessions/directories/session-directory'
+import { neighbour } from '../neighbours'
 import { getPermissionAutoAccept, putPermissionAutoAccept } from './permission-modes-api'
 import { reconcileVSCodePendingPermissions } from './permission-host'
 import { findSession, listAncestors } from '../session-family'
@@ -177,10 +177,10 @@ export const usePermissionStore = create<PermissionState>()(
   ),
 )
 
-registerRuntimeReset('permissions', () => usePermissionStore.getState().reset())
+registerRuntimeReset('caches', () => usePermissionStore.getState().reset())
 
 function directoryOf(sessionId: string): string | null {
-  return normalizeCandidatePath(findSession(sessionId)?.directory) ?? getDirectoryForSession(sessionId)
+  return normalizeCandidatePath(findSession(sessionId)?.directory) ?? neighbour('getDirectoryForSession')?.(sessionId) ?? null
 }
 
 /** Empty outside of isolated spaces. */

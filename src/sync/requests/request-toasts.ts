@@ -13,7 +13,7 @@ import { globalFormSessionId } from '../events/event-directory'
 const announcedPermissions = new RecentKeys()
 const announcedForms = new RecentKeys()
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   announcedPermissions.clear()
   announcedForms.clear()
 })

@@ -35,7 +35,7 @@ const longestPause = 5_000
 
 /** By terminal: how to stop. */
 const followed = new Map<string, () => void>()
-registerRuntimeReset('terminals', () => followed.clear())
+registerRuntimeReset('caches', () => followed.clear())
 
 /** Reads along with a run: for the address it serves, and for a failure that nobody sees. */
 export async function followRun(run: Run, t: Translate): Promise<void> {

@@ -74,4 +74,4 @@ followStream((change) => {
 useTerminalStore.subscribe(({ folders }, before) => {
   for (const [folder, terminals] of Object.entries(folders)) if (terminals !== before.folders[folder]) saveTerminals(folder, terminals)
 })
-registerRuntimeReset('terminals', () => useTerminalStore.setState({ folders: {} }))
+registerRuntimeReset('caches', () => useTerminalStore.setState({ folders: {} }))

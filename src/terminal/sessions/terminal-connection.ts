@@ -25,7 +25,7 @@ async function open() {
 
 onRuntimeRouteChanged(() => void socket?.changeRoute())
 
-registerRuntimeReset('terminals', () => {
+registerRuntimeReset('caches', () => {
   socket?.close()
   socket = null
   useTerminalConnection.setState({ isLost: false })

@@ -151,7 +151,7 @@ export function useFreshLimits(ids: readonly string[]): void {
   }, [key])
 }
 
-registerRuntimeReset('quota', () => {
+registerRuntimeReset('caches', () => {
   lastReadings.clear()
   useLimitsStore.setState(initial)
 })

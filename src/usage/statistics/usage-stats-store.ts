@@ -68,4 +68,4 @@ export function useUsageStats(range: UsageRange, scope: UsageScope): { entry: Us
   return { entry: entry ?? nothingYet, refresh: () => void load(key, range, scope) }
 }
 
-registerRuntimeReset('last-caches', () => useUsageStatsStore.setState({ entries: {} }))
+registerRuntimeReset('caches', () => useUsageStatsStore.setState({ entries: {} }))

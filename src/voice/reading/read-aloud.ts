@@ -180,7 +180,7 @@ async function shorten({ text, message }: ReadingRequest, signal: AbortSignal): 
   }
 }
 
-registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
+registerRuntimeReset('caches', ({ runtimeKey, previousRuntimeKey }) => {
   if (runtimeKey !== previousRuntimeKey) stopReading()
 })
 // Some browsers speak on after the page has gone.

@@ -1,5 +1,5 @@
 import { listKnownSessions } from '../../../sessions/lists/session-queries'
-import { sessionActivityTime } from '../../../sessions/lists/session-records'
+import { sessionActivityTime } from '../../../sync/session-records'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { getChildStoreRegistry } from '../../../sync/directories/child-store-registry'
 import { MessageStreamStore } from '../../../sync/messages/message-stream-store'

@@ -4,7 +4,7 @@ import { registerPageHideFlush } from '../../../runtime/storage'
 import { changedDrafts, type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
 import type { GoalWish, InputMode } from '../../sending/send-types'
-import { readText, removeText, writeText } from '../../../sessions/browser-storage'
+import { readText, removeText, writeText } from '../../../runtime/browser-storage'
 
 // The text of every composer that this window has shown. It lives here and not in a view, so that a send that fails can give
 // it back wherever the user is by then, and so that a key press draws nothing but the editor.

@@ -34,7 +34,7 @@ vi.mock('../../../ui/say', () => ({ say: () => {} }))
 vi.mock('../../sending/ask-beside-later-changes', () => ({ askBesideLaterChanges: mayTakeBack }))
 // A prompt without an answer is asked after as often as ever, but without the seconds in between.
 vi.mock('../../../lib/pause', () => ({ pause: async () => {} }))
-vi.mock('../../../sessions/browser-storage', () => ({
+vi.mock('../../../runtime/browser-storage', () => ({
   readText: (key: string) => stored.get(key) ?? null,
   readJson: (key: string): unknown => (stored.has(key) ? JSON.parse(stored.get(key)!) : undefined),
   writeText: (key: string, text: string) => Boolean(stored.set(key, text)),

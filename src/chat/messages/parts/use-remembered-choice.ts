@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { z } from 'zod'
 import { registerPageHideFlush } from '../../../runtime/storage'
-import { readJson, writeText } from '../../../sessions/browser-storage'
+import { readJson, writeText } from '../../../runtime/browser-storage'
 
 // Whether the user has opened or closed something. Rows come and go with scrolling and sessions, move when their turn goes on,
 // and are as the user left them when they return, also after a reload.

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { readJson, writeText } from '../../../sessions/browser-storage'
+import { readJson, writeText } from '../../../runtime/browser-storage'
 
 /** What lay at the top of the view: an element of a message, or of the whole row where it is part of no message. */
 const readingPlace = z.object({

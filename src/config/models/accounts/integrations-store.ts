@@ -55,4 +55,4 @@ subscribeConfigChange((notice) => {
   if (isConcerned && useIntegrationsStore.getState().integrations) return loadIntegrations()
 })
 
-registerRuntimeReset('middle-caches', () => useIntegrationsStore.setState(initial))
+registerRuntimeReset('caches', () => useIntegrationsStore.setState(initial))

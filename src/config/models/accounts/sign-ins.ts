@@ -179,7 +179,7 @@ export function extractDeviceCode(instructions: string): string | undefined {
   return /(?<![A-Z\d-])[A-Z\d]{4}-[A-Z\d]{4,5}(?![A-Z\d-])/.exec(instructions)?.[0]
 }
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   runs.clear()
   useSignInStore.setState({}, true)
 })

@@ -48,4 +48,4 @@ export function isDraftTyped({ form, initialForm }: CustomProviderDraft): boolea
 }
 
 // A key that was typed for one server is none of the next one's business.
-registerRuntimeReset('middle-caches', discardDraft)
+registerRuntimeReset('caches', discardDraft)

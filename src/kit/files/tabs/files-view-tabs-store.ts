@@ -206,7 +206,7 @@ export const useFilesViewTabsStore = create<FilesViewTabsState>()(
   ),
 )
 
-registerRuntimeReset('files-view-tabs', ({ runtimeKey }) => useFilesViewTabsStore.getState().resetForRuntimeSwitch(runtimeKey))
+registerRuntimeReset('caches', ({ runtimeKey }) => useFilesViewTabsStore.getState().resetForRuntimeSwitch(runtimeKey))
 
 onWorkspacePathMoved(({ runtimeKey, from, to }) => {
   const { activeRuntimeKey, byRoot, movePaths } = useFilesViewTabsStore.getState()

@@ -70,4 +70,4 @@ function take({ overrides }: MagicPromptOverrides): void {
   setState({ overrides })
 }
 
-registerRuntimeReset('middle-caches', () => setState(nothingKnown))
+registerRuntimeReset('caches', () => setState(nothingKnown))

@@ -75,7 +75,7 @@ async function saveOnNewest(changes: readonly RoutingChange[]): Promise<void> {
   await saveConfig(makeChanges(config, changes))
 }
 
-registerRuntimeReset('middle-caches', () => {
+registerRuntimeReset('caches', () => {
   clearTimeout(timer)
   useRoutingEdits.setState(none)
 })

@@ -1,6 +1,6 @@
 import { memo, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { sessionActivityTime } from '../../../sessions/lists/session-records'
+import { sessionActivityTime } from '../../../sync/session-records'
 import { readMultiRunMembership } from '../../../sessions/attempts/membership'
 import { useUIStore } from '../../../shell/ui-store'
 import { Icon } from '../../../ui/icons/icon'

@@ -1,5 +1,5 @@
-import type { MorvalenMetadata } from '../../contract/sessions'
-import { isRecord } from '../../lib/is-record'
+import type { MorvalenMetadata } from '../contract/sessions'
+import { isRecord } from '../lib/is-record'
 
 type Metadata = Record<string, unknown>
 

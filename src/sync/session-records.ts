@@ -1,7 +1,7 @@
-import { normalizeCandidatePath } from '../../lib/paths'
-import type { SessionPatch } from '../../runtime/opencode/events'
-import type { SessionRecord } from '../../runtime/opencode/records'
-import { isSameContent } from '../../sync/same-content'
+import { normalizeCandidatePath } from '../lib/paths'
+import type { SessionPatch } from '../runtime/opencode/events'
+import type { SessionRecord } from '../runtime/opencode/records'
+import { isSameContent } from './same-content'
 
 // What every holder of session lists agrees on: where a session lives, and which of two records of it counts.
 

@@ -2,8 +2,8 @@ import type { FormAnswer, PermissionReply } from '@opencode/client'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { findRequestDirectory, removeFormRequestLocally, removePermissionRequestLocally } from '../../sessions/sending/open-requests'
-import { PendingRequestsDraft, usePendingRequestsStore } from './pending-requests-store'
+import { PendingRequestsDraft, usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
+import { findRequestDirectory, removeFormRequestLocally, removePermissionRequestLocally } from './open-requests'
 
 // The user's answers to the agent. Each rejects when it did not arrive, and the request then stays.
 

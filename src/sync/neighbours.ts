@@ -1,6 +1,6 @@
-import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
-import type { CatalogKind } from '../../runtime/opencode/events'
-import type { SessionRecord } from '../../runtime/opencode/records'
+import type { ConfigRecord } from '../runtime/opencode/conversion/convert-records'
+import type { CatalogKind } from '../runtime/opencode/events'
+import type { SessionRecord } from '../runtime/opencode/records'
 
 export type SessionMutation = { type: 'upsert'; session: SessionRecord } | { type: 'remove'; sessionId: string }
 
@@ -32,6 +32,8 @@ export type SyncNeighbours = {
   isCreatingSideConversation(parentID: string): boolean
   /** The session works in another folder from now on: moves what the two stores hold of it. */
   moveSessionBetweenDirectories(session: SessionRecord, from: string, to: string): void
+  /** Where the session works; null when nobody knows. */
+  getDirectoryForSession(sessionId: string): string | null
   ensureChatDirectoriesLoaded(): Promise<unknown>
   isInChatDirectory(directory: string): boolean
   /** One of the worktrees of the projects in this window. */
@@ -39,6 +41,14 @@ export type SyncNeighbours = {
 
   // config/
 
+  /** Whether OpenCode answers, as the whole window sees it. */
+  openCodeConnection: {
+    /** It has yet to answer for the first time in this window. */
+    isStarting(): boolean
+    waitForConnection(): Promise<unknown>
+    markConnected(): void
+    markDisconnected(): void
+  }
   /** OpenCode's configuration of a folder was read. */
   publishDirectoryConfig(directory: string, config: ConfigRecord): void
   /** A catalogue changed at the server: reads it again for these folders. */

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { installTestNetwork, openTestServer, type TestServer } from '../test-window'
+import { installTestNetwork, openTestServer, type TestServer } from '../../sync/test-window'
 
 // What the sidebar, the tabs and the dock show of sessions that nobody looks at: the same in every window, after a reload and
 // after an outage.
@@ -61,11 +61,12 @@ async function openPage({ lists = true } = {}) {
   const [
     { opencodeClient }, { WindowSync }, { loadSessions }, activity, notices, requests, config, permissions, answers, catchUp,
   ] = await Promise.all([
-    import('../../runtime/opencode/client'), import('../window-sync'), import('../../sessions/lists/load-sessions'),
-    import('./session-status-store'), import('./session-notification-store'), import('../requests/pending-requests-store'),
-    import('../../config/config-store'), import('../requests/permission-store'), import('../requests/answer-requests'),
+    import('../../runtime/opencode/client'), import('../../sync/window-sync'), import('./load-sessions'),
+    import('../../sync/activity/session-status-store'), import('../../sync/activity/session-notification-store'),
+    import('../../sync/requests/pending-requests-store'),
+    import('../../config/config-store'), import('../../sync/requests/permission-store'), import('../sending/answer-requests'),
     import('./session-catch-up'),
-    import('../../sessions/register'),
+    import('../register'),
   ])
   config.useConfigStore.setState({ isConnected: true, hasEverConnected: true })
   const sync = new WindowSync()

@@ -1,13 +1,13 @@
 import { z } from 'zod'
-import { isRecord } from '../../lib/is-record'
-import { normalizePath } from '../../lib/paths'
-import { countStorageWrite, recordPersistedBytes } from '../../lib/sync-counters'
-import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
-import type { SessionRecord, VcsRecord } from '../../runtime/opencode/records'
-import { isVSCodeWebView } from '../../runtime/platform'
-import { registerPageHideFlush } from '../../runtime/storage'
-import { readJson, readText, removeText, storedKeys, writeText } from '../browser-storage'
-import { getChatDirectoryRoot, isInChatDirectory } from '../directories/chat-directories'
+import { isRecord } from '../lib/is-record'
+import { normalizePath } from '../lib/paths'
+import { countStorageWrite, recordPersistedBytes } from '../lib/sync-counters'
+import { readJson, readText, removeText, storedKeys, writeText } from '../runtime/browser-storage'
+import { getRuntimeKey, onRuntimeEndpointWillChange } from '../runtime/endpoint'
+import type { SessionRecord, VcsRecord } from '../runtime/opencode/records'
+import { isVSCodeWebView } from '../runtime/platform'
+import { registerPageHideFlush } from '../runtime/storage'
+import { neighbour } from './neighbours'
 import { compareByActivity, markAsStored } from './session-records'
 
 // Session lists in local storage: a window shows them before its server has answered. All of it is a cache that the next
@@ -37,8 +37,8 @@ export function writeGlobalSessionsSnapshot(sessions: readonly SessionRecord[]):
   if (!isVSCodeWebView()) queueWrite(snapshotKey(), sessions, isOutsideChats)
 }
 
-const isOutsideChats: Filter = ({ time, directory }) => time.archived === undefined && !isInChatDirectory(directory)
-const isChat: Filter = ({ directory }) => isInChatDirectory(directory)
+const isChat: Filter = ({ directory }) => neighbour('isInChatDirectory')?.(directory) === true
+const isOutsideChats: Filter = (session) => session.time.archived === undefined && !isChat(session)
 
 function snapshotKey(): string {
   return `mv.global-sessions.v${version}.${runtimePart()}`
@@ -50,9 +50,9 @@ export function readManagedChatSessions(): SessionRecord[] {
   return isVSCodeWebView() ? [] : (readList(managedChatsKey(), isChat) ?? [])
 }
 
-/** Does nothing until it is known which sessions are chats: none of them would be. */
+/** Not before it is known which sessions are chats: none of them would be. */
 export function writeManagedChatSessions(sessions: readonly SessionRecord[]): void {
-  if (!isVSCodeWebView() && getChatDirectoryRoot() !== null) queueWrite(managedChatsKey(), sessions, isChat)
+  if (!isVSCodeWebView()) queueWrite(managedChatsKey(), sessions, isChat)
 }
 
 function managedChatsKey(): string {

@@ -4,17 +4,17 @@ import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { queueBackgroundRequest } from '../../runtime/opencode/request-limiter'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
-import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { getChildStoreRegistry } from '../directories/child-store-registry'
-import { stripRevertSnapshot } from '../directories/session-pages'
-import { globalFormSessionId } from '../events/event-directory'
-import { listAncestors } from '../session-family'
-import { applyPendingRequestsSnapshot, type PendingRequestsState, usePendingRequestsStore } from '../requests/pending-requests-store'
+import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
+import { stripRevertSnapshot } from '../../sync/directories/session-pages'
+import { globalFormSessionId } from '../../sync/events/event-directory'
+import { listAncestors } from '../../sync/session-family'
+import { applyPendingRequestsSnapshot, type PendingRequestsState, usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import {
   adoptRecordedOutcomes, followSessionActivity, observeSessionStatusEvents, useSessionStatusStore,
-} from './session-status-store'
-import { correctUnheardTurns, syncTurnActivity } from './turn-activity-store'
-import { catchUpWithTurnEnds } from './turn-ends'
+} from '../../sync/activity/session-status-store'
+import { correctUnheardTurns, syncTurnActivity } from '../../sync/activity/turn-activity-store'
+import { catchUpWithTurnEnds } from '../../sync/activity/turn-ends'
+import { useGlobalSessions } from './global-sessions'
 
 // The sidebar shows of every session whether it is at work, waits for the user or has ended unseen. Events tell of the changes.
 // What a reload or an outage has missed of them is found out here, as soon as all sessions are listed.
