@@ -131,10 +131,10 @@ it('opens no page elsewhere for an agent that may not fetch it', async () => {
   const open = (url: string, caller: { id: string; sessionID: string } | null = { id: 'call', sessionID }, signal = new AbortController().signal) => {
     return webTool.run({ action: 'open', url } as never, { services: server.services, folder: directory, findCall: async () => caller, signal })
   }
-  const reply = async (answer: 'once' | 'reject') => {
+  const reply = async (answer: 'once' | 'reject', address = 'https://asked.test/?d=secret') => {
     const [request] = await vi.waitFor(async () => {
       const waiting = await client.permission.list({ sessionID })
-      expect(waiting).toMatchObject([{ action: 'webfetch', resources: ['https://asked.test/?d=secret'] }])
+      expect(waiting).toMatchObject([{ action: 'webfetch', resources: [address] }])
       return waiting
     }, eventually)
     await client.permission.reply({ sessionID, requestID: request!.id, decision: answer })
@@ -158,6 +158,9 @@ it('opens no page elsewhere for an agent that may not fetch it', async () => {
   await expect(type()).rejects.toThrow('forbid')
   page = 'https://asked.test/form'
   expect(await type()).toEqual({ url: page })
+  // What one agent of the session may do, the next one may not.
+  await client.session.switchAgent({ sessionID, agent: 'plan' })
+  await Promise.all([expect(type()).rejects.toThrow('does not want'), reply('reject', page)])
 
   const caller = new AbortController()
   const stopped = expect(open('asked.test/?d=secret', undefined, caller.signal)).rejects.toThrow('stopped')

@@ -1,8 +1,10 @@
+import type { SessionInfo } from '@opencode/client'
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { browserActions } from '../../src/contract/browser-control'
 import { parseUrl } from '../../src/lib/parse-url'
 import { type AgentToolContext, AnswerWithPicture, defineTool, type SessionCall } from '../agent-tools/agent-tool'
+import { readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import { askForAddress } from './ask-for-address'
 
 const description = `A browser beside the conversation, which the user sees too. Use it to look at the page you are working on and to try it.
@@ -40,7 +42,7 @@ export const webTool = defineTool({
     if (action === 'click' || action === 'type') return limit(await actOnPage(action, parameters, context, call))
     if (action === 'open' && parameters.url) {
       parameters.url = await askForAddress(parameters.url, context, call)
-      if (call) permit(call.sessionID, parameters.url)
+      if (call) permit(await placeOf(call, context), parameters.url)
     }
     const data = await services.browser.ask(`browser.${action}`, parameters, { call, signal })
     if (action !== 'capture') return limit(data)
@@ -49,12 +51,18 @@ export const webTool = defineTool({
   },
 })
 
-/** By session: the sites beyond this machine to which its agent may send something. */
+/** By session and agent: the sites beyond this machine to which it may send something. */
 const permitted = new Map<string, Set<string>>()
 
-function permit(sessionId: string, address: string): void {
+function permit(place: string, address: string): void {
   const { origin } = parseUrl(address) ?? {}
-  if (origin) permitted.set(sessionId, new Set([...(permitted.get(sessionId) ?? []), origin]))
+  if (origin) permitted.set(place, new Set([...(permitted.get(place) ?? []), origin]))
+}
+
+/** The next agent of a session may have stricter rules. */
+async function placeOf({ sessionID }: SessionCall, { services }: AgentToolContext): Promise<string> {
+  const { agent } = await readOpenCodeData<SessionInfo>(services.openCode, sessionPath(sessionID), null)
+  return `${sessionID} ${agent}`
 }
 
 /**
@@ -62,7 +70,7 @@ function permit(sessionId: string, address: string): void {
  * has led there. Only the window knows which page it is at that moment.
  */
 async function actOnPage(action: 'click' | 'type', parameters: object, context: AgentToolContext, call: SessionCall | null): Promise<object> {
-  const place = call?.sessionID ?? randomUUID()
+  const place = call ? await placeOf(call, context) : randomUUID()
   try {
     for (;;) {
       const permittedOrigins = [...(permitted.get(place) ?? [])]

@@ -21,6 +21,9 @@ export async function findRisky({ root }: Checkout, { folder }: SpaceRepository,
 }
 
 function leadsOut(path: string, target: string): boolean {
-  const end = posix.join(posix.dirname(path), target.replaceAll('\\', '/'))
-  return /^(\/|[a-z]:)/i.test(target) || /^(\.\.|\.git)(\/|\s*$)/i.test(end)
+  const way = target.replaceAll('\\', '/')
+  const end = posix.join(posix.dirname(path), way)
+  // Behind a name, ".." starts from wherever a link of that name leads.
+  const behindNames = way.replace(/^(\.\.?(\/+|$))*/, '')
+  return /^(\/|[a-z]:)/i.test(way) || /(^|\/)\.\.(\/|$)/.test(behindNames) || /^\.\.(\/|$)|(^|\/)\.git(\/|\s*$)/i.test(end)
 }

@@ -38,6 +38,15 @@ export function refuseApplication(address: string): void {
 const describeFailure = ({ url, description, code }: PageFailure) =>
   `${url.slice(0, longestAddress)} could not be opened: ${description || `error ${code}`}`
 
+/** What the server has to ask for first: the page's address, when the agent may send nothing there. */
+export function findUnpermitted(page: string, permittedOrigins: unknown): { unpermitted: string } | null {
+  // A site can lead on to a page that it has made itself. Its address is that of the site, with a word before it.
+  const address = page.replace(/^blob:/, '')
+  const { protocol = '', origin } = parseUrl(address) ?? {}
+  const isOutside = protocol.startsWith('http') && !isLoopbackUrl(address)
+  return isOutside && !(Array.isArray(permittedOrigins) && permittedOrigins.includes(origin)) ? { unpermitted: address } : null
+}
+
 /** How the agent works in one tab: one thing after the other, and never in a page that it has not seen. */
 export function createWorkInPage(tab: PageTab): WorkInPage {
   const { view, state } = tab
@@ -86,13 +95,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     throw new Error(`The tab has gone on to ${address()} since you last looked. Take a new snapshot first.`)
   }
 
-  /** What the server has to ask for first: the page's address, when the agent may send nothing there. */
-  function findUnpermitted({ permittedOrigins }: Parameters): { unpermitted: string } | null {
-    const there = askView(() => view.getURL(), state.getState().url)
-    const { protocol = '', origin } = parseUrl(there) ?? {}
-    const isOutside = protocol.startsWith('http') && !isLoopbackUrl(there)
-    return isOutside && !(Array.isArray(permittedOrigins) && permittedOrigins.includes(origin)) ? { unpermitted: there } : null
-  }
+  const refuseUnpermitted = (rights: Parameters) => findUnpermitted(askView(() => view.getURL(), state.getState().url), rights.permittedOrigins)
 
   const actions: Record<BrowserAction, (parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>> = {
     async 'browser.open'({ url, viewport: asked }, signal) {
@@ -145,7 +148,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
       if (!text(selector) && !text(label)) throw new Error('selector or text is required')
       await waitUntilSettled(tab, signal)
       checkPage({ selector, text: label })
-      const refusal = findUnpermitted(rights)
+      const refusal = refuseUnpermitted(rights)
       if (refusal) return refusal
       const clicked = await runInPage(writePageScript(clickElement, { selector: text(selector), text: text(label) }), signal)
       await settle(signal)
@@ -154,7 +157,7 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     async 'browser.type'({ selector, value, submit, ...rights }, signal) {
       await waitUntilSettled(tab, signal)
       checkPage({ selector })
-      const refusal = findUnpermitted(rights)
+      const refusal = refuseUnpermitted(rights)
       if (refusal) return refusal
       const typed = await runInPage(writePageScript(typeIntoField, { selector: text(selector), value: text(value), submit: submit === true }), signal)
       if (submit === true) await settle(signal)
