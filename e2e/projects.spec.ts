@@ -44,7 +44,10 @@ test('folders become projects by keyboard: one that is there, a new one, several
   await expect(dialog).toBeHidden()
   expect(existsSync(join(workspace.home, 'fresh/start'))).toBe(true)
 
-  await openDialog(page)
+  // The list of projects for a new session leads there, too.
+  for (const key of ['ControlOrMeta+k', 'p']) await page.keyboard.press(key)
+  await page.getByRole('option', { name: 'Add a project' }).click()
+  await expect(path).toBeFocused()
   await path.fill('~/more/')
   await expect(dialog.getByRole('row', { name: 'two' })).toBeVisible()
   for (const key of ['ArrowDown', 'ArrowDown', 'Shift+Enter', 'ArrowDown', 'Shift+Enter', 'ControlOrMeta+Enter']) await path.press(key)

@@ -27,6 +27,8 @@ export async function takeFirstProjects(services: Services): Promise<void> {
     const path = normalizePath(canonical)
     // Work outside of all projects belongs to a folder, too: the user's own, or that of the whole disk.
     if (!path || isPathWithin(homedir(), path) || paths.includes(path)) continue
+    // OpenCode knows these because this server asks about them: the folder that it was started in, and those of chats.
+    if (path === normalizePath(environment.workingDirectory) || isPathWithin(path, normalizePath(environment.dataDirectory))) continue
     if (await stat(canonical).then((entry) => entry.isDirectory(), () => false)) paths.push(path)
     if (paths.length === most) break
   }

@@ -93,6 +93,8 @@ export class PublishedOpenCode {
     let body = ''
     for await (const chunk of request.setEncoding('utf8')) body += chunk
     if (url.pathname === '/api/event') return this.#openStream(response)
+    // Every Morvalen on this machine looks for web pages at all ports.
+    if (url.pathname === '/') return void response.writeHead(404).end()
     const call = `${request.method} ${url.pathname}`
     const answering = { ...this.#manner, handlers: this.#handlers, locate: (call: Call) => this.#locate(call) }
     await pause(this.#manner.delay)

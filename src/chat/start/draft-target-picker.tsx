@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { focusChatInput } from '../../sessions/chat-scope'
+import { openAddProjectDialog } from '../../shell/add-project-request'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { Button } from '../../ui/button'
 import { isFingerAtWork } from '../../ui/finger-at-work'
@@ -70,6 +71,10 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
     handleDraftProjectChange(projectId)
     change(false, true)
   }
+  const add = () => {
+    change(false)
+    openAddProjectDialog()
+  }
   useShortcutSuspension(isOpen)
   useShortcutActions({ open_draft_project_picker: () => !isLocked && change(true) })
   const title = t('chat.chatInput.draftPicker.projectTitle')
@@ -82,7 +87,7 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
         </Button>
       </PopoverTrigger>
       <PopoverContent aria-label={title} side="bottom" className="w-72 p-0" finalFocus={focusReturn.finalFocus}>
-        {list && <list.ProjectList projects={projects} selectedId={selectedId} onChoose={choose} />}
+        {list && <list.ProjectList projects={projects} selectedId={selectedId} onChoose={choose} onAdd={add} />}
       </PopoverContent>
     </Popover>
   )

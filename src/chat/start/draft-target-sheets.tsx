@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { WorktreeOption } from '../../sessions/worktrees/worktree-records'
+import { openAddProjectDialog } from '../../shell/add-project-request'
 import { Button } from '../../ui/button'
 import { fuzzyFilter, matchesFuzzyQuery } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
@@ -55,6 +56,7 @@ export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetShee
         {choices.map(({ id, project: listed }) => {
           return row(id, id === (project?.id ?? chatsProjectId), () => handleDraftProjectChange(id), <ProjectLabel project={listed} />)
         })}
+        {row('add', false, openAddProjectDialog, <><Icon name="folder-add" className="text-muted-foreground" />{t('chat.start.addProject')}</>)}
       </MobileOverlay>
       <MobileOverlay open={openPicker === 'branch'} title={t('chat.chatInput.branch')} onClose={close}>
         {search(t('chat.chatInput.draftPicker.searchBranches'))}

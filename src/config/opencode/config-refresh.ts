@@ -24,6 +24,8 @@ export function dismissConfigRefreshNotice(): void {
   isShown = false
 }
 
+export const isConfigRefreshNoticeShown = (): boolean => isShown
+
 registerRuntimeReset('caches', dismissConfigRefreshNotice)
 
 // ---- waiting

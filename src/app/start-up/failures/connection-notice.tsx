@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { type ConfigState, useConfigStore } from '../../../config/config-store'
+import { isConfigRefreshNoticeShown } from '../../../config/opencode/config-refresh'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRelayTunnel } from '../../../runtime/endpoint'
 import { isPhoneShell } from '../../../runtime/platform'
@@ -55,6 +56,8 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
       }
       // The reason may be another one soon, as when the address leads to one program after the other.
       timer = setTimeout(tell, patience)
+      // OpenCode starts anew because the user wanted that, and another notice says so.
+      if (isConfigRefreshNoticeShown()) return
       const title = t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable')
       const end = t('startup.connection.description')
       const description = diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${end}` : end
