@@ -71,6 +71,8 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect(panel.getByText('Merged', { exact: true })).toBeVisible()
   expect(pull.isMerged).toBe(true)
   await expect(page.getByRole('img', { name: '#12 Merged' }).first()).toBeVisible()
+  await panel.getByRole('button', { name: 'Switch to main' }).click()
+  await expect.poll(() => git(workspace.project, 'branch', '--show-current')).toBe('main')
 })
 
 test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({ page, workspace, host }) => {
@@ -98,7 +100,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await expect(chat.card.getByRole('button', { name: 'Pull request comments 2' })).toBeVisible()
 
   // A comment on a line of it names the pull request: the file here may be another one.
-  await panel.getByRole('button', { name: 'Review its changes' }).click()
+  await panel.getByRole('button', { name: 'lamp.ts:1', exact: true }).first().click()
   await expect(panel.getByRole('region', { name: 'lamp.ts' })).toContainText('battery on')
   await panel.getByRole('region', { name: 'lamp.ts' }).locator('[data-line][tabindex="0"]').focus()
   await page.keyboard.type('Ask for the sun')
@@ -131,13 +133,15 @@ test('a new pull request takes its branch along to the host, once, though the an
   await writeFile(join(project, 'lamp.txt'), 'on\n')
   await git(project, 'add', '.')
   await git(project, 'commit', '-q', '-m', 'Switch the lamp on')
-  await panel.getByRole('textbox', { name: 'Title' }).fill('Switch the lamp on')
-  await page.reload()
+  // Its only commit has said it already.
   await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch the lamp on')
+  await panel.getByRole('textbox', { name: 'Title' }).fill('Switch on the lamp')
+  await page.reload()
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch on the lamp')
   host.breaksOff = 'POST /repos/harbor/quay/pulls'
   await panel.getByRole('button', { name: 'Push and create in harbor/quay' }).click()
-  await expect(panel.getByRole('heading', { name: 'Switch the lamp on' })).toBeVisible()
-  expect(host.data.find('harbor/quay')!.items.map(({ title, head, base: into }) => [title, head, into])).toEqual([['Switch the lamp on', 'lights', 'main']])
+  await expect(panel.getByRole('heading', { name: 'Switch on the lamp' })).toBeVisible()
+  expect(host.data.find('harbor/quay')!.items.map(({ title, head, base: into }) => [title, head, into])).toEqual([['Switch on the lamp', 'lights', 'main']])
   expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on')
 })
 

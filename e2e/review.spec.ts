@@ -131,7 +131,7 @@ test('what somebody has opened stays open while the file and the width change', 
   await page.setViewportSize({ width: 1_600, height: 800 })
   const { project } = workspace
   const path = await changeList(project)
-  for (let index = 1; index < 14; index++) await writeFile(join(project, `part-${index}.txt`), `part ${index}\n`)
+  for (let index = 1; index < 32; index++) await writeFile(join(project, `part-${index}.txt`), `part ${index}\n`)
   await openChanges(page, workspace)
   await page.getByRole('button', { name: 'Expand panel' }).click()
   await expect(panelOf(page).getByRole('list', { name: 'Changed files' })).toContainText(/part-1\.txt.*part-2\.txt.*part-10\.txt/)
@@ -230,10 +230,18 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   for (const name of ['y.txt', 'z.txt']) await writeFile(join(project, name), numbered(60))
   await openWindow(page, session)
   const settings = 'morvalen-demo/recipes/settings.json'
+  const scope = (name: string) => panelOf(page).getByRole('button', { name: `Shown changes: ${name}` })
   const topOf = async (name: string) => (await fileOf(page, name).boundingBox())?.y ?? 0
   const chip = page.getByRole('group', { name: 'Changed files' }).getByRole('button', { name: /settings\.json/ })
+  // Of the last answer it shows what the agent did, and of an earlier one what is changed by now.
   await chip.click()
+  await expect(scope('Last turn')).toBeVisible()
   await expect(fileOf(page, settings)).toBeVisible()
+  await expect(fileOf(page, 'y.txt')).toBeHidden()
+  await agent.prompt(session, 'Thanks')
+  await agent.idle(session)
+  await chip.click()
+  await expect(scope('Not staged')).toBeVisible()
   const top = (await panelOf(page).getByRole('toolbar').boundingBox())!
   const isOnTop = (name: string) => expect.poll(async () => Math.abs((await topOf(name)) - top.y - top.height)).toBeLessThan(8)
   await isOnTop(settings)

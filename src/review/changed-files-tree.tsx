@@ -95,6 +95,8 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
       className={`${className} ${isSelected ? 'bg-selection text-selection-foreground' : 'hover:bg-hover'}`}
       style={style}
       onClick={() => onSelect(path)}
+      // Up and down lead from change to change.
+      onFocus={({ currentTarget, relatedTarget }) => void (currentTarget.closest('[role="list"]')?.contains(relatedTarget) && onSelect(path))}
     >
       <ChangeIcon path={label} nested={file.change?.nested} />
       <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{revealHiddenCharacters(changedFileBasename(label))}</bdi>

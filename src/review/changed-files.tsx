@@ -2,11 +2,16 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, typ
 import { createPortal } from 'react-dom'
 import { DiffLayoutToggle } from '../kit/diffs/diff-layout'
 import { useI18n } from '../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../lib/hidden-characters'
+import { changedFileBasename } from '../lib/paths'
 import { getShortcutBinding } from '../shell/shortcuts/actions'
 import { matchesShortcut } from '../shell/shortcuts/matching'
 import { useFocusWhenAsked } from '../shell/awaited-focus'
 import { useUIStore } from '../shell/ui-store'
+import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
+import { Icon } from '../ui/icons/icon'
+import { recoverFocus } from '../ui/row-focus'
 import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
@@ -31,7 +36,7 @@ const leastForLayouts = 480
 /** In pixels. */
 const nameHeight = 36
 /** The most files that are open at first. Where there are more, only their names show. */
-const mostOpenAtFirst = 12
+const mostOpenAtFirst = 30
 
 type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canSplit' | 'canChange'> & {
   /** Tells it from others. */
@@ -194,6 +199,7 @@ function ScrollToFile({ place, isSought }: Pick<Reading, 'place'> & { isSought: 
 
 /** One file, beside the tree of all. */
 function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
+  const { t } = useI18n()
   const scroller = useRef<HTMLDivElement>(null)
   const wanted = files.findIndex(({ path }) => path === reading.place?.path)
   const [index, setIndex] = useState(0)
@@ -206,11 +212,27 @@ function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
     if (!files.some(({ path }) => path === place?.path)) changeReading(list, { place: { path: file.path } })
   }, [list, files, file.path])
   const choose = useCallback((path: string) => goToFile(list, path), [list])
+  const next = files[files.indexOf(file) + 1]
+  const goOn = () => {
+    choose(next!.path)
+    // The button goes with its file.
+    recoverFocus(() => scroller.current?.closest<HTMLElement>('[data-review-list]') ?? null)
+  }
   return (
     <div className="flex h-full">
       <TreeColumn><ChangedFilesTree files={files} directory={place.directory} selectedPath={file.path} onSelect={choose} /></TreeColumn>
       <DiffScrollerProvider key={file.path} element={scroller}>
-        <ScrollArea scroller={scroller}><FileSection file={file} isOpen isSought={sought?.line?.path === file.path} {...place} /></ScrollArea>
+        <ScrollArea scroller={scroller}>
+          <FileSection file={file} isOpen isSought={sought?.line?.path === file.path} {...place} />
+          {next && (
+            <div className="flex justify-center p-4">
+              <Button variant="outline" size="sm" title={next.label} className="max-w-full" onClick={goOn}>
+                <span className="truncate">{t('diffView.actions.nextFile', { name: revealHiddenCharacters(changedFileBasename(next.label)) })}</span>
+                <Icon name="arrow-down" />
+              </Button>
+            </div>
+          )}
+        </ScrollArea>
         <ShowSoughtLine sought={sought} />
       </DiffScrollerProvider>
     </div>

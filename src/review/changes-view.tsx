@@ -24,6 +24,7 @@ import { useDiffTexts } from './diff/diff-texts'
 import { getDiffWorkers } from './diff/diff-workers'
 import { listRepositoryFiles, type ReviewFile } from './files/review-files'
 import { useTurnFiles } from './files/use-turn-files'
+import { readingListOf } from './reading-store'
 import { readReviewScope, type ReviewCounts, type ReviewScope } from './review-scopes'
 import { ReviewToolbar } from './review-toolbar'
 import { useReviewTarget } from './use-review-target'
@@ -135,7 +136,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
       return <NothingChanged {...{ scope, text, counts }} onScopeChange={setScope} onCommit={folder === directory ? commit : undefined} />
     }
     const shownFolder = scope === 'turn' ? folder : repository
-    const list = `${getRuntimeKey()} ${shownFolder} ${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`
+    const list = readingListOf(shownFolder, scope, comparison?.source)
     return (
       <ChangedFiles
         key={list}

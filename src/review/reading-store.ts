@@ -1,6 +1,9 @@
 import { create } from 'zustand'
+import type { WalkthroughSource } from '../contract/walkthroughs'
+import { getRuntimeKey } from '../runtime/endpoint'
 import { registerPageHideFlush } from '../runtime/storage'
 import { readText, writeText } from '../runtime/browser-storage'
+import type { ReviewScope } from './review-scopes'
 import type { ReviewTarget } from './use-review-target'
 
 /** Where somebody is in a list of changes. It outlasts the list, which is drawn anew in another width and after another scope. */
@@ -13,6 +16,11 @@ export type Reading = {
   openByPath: ReadonlyMap<string, boolean>
   /** All others, once they were opened or closed together. */
   areOthersOpen: boolean | null
+}
+
+/** The name under which a list of changes is kept. `source`: what is compared in it, if anything is. */
+export function readingListOf(folder: string, scope: ReviewScope, source?: WalkthroughSource | null): string {
+  return `${getRuntimeKey()} ${folder} ${scope} ${source === undefined ? '' : JSON.stringify(source)}`
 }
 
 const unread: Reading = { place: null, reached: null, openByPath: new Map(), areOthersOpen: null }

@@ -4,7 +4,7 @@ import { messageActions } from '../shell/chat/message-actions'
 import { sessionStrips } from '../shell/chat/session-strips'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
 import { registerBackgroundWork } from '../shell/window-parts'
-import { pullLinks } from '../source-control/items/pull-links'
+import { pullFileLinks, pullLinks } from '../source-control/items/pull-links'
 
 // What the review of changes adds to the main window.
 
@@ -16,6 +16,7 @@ registerBackgroundWork('all', () => import('./agents/review-loops').then((module
 sessionStrips.enter('review', async () => (await views()).loadReviewStrips())
 messageActions.enter('pass-on', async () => (await views()).loadPassOnAction())
 pullLinks.enter('review', async () => (await views()).loadPullLinks())
+pullFileLinks.enter('review', async () => (await views()).loadPullFileLink())
 fileDiffDialogs.enter('review', async () => (await views()).loadFileDiffDialog())
 enterComposerCommand({
   name: 'handoff-review',

@@ -29,8 +29,11 @@ export function useReviewTarget({ directory, folder, isVisible, scope: shown, li
   const pending = useUIStore(({ pendingDiff }) => pendingDiff)
   const request = isVisible && pending && normalizePath(pending.directory) === normalizePath(directory) ? pending : null
   const [answer, setAnswer] = useState<{ request: object; scope: ReviewScope; target: ReviewTarget } | null>(null)
-  const scopes: readonly ReviewScope[] = request?.isStaged ? ['staged', ...reviewScopes] : reviewScopes
-  const scope = request ? scopes.find((known) => findReviewFile(lists[known], request.path, folder)) : undefined
+  const wanted = request?.scope
+  const scopes: readonly ReviewScope[] = wanted ? [wanted, ...reviewScopes] : reviewScopes
+  // Elsewhere the same file has other changes as well.
+  const isAwaited = wanted !== undefined && !lists[wanted] && !isComplete
+  const scope = request && !isAwaited ? scopes.find((known) => findReviewFile(lists[known], request.path, folder)) : undefined
   const file = request && scope ? findReviewFile(lists[scope], request.path, folder) : undefined
   if (request && scope && file && answer?.request !== request) setAnswer({ request, scope, target: { path: file.path } })
   const isUnchanged = request !== null && !file && isComplete

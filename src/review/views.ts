@@ -7,3 +7,4 @@ export const loadPassOnAction = () => import('./agents/use-pass-on-action').then
 export const loadFileDiffDialog = () => import('./files/file-diff-dialog').then((module) => module.FileDiffDialog)
 export const requestReview = (sessionId: string) => import('./agents/requested-review').then((module) => module.requestReview(sessionId))
 export const loadPullLinks = () => import('./comparisons/pull-links').then((module) => module.PullLinks)
+export const loadPullFileLink = () => import('./comparisons/pull-links').then((module) => module.PullFileLink)

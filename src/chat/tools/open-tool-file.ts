@@ -8,7 +8,8 @@ import { useUIStore } from '../../shell/ui-store'
 /** Paths may be relative to the chat's folder. A member is missing where this window has nothing to show it in. */
 export type FileOpener = {
   openFile?(path: string, line?: number): void
-  openDiff?(path: string, change: { line?: number; patch: string }): void
+  /** `isOfLastTurn`: where the agent's last turn can be told from what was changed before, it is. */
+  openDiff?(path: string, change: { line?: number; patch: string; isOfLastTurn?: boolean }): void
   /** Files open in the editor around this page. */
   isEditor: boolean
 }
@@ -24,7 +25,7 @@ export function useFileOpener(): FileOpener {
       return {
         isEditor: false,
         openFile: showsFiles ? (path, line) => openInPanel(directory, resolvePath(directory, path), line) : undefined,
-        openDiff: showsDiffs ? (path) => openDiffInPanel(directory, path) : undefined,
+        openDiff: showsDiffs ? (path, { isOfLastTurn }) => openDiffInPanel(directory, path, isOfLastTurn) : undefined,
       }
     }
     return {
@@ -39,8 +40,9 @@ export function useFileOpener(): FileOpener {
 }
 
 /** The chat may stand beside that of another folder, whose panels are on screen. */
-function openDiffInPanel(directory: string, path: string): void {
-  useUIStore.getState().openContextDiff(getChatDirectory() ?? directory, relativePath(resolvePath(directory, path), directory), directory)
+function openDiffInPanel(directory: string, path: string, isOfLastTurn = false): void {
+  const file = relativePath(resolvePath(directory, path), directory)
+  useUIStore.getState().openContextDiff(getChatDirectory() ?? directory, file, directory, { scope: isOfLastTurn ? 'turn' : undefined })
 }
 
 function openInPanel(chatDirectory: string, path: string, line: number | undefined): void {

@@ -1,4 +1,5 @@
 import type { ChangedFile, ChangedLines, GitStatus, LineCounts } from '../../contract/git'
+import { compareNames } from '../../lib/compare-names'
 import { flattenChangesTree } from './changes-tree'
 
 export type ChangesGroupId = 'conflicts' | 'staged' | 'working'
@@ -6,8 +7,9 @@ export type ChangesGroupId = 'conflicts' | 'staged' | 'working'
 export type ViewedFile = { path: string; group: ChangesGroupId }
 export type ChangesGroup = { id: ChangesGroupId; files: readonly ChangedFile[] }
 
-/** A file of which only a part is staged is in two groups. */
-export function groupChanges(files: readonly ChangedFile[]): ChangesGroup[] {
+/** A file of which only a part is staged is in two groups. They stand in the order of the review: git puts capital letters first. */
+export function groupChanges(changed: readonly ChangedFile[]): ChangesGroup[] {
+  const files = changed.toSorted((one, other) => compareNames(one.path, other.path))
   const isConflict = ({ index }: ChangedFile) => index === 'U'
   const groups: ChangesGroup[] = [
     { id: 'conflicts', files: files.filter(isConflict) },

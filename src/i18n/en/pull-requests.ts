@@ -1,5 +1,6 @@
 export const pullRequests = {
   'gitView.pr.new': 'New {provider, select, gitlab {merge} other {pull}} request',
+  'gitView.pr.leaveMerged': 'Switch to {branch}',
   'gitView.pr.another': 'Another one for this branch',
   'gitView.pr.noRepository': 'No git repository',
   'gitView.pr.noRepositoryHint': 'Issues and {provider, select, gitlab {merge} other {pull}} requests belong to a repository.',

@@ -20,6 +20,7 @@ export const review = {
   'diffView.actions.choices': 'How changes are drawn',
   'diffView.actions.foldAll': 'Collapse all',
   'diffView.actions.unfoldAll': 'Expand all',
+  'diffView.actions.nextFile': 'Next file: {name}',
   'diffView.actions.openFile': 'Open the file at its first change',
   'diffView.actions.stageFile': 'Stage this file',
   'diffView.actions.unstageFile': 'Unstage this file',

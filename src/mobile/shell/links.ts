@@ -116,7 +116,7 @@ const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { 
     setSettingsDialogOpen(true)
   },
   changes: ({ path, isStaged }) => showPanel((directory) => {
-    if (path) useUIStore.getState().openContextDiff(directory, path, directory, { isStaged })
+    if (path) useUIStore.getState().openContextDiff(directory, path, directory, { scope: isStaged ? 'staged' : undefined })
     else if (isStaged) useUIStore.getState().openContextPanelTab(directory, { mode: 'diff', diffScope: 'staged', stagedDiff: true })
     else useUIStore.getState().showContextSurface(directory, 'diff')
   }),

@@ -3,8 +3,11 @@ import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
-import type { PullLinksProps } from '../../source-control/items/pull-links'
+import type { PullFileLinkProps, PullLinksProps } from '../../source-control/items/pull-links'
+import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
+import { LinkButton } from '../../ui/link-button'
+import { goToFile, readingListOf } from '../reading-store'
 import { showWalkthroughOf } from '../walkthrough/walkthrough-choices-store'
 import { comparePull } from './compared-pull-store'
 
@@ -13,27 +16,38 @@ export function PullLinks({ directory, ...pull }: PullLinksProps) {
   const { t } = useI18n()
   // As for its button at the edge of the window.
   const hasWalkthrough = !useUIStore((state) => state.isMobile) && !isVSCodeWebView()
-  const open = (mode: 'diff' | 'walkthrough') => {
-    const { openContextPanelTab, closeMainSurfaces } = useUIStore.getState()
-    const panel = normalizePath(getChatDirectory()) || normalizePath(directory)
-    closeMainSurfaces()
-    openContextPanelTab(panel, {
-      mode, targetPath: null, targetDirectory: normalizePath(directory) === panel ? null : directory, ...(mode === 'diff' && { diffScope: 'pr', stagedDiff: false }),
-    })
-  }
-  const review = () => {
-    comparePull(directory, pull)
-    open('diff')
-  }
   const explain = () => {
     const { context, number, headSha } = pull
     showWalkthroughOf(directory, { kind: 'pull', context, number, headSha })
-    open('walkthrough')
+    openPanel(directory, 'walkthrough')
   }
   return (
     <>
-      <IconButton icon="arrow-left-right" label={t('diffView.pull.review')} className="size-6 pointer-coarse:size-touch" iconClassName="size-3.5" onClick={review} />
+      <Button variant="outline" size="xs" className="pointer-coarse:h-touch" onClick={() => review(directory, pull)}>{t('diffView.pull.review')}</Button>
       {hasWalkthrough && <IconButton icon="route" label={t('walkthrough.action.open')} className="size-6 pointer-coarse:size-touch" iconClassName="size-3.5" onClick={explain} />}
     </>
   )
+}
+
+export function PullFileLink({ directory, path, children, context, number, headSha }: PullFileLinkProps) {
+  const pull = { context, number, headSha }
+  const open = () => {
+    goToFile(readingListOf(directory, 'pr', { kind: 'pull', ...pull }), path)
+    review(directory, pull)
+  }
+  return <LinkButton isAlone className="max-w-full font-normal text-muted-foreground hover:text-foreground" onClick={open}>{children}</LinkButton>
+}
+
+function review(directory: string, pull: Omit<PullLinksProps, 'directory'>): void {
+  comparePull(directory, pull)
+  openPanel(directory, 'diff')
+}
+
+function openPanel(directory: string, mode: 'diff' | 'walkthrough'): void {
+  const { openContextPanelTab, closeMainSurfaces } = useUIStore.getState()
+  const panel = normalizePath(getChatDirectory()) || normalizePath(directory)
+  closeMainSurfaces()
+  openContextPanelTab(panel, {
+    mode, targetPath: null, targetDirectory: normalizePath(directory) === panel ? null : directory, ...(mode === 'diff' && { diffScope: 'pr', stagedDiff: false }),
+  })
 }

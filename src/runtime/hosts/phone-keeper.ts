@@ -102,7 +102,7 @@ export const phoneKeeper: HostKeeper = {
       method: 'POST',
       headers: { ...requestHeaders, [windowHeader]: '1', 'Content-Type': 'application/json' },
       data: {
-        password, trustDevice, issueClientToken: true, ...phoneDevice, devicePlatform: operatingSystem(), dedupeKey: `mobile:${readInstallId()}`, challenge,
+        password, trustDevice, issueClientToken: true, ...phoneDevice(), devicePlatform: operatingSystem(), dedupeKey: `mobile:${readInstallId()}`, challenge,
       },
     })
     recordConnectionDebug('password:done', { status: answer?.status ?? null })

@@ -40,8 +40,8 @@ export type WindowFields = {
 
   /** A file that the files view is asked to reveal. */
   pendingFileNavigation: FileNavigation | null
-  /** A changed file that the panel of a folder is asked to show. `isStaged`: what the next commit takes of it comes first. */
-  pendingDiff: { directory: string; path: string; isStaged?: boolean } | null
+  /** A changed file that the panel of a folder is asked to show. `scope`: what the next commit takes of it, or what the last turn did to it, comes first. */
+  pendingDiff: { directory: string; path: string; scope?: 'staged' | 'turn' } | null
 
   parallelComposerRequest: { id: string; prompt: string } | null
   /** What the event stream last said of itself; diagnostics show it. */

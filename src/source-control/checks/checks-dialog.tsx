@@ -29,7 +29,10 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
   const { t } = useI18n()
   const { value, failure, isLoading, loadedAt, reload } = usePullChecks(open ? { context, number: pull.number } : null)
   // Checks of earlier commits say nothing about this one.
-  const runs = value?.headSha === pull.headSha ? value.runs : []
+  const all = value?.headSha === pull.headSha ? value.runs : []
+  const failed = all.filter(({ conclusion }) => isFailedConclusion(conclusion))
+  // They are what somebody came for.
+  const runs = [...failed, ...all.filter((run) => !failed.includes(run))]
   const isPending = runs.some(({ status }) => status !== 'completed')
   const isOutdated = value !== undefined && value.headSha !== pull.headSha
   const lookAfterPush = useEffectEvent(() => void (open && isOutdated && reload()))
@@ -39,9 +42,9 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
     const timer = setInterval(() => !document.hidden && void reload(), lookingAgain)
     return () => clearInterval(timer)
   }, [isPending, isOutdated, isLoading, loadedAt, reload])
-  const [openIds, setOpenIds] = useState<readonly string[]>([])
-  const toggle = (id: string) => setOpenIds((ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]))
-  const failed = runs.filter(({ conclusion }) => isFailedConclusion(conclusion))
+  const [chosenIds, setChosenIds] = useState<readonly string[] | null>(null)
+  const openIds = chosenIds ?? failed.slice(0, 1).map(({ id }) => id)
+  const toggle = (id: string) => setChosenIds(openIds.includes(id) ? openIds.filter((other) => other !== id) : [...openIds, id])
   const attachFailed = (give: (given: readonly CiRun[]) => void) => {
     give(failed)
     onOpenChange(false)

@@ -7,6 +7,7 @@ import { Icon } from '../../ui/icons/icon'
 import type { ItemActions } from '../actions/use-host-actions'
 import { HostText } from './host-text'
 import { Avatar, ItemTime, Person } from './item-parts'
+import { pullFileLinks, type PullLinksProps } from './pull-links'
 import { ReviewThread } from './review-thread'
 import { mergeTimeline, type TimelineEntry } from './timeline'
 
@@ -15,10 +16,12 @@ type ActivityProps = {
   actions: ItemActions | null
   /** Gives comments to the agent. */
   onAttach?: (comments: readonly TrackerComment[]) => void
+  /** A pull request whose changes can be shown. */
+  pull?: PullLinksProps
 }
 
 /** What was said about an item, and in a pull request what was done meanwhile. */
-export function Activity({ detail, actions, onAttach }: ActivityProps) {
+export function Activity({ detail, actions, onAttach, pull: shown }: ActivityProps) {
   const { t } = useI18n()
   const { comments, commentTotal, pull, reference } = detail
   const entries = mergeTimeline(comments, pull?.commits ?? [])
@@ -44,7 +47,7 @@ export function Activity({ detail, actions, onAttach }: ActivityProps) {
           <li key={entry.key}>
             {entry.kind === 'commits'
               ? <Commits commits={entry.commits} />
-              : <Comment comment={entry.comment} {...{ actions, onAttach }} number={reference.number} />}
+              : <Comment comment={entry.comment} {...{ actions, onAttach }} pull={shown} number={reference.number} />}
           </li>
         ))}
       </ol>
@@ -74,8 +77,9 @@ function Commits({ commits }: { commits: Extract<TimelineEntry, { kind: 'commits
 
 type CommentProps = Omit<ActivityProps, 'detail'> & { comment: TrackerComment; number: number }
 
-function Comment({ comment, number, actions, onAttach }: CommentProps) {
+function Comment({ comment, number, actions, onAttach, pull }: CommentProps) {
   const { t } = useI18n()
+  const [link] = pullFileLinks.useEntries()
   const { author, body, createdAt, path, line, review, thread } = comment
   const place = path && (line ? `${path}:${line}` : path)
   const verdict = review && review !== 'commented' ? t(`references.picker.review.${review}`) : null
@@ -91,7 +95,7 @@ function Comment({ comment, number, actions, onAttach }: CommentProps) {
             <IconButton icon="attachment-2" label={t('gitView.pr.actions.sendToAgent')} className="mv-touch-target ms-auto size-6" iconClassName="size-3.5" onClick={() => onAttach([comment])} />
           )}
         </header>
-        {place && <p dir="ltr" title={place} className="truncate text-start font-mono text-meta text-muted-foreground">{place}</p>}
+        {place && <p dir="ltr" title={place} className="truncate text-start font-mono text-meta text-muted-foreground">{path && pull && link ? <link.part {...pull} path={path}>{place}</link.part> : place}</p>}
         {thread ? <ReviewThread {...{ comment, thread, number, actions }} /> : body && <HostText text={body} />}
       </div>
     </article>

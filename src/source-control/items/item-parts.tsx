@@ -65,9 +65,9 @@ export function ChecksSummary({ checks }: { checks: CiSummary | null }) {
 /** One fact about an item, with its name. */
 export function ItemField({ label, children }: { label: string; children: ReactNode }) {
   return (
-    <div className="flex min-h-6 items-start gap-3 pointer-coarse:items-center">
-      <dt className="w-22 shrink-0 pt-0.5 text-muted-foreground">{label}</dt>
-      <dd className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1 pt-0.5">{children}</dd>
+    <div className="flex items-start gap-3 pointer-coarse:items-center">
+      <dt className="flex min-h-6 w-22 shrink-0 items-center text-muted-foreground">{label}</dt>
+      <dd className="flex min-h-6 min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1">{children}</dd>
     </div>
   )
 }

@@ -219,7 +219,12 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
       )}
       {reference.body.trim() ? <HostText text={reference.body} /> : <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>}
       {reference.bodyTruncated && <p className="text-meta text-muted-foreground">{t('references.picker.preview.truncated')}</p>}
-      <Activity detail={detail} actions={isReadOnly ? null : actions} onAttach={isReadOnly ? undefined : (given) => attachComments(reference, given)} />
+      <Activity
+        detail={detail}
+        actions={isReadOnly ? null : actions}
+        onAttach={isReadOnly ? undefined : (given) => attachComments(reference, given)}
+        pull={pull && !isReadOnly ? { context, directory, headSha, number: reference.number } : undefined}
+      />
       {!isReadOnly && <ReplyBox item={reference} headSha={seenSha} {...{ context, actions, account }} />}
       {areChecksOpen && reference.kind === 'pull' && (
         <ChecksDialog open onOpenChange={setChecksOpen} pull={reference} context={context} onAttachFailed={isReadOnly ? undefined : (runs) => attachFailedChecks(reference, runs)} />

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import type { SourceControlContext } from '../../contract/source-control'
 import { lateEntries } from '../../ui/late-entries'
 
@@ -13,3 +13,8 @@ export type PullLinksProps = {
 
 /** Ways from a pull request to views of its changes. The room that draws changes enters them. */
 export const pullLinks = lateEntries<ComponentType<PullLinksProps>>()
+
+/** From a comment to the changed file that it is about. `children`: where that is, in words. */
+export type PullFileLinkProps = PullLinksProps & { path: string; children: ReactNode }
+
+export const pullFileLinks = lateEntries<ComponentType<PullFileLinkProps>>()

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useId, useState } from 'react'
-import type { GitStatus } from '../../contract/git'
+import type { GitLog, GitStatus } from '../../contract/git'
 import type { SourceControlContext } from '../../contract/source-control'
 import { hostBranchesSchema } from '../../contract/trackers'
 import { getGitLog } from '../../git/api/branches-api'
@@ -63,11 +63,15 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const [isWriting, setWriting] = useState(false)
   const [isTouched, setTouched] = useState(false)
   const titleId = useId()
-  const title = texts.title ?? ''
   const changedFiles = status.files.length
   const needsPush = status.tracking !== `${remote}/${head}` || status.ahead > 0
   const isSame = !isForUpstream && base === head
-  const isEmpty = useIsEmpty(directory, status, remote, isForUpstream || isSame ? '' : base)
+  const own = useOwnCommits(directory, status, remote, isForUpstream || isSame ? '' : base)
+  const isEmpty = own?.length === 0
+  // A single commit has said it already.
+  const only = own?.length === 1 ? own[0] : undefined
+  const title = texts.title ?? only?.message ?? ''
+  const body = texts.body ?? only?.body.trim() ?? ''
   const targetName = `${target.owner}/${target.repo}`
 
   const create = async () => {
@@ -76,7 +80,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     setCreating(true)
     onCreating(true)
     const isCreated = await createPull({
-      key, directory, branch: status.current, remote, context, head, target, base, title, body: texts.body ?? '', isDraft: texts.isDraft ?? false, needsPush,
+      key, directory, branch: status.current, remote, context, head, target, base, title, body, isDraft: texts.isDraft ?? false, needsPush,
     })
     setCreating(false)
     if (isCreated) setTouched(false)
@@ -117,7 +121,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
       <div className="flex items-center gap-2">
         <h2 className="text-ui-header font-semibold">{heading}</h2>
         <Button variant="ghost" size="xs" className="ms-auto" disabled={isWriting || !base} onClick={() => void write()}>
-          {isWriting ? <Spinner className="size-3.5" /> : <Icon name="ai-generate-2" className="size-3.5" />}
+          {isWriting ? <Spinner className="size-3.5" /> : <Icon name="sparkling" className="size-3.5" />}
           {t('gitView.pr.generate')}
         </Button>
       </div>
@@ -126,7 +130,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
       </Field>
       <Textarea
         rows={8}
-        value={texts.body ?? ''}
+        value={body}
         spellCheck
         aria-label={t('gitView.pr.field.body')}
         placeholder={t('gitView.pr.field.body')}
@@ -155,21 +159,21 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   )
 }
 
-/** Whether the branch has no commit over `base`, so that its host would refuse it. False as long as nobody knows. */
-function useIsEmpty(directory: string, status: GitStatus, remote: string, base: string): boolean {
-  const [emptyOver, setEmptyOver] = useState('')
+/** The newest two commits that the branch has over `base`. Without any its host would refuse it. Null as long as nobody knows. */
+function useOwnCommits(directory: string, status: GitStatus, remote: string, base: string): GitLog['all'] | null {
+  const [known, setKnown] = useState<{ base: string; commits: GitLog['all'] } | null>(null)
   useEffect(() => {
     let isNewest = true
     const look = async () => {
       const { start } = await getRangeFiles(directory, [`refs/remotes/${remote}/${base}`, `refs/heads/${base}`])
-      return (await getGitLog(directory, { from: start, to: 'HEAD', maxCount: 1 })).all.length === 0
+      return { base, commits: (await getGitLog(directory, { from: start, to: 'HEAD', maxCount: 2 })).all }
     }
-    if (base) void look().catch(() => false).then((isEmpty) => isNewest && setEmptyOver(isEmpty ? base : ''))
+    if (base) void look().catch(() => null).then((found) => isNewest && setKnown(found))
     return () => {
       isNewest = false
     }
   }, [directory, status, remote, base])
-  return base !== '' && emptyOver === base
+  return base !== '' && known?.base === base ? known.commits : null
 }
 
 function Field({ id, label, problem, children }: { id?: string; label: string; problem: string | null; children: ReactNode }) {

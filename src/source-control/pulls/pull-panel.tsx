@@ -1,8 +1,11 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { switchBranch } from '../../git/branches/switch-branch'
 import { RepositorySelect } from '../../git/view/repository-discovery'
 import { useRepository } from '../../git/view/use-repository'
+import { fetchBranches } from '../../git/state/git-state'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
 import { askForFocus } from '../../shell/awaited-focus'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { usePaletteCommands } from '../../shell/palette-commands'
@@ -54,13 +57,15 @@ function LinkedItem({ directory, url, link }: { directory: string; url: string; 
 
 function BranchPanel({ directory, visible, onCommit }: { directory: string; visible: boolean; onCommit(): void }) {
   const { t } = useI18n()
-  const { status, statusError } = useRepository(directory, visible)
+  const { status, statusError, branches } = useRepository(directory, visible)
   const branch = status && status.current !== 'HEAD' ? status.current : null
   const place = useBranchPlace(directory, branch)
   const [isNewWanted, setNewWanted] = useState(false)
   const pull = place.state === 'ready' ? place.pull : null
   // What is left to do once all of it is merged.
   const removal = usePaletteCommands(({ commands }) => Object.values(commands).flat().find(({ id }) => id === 'remove-worktree'))
+  const isMerged = pull?.state === 'merged'
+  useEffect(() => void (isMerged && fetchBranches(directory)), [isMerged, directory])
   // What was just created takes the place of its form, and the focus with it.
   const box = useRef<HTMLDivElement>(null)
   const isAwaited = useRef(false)
@@ -80,15 +85,17 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   const form = <NewPullForm key={branch} {...{ directory, status, place, onCommit }} onCreating={(isOn) => void (isAwaited.current = isOn)} />
   let content: ReactNode = form
   if (pull) {
+    const { base } = pull
+    const canLeave = status.files.length === 0 && base !== branch && branches?.all.includes(base) && !branches.branches[base]?.worktree
     content = (
       <>
         {pull.state !== 'open' && (
           <div className="border-b p-4">
             {isNewWanted ? form : (
               <div className="flex flex-wrap gap-2">
-                {pull.state === 'merged' && removal?.isOffered?.() && (
-                  <Button size="sm" onClick={() => void removal.run()}>{removal.title(t)}</Button>
-                )}
+                {isMerged && (removal?.isOffered?.()
+                  ? <Button size="sm" onClick={() => void removal.run()}>{removal.title(t)}</Button>
+                  : canLeave && <Button size="sm" onClick={() => void switchBranch(normalizePath(directory), base)}>{t('gitView.pr.leaveMerged', { branch: base })}</Button>)}
                 <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}><Icon name="add" />{t('gitView.pr.another')}</Button>
               </div>
             )}

@@ -13,7 +13,7 @@ import { fileChipClasses } from '../attachments/file-chip-classes'
 const shownAtFirst = 4
 
 /** The files that a turn has changed. Each opens its changes, where this window can show them. */
-export function ChangedFilesList({ files = [] }: { files?: readonly TurnChangedFile[] }) {
+export function ChangedFilesList({ files = [], isLatestTurn }: { files?: readonly TurnChangedFile[]; isLatestTurn?: boolean }) {
   const { t } = useI18n()
   const [isExpanded, setExpanded] = useState(false)
   const { openDiff, openFile, isEditor } = useFileOpener()
@@ -23,7 +23,7 @@ export function ChangedFilesList({ files = [] }: { files?: readonly TurnChangedF
   const hidden = files.length - shownAtFirst
   const toggleLabel = isExpanded ? t('chat.changedFiles.actions.showFewer') : t('chat.changedFiles.actions.otherFiles', { count: hidden })
   // The editor compares by a patch, and a whole turn has none.
-  const open = openDiff && !isEditor ? (path: string) => openDiff(path, { patch: '' }) : openFile
+  const open = openDiff && !isEditor ? (path: string) => openDiff(path, { patch: '', isOfLastTurn: isLatestTurn }) : openFile
   return (
     <div
       role="group"
