@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { textOfPieces } from '../../server/agent/scripts/stream'
 import { pause } from '../lib/pause'
 import { opencodeClient } from '../runtime/opencode/client'
+import { useSessionSpaces } from '../sessions/spaces/session-spaces'
 import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import {
   announceOpenCode, describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow, tellWindows,
@@ -91,6 +92,17 @@ test('what was asked for before OpenCode was there is read once it is', async ()
   announceOpenCode()
   await expect.poll(() => GlobalSyncState.getState().projects.length, { timeout: 20_000 }).toBeGreaterThan(0)
   list.mockRestore()
+})
+
+test('what belongs to the whole machine is known also while the window shows a chat of a stopped space', async () => {
+  resetGlobalSyncState()
+  const spaces = [{ id: 's-pier1', name: 'Pier', projectDirectory: server.project, directory: '/spaces/s-pier1', isRunning: false }]
+  useSessionSpaces.setState({ spaces })
+  page = openWindow('/spaces/s-pier1')
+  await expect.poll(() => GlobalSyncState.getState(), { timeout: 20_000 }).toMatchObject({
+    ready: true, path: { directory: server.project }, projects: expect.arrayContaining([expect.objectContaining({ worktree: server.project })]),
+  })
+  useSessionSpaces.setState({ spaces: [] })
 })
 
 test('a page that is opened in the midst of an answer shows every word once', async () => {

@@ -1,7 +1,9 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { ProjectRecord } from '../../runtime/opencode/records'
 import { runtimeFetch } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { originalOfFolder } from '../../sessions/spaces/session-spaces'
 import type { GlobalSync } from '../global-sync-state'
 import { compareIds } from '../messages/message-order'
 import { neighbour } from '../messages/neighbours'
@@ -21,13 +23,16 @@ export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => v
       return task()
     })
   }
+  // An isolated space has an agent of its own, which may stand still and knows nothing of the user's machine. A deleted one has no original.
+  const original = originalOfFolder(opencodeClient.getDirectory() ?? '')
+  const folder = spaceIdOfDirectory(original) === null ? original : null
   const chatDirectories = neighbour('ensureChatDirectoriesLoaded')?.().catch(() => {})
   const tasks = await Promise.allSettled([
     read(async () => {
-      const [{ directory, project }, home] = await Promise.all([opencodeClient.getLocation(), opencodeClient.getFilesystemHome()])
-      set({ path: { directory, worktree: project.directory, home: home ?? '' } })
+      const [location, home] = await Promise.all([folder === null ? null : opencodeClient.getLocation(folder), opencodeClient.getFilesystemHome()])
+      set({ path: { directory: location?.directory ?? '', worktree: location?.project.directory ?? '', home: home ?? '' } })
     }),
-    read(async () => set({ config: await opencodeClient.getConfig() })),
+    read(async () => set({ config: folder === null ? {} : await opencodeClient.getConfig(folder) })),
     read(async () => set({ projects: selectProjects(await opencodeClient.listProjects()) })),
   ])
   await chatDirectories
