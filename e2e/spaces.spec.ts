@@ -56,6 +56,8 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   })
 
   await openWindow(page)
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await message.fill('Light the lamp')
   const openSpaces = async () => {
     await page.getByRole('button', { name: /harbor/ }).first().click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
@@ -75,6 +77,8 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   expect(await findBarriers(page, (axe) => axe.include('[role=dialog]').disableRules('color-contrast'))).toEqual([])
   await form.getByRole('button', { name: 'Create' }).click()
   await expect(page.getByRole('main').getByText('Lighthouse')).toBeVisible()
+  // It was written before the space was thought of.
+  await expect(message).toHaveText('Light the lamp')
   await openSpaces()
   const row = view.getByRole('listitem')
   await expect(row).toContainText(/Lighthouse.*Limited network.*Running/)
@@ -113,8 +117,10 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await form.getByRole('button', { name: 'Create' }).click()
   const notice = page.getByRole('listitem').filter({ hasText: 'Making the space “Never”' })
   await expect(notice).toContainText('Copying the project')
-  const message = page.getByRole('textbox', { name: 'Message' })
   await message.fill('Build a pier')
+  await page.reload()
+  await expect(notice).toContainText('Copying the project')
+  await expect(message).toHaveText('Build a pier')
   await message.press('Enter')
   await expect(message).not.toContainText('Build a pier')
   await notice.getByRole('button', { name: 'Cancel' }).click()

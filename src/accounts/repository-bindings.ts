@@ -7,6 +7,7 @@ import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { explainFailure } from '../sessions/describe-failure'
 import { keepIfSame } from '../sync/same-content'
+import { originalOfFolder, useSessionSpaces } from '../sessions/spaces/session-spaces'
 import { onReturnToWindow } from '../ui/after-paint'
 import { describeSignIns, useAccountsStore } from './accounts-store'
 
@@ -61,11 +62,12 @@ async function loadBinding(directory: string): Promise<void> {
 /** As far as some view has asked for it. */
 export function peekBinding(directory: string): BindingRead | undefined {
   const { bindings, repositories } = useBindingsStore.getState()
-  return bindings[repositories[directory] ?? '']
+  return bindings[repositories[originalOfFolder(directory)] ?? '']
 }
 
 /** What was read stays beside a failure. `isRepository`: only then is there something to ask for. */
-export function useRepositoryBinding(directory: string, isRepository = true) {
+export function useRepositoryBinding(folder: string, isRepository = true) {
+  const directory = useSessionSpaces((state) => originalOfFolder(folder, state))
   const read = useBindingsStore(({ bindings, repositories }) => bindings[repositories[directory] ?? ''] ?? null)
   const failure = useBindingsStore(({ failures }) => failures[directory] ?? null)
   useEffect(() => {

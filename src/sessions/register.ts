@@ -13,6 +13,7 @@ import './drafts/prompt-history-store'
 import { leaveDeletedSession } from './operations/session-removal'
 import './session-switch'
 import { useSessionUiStore } from './session-ui-store'
+import { originalOfFolder } from './spaces/session-spaces'
 
 // What the live copy of OpenCode's data asks of this room. Every page imports this file once.
 
@@ -32,6 +33,7 @@ enterNeighbour('currentSession', () => {
 enterNeighbour('adoptAuthoritativeSessionDirectory', () => adoptAuthoritativeSessionDirectory())
 enterNeighbour('moveSessionBetweenDirectories', followMovedSession)
 enterNeighbour('getDirectoryForSession', getDirectoryForSession)
+enterNeighbour('originalOfFolder', (directory) => originalOfFolder(directory))
 enterNeighbour('ensureChatDirectoriesLoaded', ensureChatDirectoriesLoaded)
 enterNeighbour('isInChatDirectory', isInChatDirectory)
 enterNeighbour('isProjectWorktree', (directory) => {

@@ -34,6 +34,8 @@ export type SyncNeighbours = {
   moveSessionBetweenDirectories(session: SessionRecord, from: string, to: string): void
   /** Where the session works; null when nobody knows. */
   getDirectoryForSession(sessionId: string): string | null
+  /** Where the original of a folder lies: an isolated space has a copy of its project. */
+  originalOfFolder(directory: string): string
   ensureChatDirectoriesLoaded(): Promise<unknown>
   isInChatDirectory(directory: string): boolean
   /** One of the worktrees of the projects in this window. */

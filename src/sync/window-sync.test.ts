@@ -3,6 +3,7 @@ import { textOfPieces } from '../../server/agent/scripts/stream'
 import { pause } from '../lib/pause'
 import { opencodeClient } from '../runtime/opencode/client'
 import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
+import { enterNeighbour } from './neighbours'
 import {
   announceOpenCode, describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow, tellWindows,
   type TestServer, type TestWindow, useServer,
@@ -91,6 +92,15 @@ test('what was asked for before OpenCode was there is read once it is', async ()
   announceOpenCode()
   await expect.poll(() => GlobalSyncState.getState().projects.length, { timeout: 20_000 }).toBeGreaterThan(0)
   list.mockRestore()
+})
+
+test('what belongs to the whole machine is known also while the window shows a chat of a stopped space', async () => {
+  resetGlobalSyncState()
+  enterNeighbour('originalOfFolder', (directory) => directory.replace('/spaces/s-pier1', server.project))
+  page = openWindow('/spaces/s-pier1')
+  await expect.poll(() => GlobalSyncState.getState(), { timeout: 20_000 }).toMatchObject({
+    ready: true, path: { directory: server.project }, projects: expect.arrayContaining([expect.objectContaining({ worktree: server.project })]),
+  })
 })
 
 test('a page that is opened in the midst of an answer shows every word once', async () => {

@@ -69,8 +69,10 @@ export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>
   })
   http.post(`${path}/branch-pulls`, async ({ req }) => {
     const { branches, isFresh } = await readBody(req.raw, branchPullsRequestSchema)
+    const find = async (directory: string) => findReadableFolder(services, req.raw, readPath(directory))
+    // A folder that can't be looked at, such as that of an isolated space, must not spoil the answer for the others.
     const folders = new Map(await Promise.all([...new Set(branches.map(({ directory }) => directory))].map(async (directory) => {
-      return [directory, await findReadableFolder(services, req.raw, readPath(directory)).catch(() => null)] as const
+      return [directory, await find(directory).catch(() => null)] as const
     })))
     return answerJson(await statuses.readBranches(branches.map(({ directory, branch }) => ({ directory: folders.get(directory) ?? null, branch })), isFresh))
   })

@@ -124,6 +124,8 @@ test('the pull requests of many branches are asked for at once, and only those o
   room.git(room.project, 'branch', 'backed-up')
   room.git(room.project, 'config', 'branch.backed-up.remote', 'backup')
   const branches = ['open', 'merged', 'reused', 'stranger', 'none', 'backed-up'].map((branch) => ({ directory: room.project, branch }))
+  // An isolated space answers for its own branches, and no host knows them.
+  branches.push({ directory: '/spaces/s-harbor1', branch: 'main' })
   const ask = async (isFresh = false) => {
     return (await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches, isFresh })).body.statuses
   }
@@ -132,7 +134,7 @@ test('the pull requests of many branches are asked for at once, and only those o
   host.refusedTokens.clear()
   const asked = host.seen.length
   const [first] = await Promise.all([ask(), ask()])
-  expect(first.map((status) => (status.state === 'known' ? (status.pull?.number ?? null) : status.state))).toEqual([1, 8, null, null, null, 'unavailable'])
+  expect(first.map((status) => (status.state === 'known' ? (status.pull?.number ?? null) : status.state))).toEqual([1, 8, null, null, null, 'unavailable', 'unavailable'])
   expect(host.seen.length - asked).toBe(1)
 
   // The host can't be asked: what is known stays, and what isn't says so.

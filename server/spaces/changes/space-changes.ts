@@ -182,6 +182,8 @@ export class SpaceChanges {
       const archived = await this.keeper.remove(id, { deleteUnsavedChats: false })
       return { removal: { chats: { archived }, failures: [] } }
     } catch (error) {
+      // Another window has removed it meanwhile.
+      if (!this.keeper.book.find(id)) return { removal: { chats: { archived: 0 }, failures: [] } }
       // The changes have been brought over in any case.
       if (!(error instanceof SpaceError) || error.code !== 'chats_not_saved') return unsure(error as Error)
       return { kept: error.fields.details as NonNullable<ApplyOutcome['kept']> }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { originalOfFolder } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useRepositoryBinding } from '../../accounts/repository-bindings'
 import { Button } from '../../ui/button'
@@ -16,7 +17,7 @@ type RepositoryContextDialogProps = { directory: string; open: boolean; onOpenCh
 /** How every server is reached that this repository has to do with. */
 export function RepositoryContextDialog({ directory: path, open, onOpenChange }: RepositoryContextDialogProps) {
   const { t } = useI18n()
-  const directory = normalizePath(path)
+  const directory = originalOfFolder(normalizePath(path))
   const { read, failure, reload } = useRepositoryBinding(directory)
   useEffect(() => void loadIdentities(), [])
   const openSettings = () => {

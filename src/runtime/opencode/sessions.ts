@@ -200,8 +200,9 @@ export function createSessionOperations(core: ClientCore) {
       }
     },
 
+    /** Those of the user's machine, also while the window works in an isolated space. */
     async listProjects(): Promise<ProjectRecord[]> {
-      return (await runOpenCodeOperation('project.list', () => clientFor().project.list())).map(convertProject)
+      return (await runOpenCodeOperation('project.list', () => core.getSdkClient().project.list())).map(convertProject)
     },
 
     async getCurrentProject(directory?: Directory): Promise<LocationGetOutput['project']> {

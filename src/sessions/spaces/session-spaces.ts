@@ -29,6 +29,16 @@ export function useSessionSpace(directory: string | null): SessionSpace | undefi
   })
 }
 
+/**
+ * Where the original of a folder lies: a space has a copy of its project. The host of a repository, and who is signed in there, is a
+ * matter of the original.
+ */
+export function originalOfFolder(directory: string, { spaces } = useSessionSpaces.getState()): string {
+  const spaceId = spaces.length > 0 ? spaceIdOfDirectory(directory) : null
+  const space = spaceId !== null && spaces.find(({ id }) => id === spaceId)
+  return space ? space.projectDirectory + directory.slice(space.directory.length) : directory
+}
+
 /** Whoever reads the list of spaces enters them. Nothing is drawn anew while they stay the same. */
 export function enterSessionSpaces(spaces: readonly SessionSpace[]): void {
   if (JSON.stringify(spaces) === JSON.stringify(useSessionSpaces.getState().spaces)) return

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { switchBranch } from '../../git/branches/switch-branch'
 import { RepositorySelect } from '../../git/view/repository-discovery'
 import { useRepository } from '../../git/view/use-repository'
@@ -25,6 +26,7 @@ import { useBranchPlace } from './use-branch-place'
 
 /** The pull request of the branch that the chat works on, or the way to one. In a tab of its own: what a link led to. */
 export function PullPanel({ directory, tab, visible }: SurfacePlace) {
+  const { t } = useI18n()
   const { repository, hasNone } = useProjectRepository(directory, visible)
   const address = tab.targetPath ?? ''
   const issue = readLinearLink(address)
@@ -32,6 +34,10 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   if (hasNone) return <HostObstacle place={{ state: 'no-repository' }} />
   const link = readItemLink(address)
   if (link) return <LinkedItem directory={repository} url={address} link={link} />
+  // What is committed there has no way to a host but through the project.
+  if (spaceIdOfDirectory(directory) !== null) {
+    return <Placeholder icon="git-pull-request" title={t('gitView.pr.inSpace')}>{t('gitView.pr.inSpaceHint')}</Placeholder>
+  }
   const commit = () => {
     useUIStore.getState().showContextSurface(directory, 'git')
     askForFocus('commit-message')

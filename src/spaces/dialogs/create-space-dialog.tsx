@@ -14,7 +14,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
-import { refreshSpaces } from '../state/spaces-store'
+import { enterNewSpace } from '../state/spaces-store'
 import { startInNewSpace } from '../state/start-in-new-space'
 import { Choice } from './choice'
 import { DomainList, readDomains } from './domain-list'
@@ -89,7 +89,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
       }
       const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body: { ...body, requestId: idOf(body) } })
-      await refreshSpaces()
+      enterNewSpace(space)
       onClose()
       void startInNewSpace(space, project)
     } catch (refusal) {

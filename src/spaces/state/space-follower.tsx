@@ -20,7 +20,7 @@ import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace, refuseWhileOff } from './check-space-sending'
 import { tellOfInterruptedWriting } from './interrupted-writing'
-import { isDraftAwaiting } from './start-in-new-space'
+import { awaitSpaceAgain, isDraftAwaiting } from './start-in-new-space'
 import { openSpaceDialog, readSpaceOwners, refreshSpaces, useSpacesStore } from './spaces-store'
 
 /** Keeps the list of spaces as the server has it, while there are any to be had. */
@@ -62,6 +62,7 @@ export function SpaceFollower() {
 /** With the permission modes of their chats: a window that doesn't know them says that the agent asks first. */
 async function readSpaces(): Promise<void> {
   await refreshSpaces()
+  awaitSpaceAgain()
   const { refreshSpaceModes } = usePermissionStore.getState()
   await Promise.all([...(useSpacesStore.getState().journey?.keys() ?? [])].map((id) => refreshSpaceModes(id)))
 }

@@ -37,18 +37,24 @@ let lastLoad = 0
 export async function refreshSpaces(): Promise<void> {
   const load = ++lastLoad
   const runtime = captureRuntime()
-  const change: { journey?: ReadonlyMap<string, SpaceEntry>; error: Error | null } = await callServer('/api/spaces', spaceList).then(
-    (entries) => ({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null }),
-    (error: Error) => ({ error }),
-  )
+  const answer = await callServer('/api/spaces', spaceList).catch((error: Error) => error)
   if (load !== lastLoad || !runtime.isCurrent()) return
-  useSpacesStore.setState(change)
-  const entries = [...(change.journey?.values() ?? [])]
-  if (change.journey) {
-    enterSessionSpaces(entries.flatMap(({ id, name, projectDirectory, directory, state }) => {
-      return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running' }] : []
-    }))
-  }
+  if (answer instanceof Error) useSpacesStore.setState({ error: answer })
+  else showSpaces(answer)
+}
+
+/** One that was just made. A list that was asked for before doesn't have it, and counts no more. */
+export function enterNewSpace(space: SpaceEntry): void {
+  const { journey } = useSpacesStore.getState()
+  showSpaces([...(journey?.values() ?? [])].filter(({ id }) => id !== space.id).concat(space))
+  void refreshSpaces()
+}
+
+function showSpaces(entries: readonly SpaceEntry[]): void {
+  useSpacesStore.setState({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null })
+  enterSessionSpaces(entries.flatMap(({ id, name, projectDirectory, directory, state }) => {
+    return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running' }] : []
+  }))
 }
 
 /** While spaces are switched off, a window still has to know the projects of their chats. Never rejects: then these chats are not listed. */

@@ -1,8 +1,11 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import type { SpaceEntry } from '../../contract/spaces'
 import { translateNow } from '../../i18n/translate-now'
-import { openNewSessionDraft, resolvePendingDraftWorktreeTarget } from '../../sessions/drafts/session-draft'
+import {
+  openNewSessionDraft, overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget, setNewSessionDraftTarget,
+} from '../../sessions/drafts/session-draft'
 import { getWorktreeSetupWaitEnabled } from '../../sessions/projects/project-setup'
-import type { ProjectRecord } from '../../sessions/projects/projects-store'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { useUIStore } from '../../shell/ui-store'
@@ -15,10 +18,28 @@ import { useSpacesStore } from './spaces-store'
  * Shows the draft of a chat in a space that is still being made. What is sent meanwhile waits for it, and comes back when the space
  * can't be made: it never goes to another place.
  */
-export async function startInNewSpace({ id, name, directory }: SpaceEntry, project: ProjectRecord): Promise<void> {
-  const requestId = pendingWorktreeRequests.create()
+export async function startInNewSpace(space: SpaceEntry, project: ProjectRecord): Promise<void> {
   useUIStore.getState().closeMainSurfaces()
-  openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: directory, preserveDirectoryOverride: true, pendingWorktreeRequestId: requestId })
+  return awaitSpace(space, project)
+}
+
+/** After a reload the draft on screen goes on waiting for its space. */
+export function awaitSpaceAgain(): void {
+  const { open, directoryOverride, selectedProjectId } = useSessionUiStore.getState().newSessionDraft
+  const space = useSpacesStore.getState().journey?.get(spaceIdOfDirectory(directoryOverride) ?? '')
+  const project = useProjectsStore.getState().projects.find(({ id }) => id === selectedProjectId)
+  if (open && project && space?.state === 'preparing' && !isDraftAwaiting()) void awaitSpace(space, project)
+}
+
+async function awaitSpace({ id, name, directory }: SpaceEntry, project: ProjectRecord): Promise<void> {
+  const requestId = pendingWorktreeRequests.create()
+  const waiting = { preserveDirectoryOverride: true, pendingWorktreeRequestId: requestId }
+  const { open, selectedProjectId, pendingWorktreeRequestId } = useSessionUiStore.getState().newSessionDraft
+  if (open && selectedProjectId === project.id && !pendingWorktreeRequestId) {
+    // What is written for the project already was most likely meant for the space, and goes along.
+    overrideNewSessionDraftTarget(waiting)
+    setNewSessionDraftTarget({ projectId: project.id, directoryOverride: directory })
+  } else openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: directory, ...waiting })
   const notice = `new-space-${id}`
   const callOff = { label: translateNow('spaces.new.callOff'), onClick: () => void runSpaceAction(id, 'remove') }
   let shown: SpaceEntry['step'] = null

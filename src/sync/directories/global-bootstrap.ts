@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { withCode } from '../../lib/error-code'
 import { serverFolders } from '../../runtime/files/server-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -23,13 +24,17 @@ export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => v
       return task()
     })
   }
+  // An isolated space has an agent of its own, which may stand still and knows nothing of the user's machine. A deleted one has no original.
+  const shown = opencodeClient.getDirectory() ?? ''
+  const original = neighbour('originalOfFolder')?.(shown) ?? shown
+  const folder = spaceIdOfDirectory(original) === null ? original : null
   const chatDirectories = neighbour('ensureChatDirectoriesLoaded')?.().catch(() => {})
   const tasks = await Promise.allSettled([
     read(async () => {
-      const [{ directory, project }, home] = await Promise.all([opencodeClient.getLocation(), serverFolders.getHome()])
-      set({ path: { directory, worktree: project.directory, home: home ?? '' } })
+      const [location, home] = await Promise.all([folder === null ? null : opencodeClient.getLocation(folder), serverFolders.getHome()])
+      set({ path: { directory: location?.directory ?? '', worktree: location?.project.directory ?? '', home: home ?? '' } })
     }),
-    read(async () => set({ config: await opencodeClient.getConfig() })),
+    read(async () => set({ config: folder === null ? {} : await opencodeClient.getConfig(folder) })),
     read(async () => set({ projects: selectProjects(await opencodeClient.listProjects()) })),
   ])
   await chatDirectories
