@@ -112,6 +112,16 @@ test('attempts that fail or are called off leave nothing behind, and everything 
   await expect.poll(() => git(project, 'branch', '--format=%(refname:short)'), { timeout: 60_000 }).toBe('main')
 })
 
+test('what attempts ask stands on their cards alone, and a double click that starts them selects nothing there', async ({ page }) => {
+  const chat = await openChat(page)
+  await chooseModels(page, chat, ['Swift'])
+  await chat.field.fill('/show permission')
+  await page.getByRole('button', { name: 'Start 2 attempts' }).dblclick()
+  await expect(page.getByText('2 attempts · 2 ask for permission')).toBeVisible({ timeout: 40_000 })
+  await expect(page.locator('[data-sonner-toast]')).toHaveCount(0)
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('')
+})
+
 test('two wordings are compared, and one result is made of both without being asked for again', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page)
   await page.keyboard.press('ControlOrMeta+p')

@@ -31,6 +31,18 @@ test('without any project a chat can be sent, and a text goes along to the first
   await expect(chat.field).toBeFocused()
 })
 
+test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {
+  const chat = await openChat(page)
+  let arrive!: () => void
+  const arrival = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route('**/assets/*.js', (route) => arrival.then(() => route.continue()))
+  await chat.send('What is flour?')
+  await expect(page.getByRole('main').getByRole('paragraph').filter({ hasText: 'What is flour?' })).toBeVisible()
+  await expect(chat.prompts).toHaveCount(0)
+  arrive()
+  await expect(chat.prompts).toHaveText([/What is flour/])
+})
+
 test('starters are arranged, and one begins a session in a worktree that is set up first', async ({ page, workspace }) => {
   const { agent, project } = workspace
   await mkdir(join(project, '.morvalen'))

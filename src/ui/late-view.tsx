@@ -1,4 +1,4 @@
-import { createElement, useEffect, useEffectEvent, useState, type ComponentType } from 'react'
+import { createElement, useEffect, useEffectEvent, useState, type ComponentType, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { callOffKeysAhead, useKeysAhead } from './keys-ahead'
 import { lateModule, useLateModule, type LateModule } from './late-module'
@@ -35,8 +35,8 @@ type LateViewProps<Props> = {
   onFailure?: () => void
 }
 
-/** Fetches the view when it is first drawn. Until it is there, its place stays empty. */
-export function LateView<Props extends object>({ load, props, onFailure }: LateViewProps<Props>) {
+/** Fetches the view when it is first drawn. Until it is there, its place stays empty or holds `standIn`. */
+export function LateView<Props extends object>({ load, props, onFailure, standIn }: LateViewProps<Props> & { standIn?: ReactNode }) {
   const { t } = useI18n()
   const late = moduleOf(load)
   const View = useLateModule(late)
@@ -58,7 +58,7 @@ export function LateView<Props extends object>({ load, props, onFailure }: LateV
   }, [late, View, hasFailed])
 
   if (View) return createElement(View, props)
-  return hasFailed && <LoadFailure title={t('layout.view.loadFailed')} onTryAgain={() => setFailed(null)} />
+  return hasFailed ? <LoadFailure title={t('layout.view.loadFailed')} onTryAgain={() => setFailed(null)} /> : standIn
 }
 
 type LateDialogProps<Props> = Required<LateViewProps<Props>> & {

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect, useRef, type MouseEvent, type ReactNode } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
 import { uncoverChat } from '../../shell/show-chat'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
@@ -43,12 +43,22 @@ export function MainArea() {
         {isRoomKnown && <WorkStatusPlace />}
       </div>
       {loadPage && (
-        <div key={`${openPage}:${archiveOpenings}`} className="absolute inset-0 flex flex-col bg-background">
+        <PagePlace key={`${openPage}:${archiveOpenings}`}>
           <ErrorBoundary>
             <LateView load={loadPage} props={{}} />
           </ErrorBoundary>
-        </div>
+        </PagePlace>
       )}
     </main>
   )
+}
+
+function PagePlace({ children }: { children: ReactNode }) {
+  const wasPressed = useRef(false)
+  const handlePress = (event: MouseEvent) => {
+    // The second press of a double click on what led here would select text of the page.
+    if (event.detail > 1 && !wasPressed.current) event.preventDefault()
+    else wasPressed.current = true
+  }
+  return <div className="absolute inset-0 flex flex-col bg-background" onMouseDownCapture={handlePress}>{children}</div>
 }

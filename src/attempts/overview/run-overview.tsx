@@ -2,6 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { setCurrentSession } from '../../sessions/current-session'
 import { useUIStore } from '../../shell/ui-store'
+import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
+import { hideAnnouncement } from '../../sync/requests/request-toasts'
 import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
 import { IconButton } from '../../ui/icon-button'
@@ -32,6 +34,7 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
     await action().finally(() => setBusy(false))
   }
   useWayOut(run, isBusy)
+  useOwnNotices(run)
 
   const actions = group && (
     <>
@@ -80,6 +83,18 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
       ) : <RunMembers {...{ run, isBusy, act }} />}
     </FullPage>
   )
+}
+
+/** Each card says what its attempt waits for. A notice of that would lie over them. */
+function useOwnNotices({ lanes, fusions }: ShownRun): void {
+  const bySession = usePendingRequestsStore((state) => state.bySession)
+  useEffect(() => {
+    for (const { id } of [...lanes, ...fusions].flatMap(({ family }) => family)) {
+      const { permissions = [], forms = [] } = bySession.get(id) ?? {}
+      permissions.forEach((request) => hideAnnouncement('permission', request))
+      forms.forEach((request) => hideAnnouncement('form', request))
+    }
+  }, [lanes, fusions, bySession])
 }
 
 /**

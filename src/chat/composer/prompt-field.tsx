@@ -158,7 +158,8 @@ function usePlaceholder({ identity, sessionId, side, directory }: ComposerTarget
   if (side?.isActive) return 'chat.chatInput.placeholder.side'
   if (isGoal) return 'chat.chatInput.placeholder.goal'
   if (!sessionId) return isMobile ? 'chat.chatInput.placeholder.draftShort' : 'chat.chatInput.placeholder.draft'
-  if (isAsked) return 'chat.chatInput.placeholder.asked'
+  // What is queued leaves the agent waiting for its answer.
+  if (isAsked && followUp === 'steer') return 'chat.chatInput.placeholder.asked'
   return isWorking ? `chat.chatInput.placeholder.${followUp}` : 'chat.chatInput.placeholder.session'
 }
 

@@ -51,8 +51,8 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
       <p
         dir="auto"
         className={mergeClassNames(
-          'line-clamp-6 max-w-[85%] rounded-[14px] rounded-ee-sm bg-chat-user-message px-3.5 py-2.5 opacity-60',
-          'text-markdown wrap-anywhere whitespace-pre-wrap',
+          'mv-prompt line-clamp-6 max-w-[85%] rounded-[14px] rounded-ee-sm bg-chat-user-message px-3.5 py-2.5 opacity-60',
+          'wrap-anywhere whitespace-pre-wrap',
         )}
       >
         {content.text.trim() ? renderAttachmentReferences(content.text.slice(0, 2000), names, id) : formatList(names)}

@@ -141,6 +141,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
       data-chat-input={dataChatInput}
       data-testid={props['data-testid']}
       data-fill={fillContainer || undefined}
+      data-has-room={minLines > 1 || undefined}
       className={mergeClassNames('mv-prompt min-w-0 cursor-text text-markdown', props.className, props.contentClassName)}
       style={{ '--mv-prompt-min-lines': minLines, '--mv-prompt-max-lines': maxLines } as CSSProperties}
       onMouseDown={pressBesideText}

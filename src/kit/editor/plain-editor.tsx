@@ -129,6 +129,7 @@ export function PlainEditor(props: PlainEditorProps) {
       ref={wrapperRef}
       data-chat-input={props.dataChatInput ?? 'true'}
       data-fill={fillContainer || undefined}
+      data-has-room={minLines > 1 || undefined}
       className={mergeClassNames('mv-prompt min-w-0 cursor-text text-markdown', props.className, props.contentClassName)}
       style={{ '--mv-prompt-min-lines': minLines, '--mv-prompt-max-lines': maxLines } as CSSProperties}
       onMouseDown={pressBesideText}

@@ -11,7 +11,7 @@ import type { SessionNode } from '../model/session-node'
 import { drawSessionTime } from '../rows/row-content'
 import { useSessionStatusMarks } from '../rows/row-state'
 import { showSession, titleOf } from '../rows/session-actions'
-import { StatusGlyph } from '../rows/session-status'
+import { RequestLabel, StatusGlyph } from '../rows/session-status'
 import { useRecentSessions, type RecentSession } from './recent-sessions'
 
 const newSessionId = 'new-session'
@@ -97,7 +97,7 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
               <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
             </span>
           )}
-          <span className="tabular-nums">{drawSessionTime(session, status, openedAt)}</span>
+          <span className="tabular-nums">{mark === 'asking' ? <RequestLabel status={status} /> : drawSessionTime(session, status, openedAt)}</span>
           {projectLabel && <bdi className="truncate">{projectLabel}</bdi>}
           {branchLabel && (
             <span className="flex min-w-0 items-center gap-1">

@@ -15,6 +15,8 @@ export type Frame = {
   isFull: boolean
   cursor: { isOn: boolean; isFocused: boolean; previousRow: number | null }
   hoveredLink: CellSpan | null
+  /** What was looked for, in rows of the snapshot. */
+  found: readonly CellSpan[]
   selectionBackground: string | undefined
 }
 
@@ -69,6 +71,7 @@ function drawRow(frame: Frame, row: TerminalRow, y: number): void {
   context.clip()
   fillColumns(frame, y, 0, snapshot.cols, cssColor(snapshot.background))
   drawBackgrounds(frame, row, y)
+  drawFound(frame, y)
   drawTexts(frame, row, y)
   drawDecorations(frame, row, y)
   context.restore()
@@ -104,6 +107,16 @@ function drawBackgrounds(frame: Frame, { cells }: TerminalRow, y: number): void 
     for (end = start + 1; belongs(cells[end]); ) end += 1
     if (!sameColor(first.background, frame.snapshot.background)) fillColumns(frame, y, start, end, cssColor(first.background))
     if (first.selected) fillColumns(frame, y, start, end, frame.selectionBackground ?? usualSelection)
+  }
+}
+
+/** The one that is selected has both colours, and stands out. */
+function drawFound(frame: Frame, y: number): void {
+  for (const { start, end } of frame.found) {
+    if (y < start.y || y > end.y) continue
+    const from = y === start.y ? start.x : 0
+    const to = y === end.y ? end.x + 1 : frame.snapshot.cols
+    fillColumns(frame, y, from, to, frame.selectionBackground ?? usualSelection)
   }
 }
 

@@ -50,6 +50,8 @@ export class TerminalCanvas implements Surface {
   private undrawn = 0
   private drawnAt = 0
   private drawnCursorRow: number | null = null
+  /** What is being looked for. */
+  private wanted = ''
   private grid: Grid | null = null
   private wantedGrid: Grid | null = null
   private resizeTimer: ReturnType<typeof setTimeout> | undefined
@@ -255,6 +257,7 @@ export class TerminalCanvas implements Surface {
     const { context, mount, core } = this
     if (this.signal.aborted || !this.visible || mount.clientWidth === 0 || mount.clientHeight === 0) return
     if (this.mustWait()) return this.requestRender()
+    if (this.wanted) this.isFullFrame = true
 
     this.snapshot = core.snapshot()
     if (this.snapshot.dirtyRows.size > 0) this.text.update()
@@ -272,6 +275,7 @@ export class TerminalCanvas implements Surface {
       isFull: this.isFullFrame,
       cursor: { isOn: this.blink.isOn, isFocused: this.isFocused, previousRow: this.drawnCursorRow },
       hoveredLink: this.pointer.hoveredLink?.range ?? null,
+      found: this.wanted ? core.findInView(this.wanted) : [],
       selectionBackground: this.theme.selectionBackground,
     })
     this.isFullFrame = false
@@ -359,10 +363,17 @@ export class TerminalCanvas implements Surface {
     return span && text.trim() ? { text, span } : null
   }
 
+  /** Every place where the text stands is marked until `endFind`, and one of them selected. */
   find(text: string, step: -1 | 0 | 1): { index: number; count: number } {
     const found = this.core.find(text, step)
-    this.requestRender()
+    this.wanted = text
+    this.refresh()
     return found
+  }
+
+  endFind(): void {
+    this.wanted = ''
+    this.refresh()
   }
 
   clearSelection(): void {

@@ -76,11 +76,11 @@ export function readText(buffer: IBuffer, { start, end, isBlock }: CellSpan): st
   return text
 }
 
-/** Every place where the text stands, in whatever case, also where a row ends in the middle of it. */
-export function findPlaces(buffer: IBuffer, text: string): CellSpan[] {
+/** Every place where the text stands, in whatever case, also where a row ends in the middle of it; in lines that reach into these rows. */
+export function findPlaces(buffer: IBuffer, text: string, from = 0, to = buffer.length): CellSpan[] {
   const wanted = text.toLowerCase()
   const places: CellSpan[] = []
-  for (let first = 0, next = 1; first < buffer.length; first = next, next += 1) {
+  for (let first = firstRowOf(buffer, from), next = first + 1; first < to; first = next, next += 1) {
     while (buffer.getLine(next)?.isWrapped) next += 1
     const rows = Array.from({ length: next - first }, (_, index) => buffer.getLine(first + index)!)
     const line = rows.map((row) => row.translateToString()).join('').toLowerCase()

@@ -183,6 +183,8 @@ test('text is found from the newest place to the oldest, also across rows and be
     [2, 3, 'needle'], [2, 3, 'needle'], [1, 3, 'needle'], [0, 3, 'Needle'], [2, 3, 'needle'],
   ])
   expect([terminal.isViewportActive(), terminal.find('nowhere', 0).count, terminal.selectionText()]).toEqual([true, 0, ''])
+  // In the four rows of the view.
+  expect(terminal.findInView('needle..n')).toEqual([{ start: { x: 2, y: 2 }, end: { x: 0, y: 3 } }])
 })
 
 test.each([

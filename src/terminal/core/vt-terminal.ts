@@ -230,6 +230,15 @@ export class VtTerminal {
     return { index, count: places.length }
   }
 
+  /** Where the text stands in the rows that are shown, which are counted from the top of the view. */
+  findInView(text: string): CellSpan[] {
+    this.ensureActive()
+    const { active } = this.emulator.buffer
+    const top = active.viewportY
+    const inView = ({ x, y }: CellPoint) => ({ x, y: y - top })
+    return findPlaces(active, text, top, top + this.emulator.rows).map(({ start, end }) => ({ start: inView(start), end: inView(end) }))
+  }
+
   /** The last command with what it has written. */
   selectLastOutput(): void {
     this.ensureActive()

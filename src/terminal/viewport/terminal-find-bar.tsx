@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 import { FindBar } from '../../ui/find-bar'
@@ -16,6 +16,7 @@ export function TerminalFindBar({ surface, focusRequest, onClose }: TerminalFind
   const { t } = useI18n()
   const [text, setText] = useState('')
   const [found, setFound] = useState({ index: 0, count: 0 })
+  useEffect(() => () => surface.endFind(), [surface])
   const find = (wanted: string, step: -1 | 0 | 1) => setFound(surface.find(wanted, step))
   return (
     <div className="pointer-events-none absolute end-4 top-1 z-20 max-w-[calc(100%-2rem)]">

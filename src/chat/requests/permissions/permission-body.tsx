@@ -75,8 +75,8 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
           {[t('chat.permissionCard.heldBySafetyNet'), hold.kind].filter(Boolean).join(' · ')}
         </p>
       )}
-      <AgentWords text={permission.message} />
       <p className="text-ui-header font-semibold"><bdi>{nameSummary(t, summary, displayPath)}</bdi></p>
+      <AgentWords text={permission.message} />
       {targets.length > 0 && (
         <ul dir="ltr" className={boxClasses}>
           {targets.map(({ value, isPath, file }, index) => {

@@ -11,6 +11,7 @@ import { useSessionRecordSelector } from '../../../sync/sync-hooks'
 import { lateView, LateView } from '../../../ui/late-view'
 import { ChatInput } from '../../composer/chat-input'
 import { CanRevertContext } from '../../messages/actions/can-revert'
+import { SentWords } from '../../outbox/sent-words'
 import { loadTranscript } from '../../session-views'
 import { ChatNoticeBanner } from './chat-notice-banner'
 import type { TranscriptHandle } from './chat-view-body'
@@ -73,6 +74,7 @@ export function ChatColumn({ rootRef, active, readOnly, autoOpenDraft, isTimelin
               key={sessionId}
               load={loadTranscript}
               props={{ ref: transcriptRef, sessionId, directory, active, readOnly, hasComposer, isTimelineOpen, onTimelineOpenChange }}
+              standIn={<SentWords sessionId={sessionId} />}
             />
           </CanRevertContext>
         </div>
