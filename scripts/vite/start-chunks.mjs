@@ -20,12 +20,12 @@ const stages = [
   // Wanted first of all that comes after the first picture.
   { name: 'editor', roots: ['kit/editor/composer-editor.tsx', 'kit/editor/suggestions/suggestions.tsx'], hasLibraries: true, isLater: true },
   // Every window fetches these small views as soon as it has started (src/ui/late-module.ts): a hundred files would cost more than they hold.
-  { name: 'late', roots: [], fetched: /\blate(?:View|Module)\(\s*\(\) => import\('([^']+)'\)(?!.*isOnDemand)/g, hasLibraries: true, isLater: true },
+  { name: 'late', roots: [], fetched: /\blate(?:View|Module)\(\s*\(\) =>\s*import\('([^']+)'\)(?!(?:(?!\n\S|late(?:View|Module)\()[^])*isOnDemand)/g, hasLibraries: true, isLater: true },
   // Fetched at once only by a window that begins with a session.
   { name: 'markdown', roots: ['markdown/markdown-renderer.tsx'], hasLibraries: true, isLater: true },
   { name: 'session', roots: ['chat/transcript/view/session-transcript.tsx', 'chat/composer/floating-panels.tsx'], isLater: true },
   // What waits in every window for its moment (src/shell/window-parts.ts).
-  { name: 'parts', roots: [], fetched: /\bregister(?:WindowDialog|BackgroundWork)\((?:'\w+', )?\(\) => import\('([^']+)'\)/g, isLater: true },
+  { name: 'parts', roots: [], fetched: /\bregister(?:WindowDialog|BackgroundWork)\(\s*(?:'\w+',\s*)?\(\) =>\s*import\('([^']+)'\)/g, isLater: true },
 ]
 
 export const idOf = (root) => normalizePath(fileURLToPath(new URL(`../../src/${root}`, import.meta.url)))
