@@ -26,7 +26,12 @@ export default defineConfig({
     {
       name: 'together',
       grepInvert: /@alone|@whole-browser/,
-      use: { launchOptions: { executablePath, args: [`${args[0]},ScriptStreaming`, '--js-flags=--single-threaded', '--renderer-process-limit=1'] } },
+      use: {
+        launchOptions: {
+          executablePath,
+          args: [`${args[0]},ScriptStreaming`, '--js-flags=--single-threaded', '--renderer-process-limit=1'],
+        },
+      },
     },
     // Tests that watch the time of single frames come last and one by one, when nothing else keeps the machine busy.
     // What Playwright records beside a test would take time from the page.

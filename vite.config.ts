@@ -62,7 +62,10 @@ const program: UserConfig = {
         copyPublicDir: false,
         rolldownOptions: {
           input: {
-            main: 'server/main.ts', embedded: 'server/embedded.ts', agent: 'server/agent/main.ts', 'embedded-agent': 'server/agent/start-agent.ts',
+            main: 'server/main.ts',
+            embedded: 'server/embedded.ts',
+            agent: 'server/agent/main.ts',
+            'embedded-agent': 'server/agent/start-agent.ts',
             speech: 'server/voice/local/engine-process.ts',
             'starter-process': 'server/processes/starter-process.js',
             'space-process': 'server/spaces/inside/space-process.js',

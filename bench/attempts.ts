@@ -16,7 +16,14 @@ type Times = { usual: number; longest: number; thread: number }
 export async function figures(): Promise<Figure[]> {
   const [value, baseline] = [await measure(many), await measure(few)]
   const figure = (name: string, key: keyof Times, aim?: string): Figure => {
-    return { name: `Comparison of ${many} that write: ${name}`, value: value[key], baseline: baseline[key], unit: 'ms', against: `of ${few}`, aim }
+    return {
+      name: `Comparison of ${many} that write: ${name}`,
+      value: value[key],
+      baseline: baseline[key],
+      unit: 'ms',
+      against: `of ${few}`,
+      aim,
+    }
   }
   return [
     figure('95 % of frames', 'usual', 'under 16 ms'),
@@ -53,10 +60,20 @@ async function createRun({ address, agent }: Workspace, count: number): Promise<
   for (let index = 1; index <= count; index += 1) {
     const sessionID = await agent.createSession({ title: `Steady #${index} · Bread` })
     const multirun: MultirunMetadata = {
-      version: 1, sessionID, group, groupSlug: 'bread', title: 'Bread', providerID: 'demonstration', modelID: 'steady', role: 'run', index,
+      version: 1,
+      sessionID,
+      group,
+      groupSlug: 'bread',
+      title: 'Bread',
+      providerID: 'demonstration',
+      modelID: 'steady',
+      role: 'run',
+      index,
     }
     const answer = await fetch(`${address}/api/morvalen/sessions/${sessionID}/metadata`, {
-      method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ patch: { morvalen: { multirun } } }),
+      method: 'POST',
+      headers: { 'content-type': 'application/json', origin: address },
+      body: JSON.stringify({ patch: { morvalen: { multirun } } }),
     })
     if (!answer.ok) throw new Error(await answer.text())
     sessionIds.push(sessionID)

@@ -83,18 +83,24 @@ export function notePresses(): void {
 
 /** From the moment the browser got each key until the frame that shows it has been drawn, in ms. */
 export async function timeKeys(
-  page: Page, count = presses, write: (text: string) => Promise<void> = (text) => page.keyboard.type(text, { delay: pause }),
+  page: Page,
+  count = presses,
+  write: (text: string) => Promise<void> = (text) => page.keyboard.type(text, { delay: pause }),
 ): Promise<number[]> {
   await page.evaluate(notePresses)
   const times = await page.evaluateHandle(() => {
     const measured: number[] = []
-    addEventListener('input', () => {
-      const from = (window as Pressed).pressedAt ?? NaN
-      // A task that is posted from within a frame runs right after that frame's layout and paint.
-      requestAnimationFrame(() => {
-        void scheduler.postTask(() => measured.push(performance.now() - from), { priority: 'user-blocking' })
-      })
-    }, { capture: true })
+    addEventListener(
+      'input',
+      () => {
+        const from = (window as Pressed).pressedAt ?? NaN
+        // A task that is posted from within a frame runs right after that frame's layout and paint.
+        requestAnimationFrame(() => {
+          void scheduler.postTask(() => measured.push(performance.now() - from), { priority: 'user-blocking' })
+        })
+      },
+      { capture: true },
+    )
     return measured
   })
   await write(words.repeat(count).slice(0, count))

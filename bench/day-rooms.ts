@@ -24,7 +24,9 @@ async function inPanel(page: Page, name: RegExp, work: () => Promise<void>): Pro
 
 /** Until then there is no model to send to. */
 export async function untilReady(page: Page): Promise<void> {
-  await chatOf(page).card.getByRole('button', { name: /Instant|Steady|Swift/ }).waitFor()
+  await chatOf(page)
+    .card.getByRole('button', { name: /Instant|Steady|Swift/ })
+    .waitFor()
 }
 
 /** A new session that is gone afterwards. */
@@ -53,7 +55,11 @@ export async function visitOtherSessions(day: Day, count = 7): Promise<void> {
 
 export const rooms: Record<string, (day: Day) => Promise<void>> = {
   async chat(day) {
-    const { page, round, workspace: { agent, project } } = day
+    const {
+      page,
+      round,
+      workspace: { agent, project },
+    } = day
     await inSession(day, `Round ${round}`, async (sessionID) => {
       await chatOf(page).send(`/show ${scripts[round % scripts.length]} `)
       await page.locator('[data-message-id]').first().waitFor()
@@ -112,12 +118,18 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
       await expect.poll(() => git(project, 'branch', '--show-current')).toBe('tide')
       // Git is still at it.
       await expect(panel.getByRole('button', { name: 'Branch: tide' })).toBeEnabled()
-      await page.getByRole('button', { name: /^(Sync|Publish)/ }).first().click()
+      await page
+        .getByRole('button', { name: /^(Sync|Publish)/ })
+        .first()
+        .click()
       await expect.poll(() => git(join(home, 'remote.git'), 'branch')).toContain('tide')
       await panel.getByRole('button', { name: 'Graph of all branches' }).click()
       const graph = page.getByRole('dialog', { name: 'Graph of all branches' })
       await graph.getByRole('button', { name: /Begin/ }).click()
-      await graph.getByRole('button', { name: /README\.md/ }).first().click()
+      await graph
+        .getByRole('button', { name: /README\.md/ })
+        .first()
+        .click()
       await page.keyboard.press('Escape')
       await graph.waitFor({ state: 'hidden' })
     })
@@ -132,7 +144,10 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
     await page.keyboard.press('ControlOrMeta+Shift+n')
     const list = async () => (await git(project, 'worktree', 'list')).split('\n').length
     await expect.poll(list).toBe(2)
-    const worktree = (await git(project, 'worktree', 'list', '--porcelain')).match(/^worktree .*$/gm)!.at(-1)!.slice('worktree '.length)
+    const worktree = (await git(project, 'worktree', 'list', '--porcelain'))
+      .match(/^worktree .*$/gm)!
+      .at(-1)!
+      .slice('worktree '.length)
     await expect(page.getByRole('main').getByText('main', { exact: true })).toBeHidden()
     await untilReady(page)
     await chatOf(page).send('/show edit ')
@@ -150,7 +165,10 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
   },
 
   async review(day) {
-    const { page, workspace: { project, agent } } = day
+    const {
+      page,
+      workspace: { project, agent },
+    } = day
     await writeFiles(join(project, 'src'), 40, 'changed')
     await inSession(day, 'Under review', async (sessionID) => {
       await agent.show(sessionID, 'edit')
@@ -176,7 +194,11 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
           await page.getByRole('menuitemradio', { name: scope }).click()
         }
         await panel.getByRole('button', { name: 'Have these changes explained' }).click()
-        await panel.getByRole('button', { name: 'Explain', exact: true }).or(panel.getByRole('button', { name: 'Explain again' })).first().click()
+        await panel
+          .getByRole('button', { name: 'Explain', exact: true })
+          .or(panel.getByRole('button', { name: 'Explain again' }))
+          .first()
+          .click()
         await panel.getByRole('button', { name: /^Stop 1 of/ }).waitFor()
       })
     })
@@ -218,7 +240,10 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
   },
 
   async reviewer(day) {
-    const { page, workspace: { project, agent } } = day
+    const {
+      page,
+      workspace: { project, agent },
+    } = day
     await inSession(day, 'Recipes', async (sessionID) => {
       await agent.client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'swift' } })
       await agent.show(sessionID, 'edit')

@@ -27,7 +27,11 @@ export async function figures(): Promise<Figure[]> {
   const speech = await openSpeechService(({ samples }) => hearNumbers(samples))
   const server = await ServerHoldings.in(folder)
   const workspace = await startWorkspace(server.variables)
-  const microphone = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', `--use-file-for-fake-audio-capture=${recording}%noloop`]
+  const microphone = [
+    '--use-fake-device-for-media-stream',
+    '--use-fake-ui-for-media-stream',
+    `--use-file-for-fake-audio-capture=${recording}%noloop`,
+  ]
   const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: [...withoutOwnPages, ...microphone] })
   try {
     await prepare(workspace, speech.address)
@@ -62,7 +66,13 @@ export async function figures(): Promise<Figure[]> {
     const last = await workUntil(warmUp + rounds)
     await page.close()
     await workspace.stop()
-    const left = { name: 'Processes left by a server that was stopped', value: (await server.findProcesses()).length, baseline: 0, unit: '', against: 'at most' }
+    const left = {
+      name: 'Processes left by a server that was stopped',
+      value: (await server.findProcesses()).length,
+      baseline: 0,
+      unit: '',
+      against: 'at most',
+    }
     const held = Object.keys({ ...first, ...last }).map((name) => ({
       name: `After ${rounds} more rounds: ${name}`,
       value: last[name] ?? 0,
@@ -109,8 +119,12 @@ async function prepare({ address, home, project, saveSettings }: Workspace, spee
   await git(home, 'clone', '--bare', project, 'remote.git')
   await git(project, 'remote', 'add', 'origin', join(home, 'remote.git'))
   await saveSettings({
-    defaultModel: 'demonstration/instant', walkthroughModelOverride: 'demonstration/instant',
-    sttProvider: 'openai-compatible', sttServerUrl: speechAddress, voiceProvider: 'openai-compatible', openaiCompatibleUrl: speechAddress,
+    defaultModel: 'demonstration/instant',
+    walkthroughModelOverride: 'demonstration/instant',
+    sttProvider: 'openai-compatible',
+    sttServerUrl: speechAddress,
+    voiceProvider: 'openai-compatible',
+    openaiCompatibleUrl: speechAddress,
   })
   const count = { id: 'count', name: 'Count', command: 'seq 1000; sleep 1000' }
   const body = JSON.stringify({ projectPath: project, projectActions: [count] })

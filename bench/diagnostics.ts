@@ -33,7 +33,16 @@ export async function figures(): Promise<Figure[]> {
     await devtools.send('Profiler.start')
     await whileTyping(page, () => wait(measuredSeconds * 1000))
     const { own, all } = readProfile((await devtools.send('Profiler.stop')).profile)
-    return [{ name: 'Records for reports, a second of typing and reading', value: own, baseline: all, unit: 'ms', against: 'all scripts', aim: 'at most 1 ms' }]
+    return [
+      {
+        name: 'Records for reports, a second of typing and reading',
+        value: own,
+        baseline: all,
+        unit: 'ms',
+        against: 'all scripts',
+        aim: 'at most 1 ms',
+      },
+    ]
   } finally {
     await browser.close()
     await server.stop()

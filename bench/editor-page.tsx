@@ -26,7 +26,15 @@ let close = () => {}
 function openOurs(text: string): void {
   const root: Root = createRoot(place)
   close = () => root.unmount()
-  flushSync(() => root.render(<ThemeSystemProvider><LocaleProvider><File text={text} /></LocaleProvider></ThemeSystemProvider>))
+  flushSync(() =>
+    root.render(
+      <ThemeSystemProvider>
+        <LocaleProvider>
+          <File text={text} />
+        </LocaleProvider>
+      </ThemeSystemProvider>,
+    ),
+  )
 }
 
 const typescript = LanguageDescription.matchFilename(languages, 'file.ts')!
@@ -36,8 +44,12 @@ function openPlain(text: string): void {
     doc: text,
     parent: place,
     extensions: [
-      lineNumbers(), history(), keymap.of([...defaultKeymap, ...historyKeymap]), syntaxHighlighting(defaultHighlightStyle),
-      typescript.support ?? [], EditorView.theme({ '&': { height: '100%' } }),
+      lineNumbers(),
+      history(),
+      keymap.of([...defaultKeymap, ...historyKeymap]),
+      syntaxHighlighting(defaultHighlightStyle),
+      typescript.support ?? [],
+      EditorView.theme({ '&': { height: '100%' } }),
     ],
   })
   close = () => view.destroy()

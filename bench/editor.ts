@@ -41,8 +41,12 @@ export async function figures(): Promise<Figure[]> {
     const keys = await timeKeys(page)
     return [
       {
-        name: 'File of 20,000 lines, until a letter is typed', value: median(ours), baseline: median(plain), unit: 'ms',
-        against: 'library alone', aim: 'at most 1.5 times that',
+        name: 'File of 20,000 lines, until a letter is typed',
+        value: median(ours),
+        baseline: median(plain),
+        unit: 'ms',
+        against: 'library alone',
+        aim: 'at most 1.5 times that',
       },
       ...describeKeys('File of 20,000 lines, key to paint', keys, plainKeys, 'library alone'),
     ]

@@ -8,7 +8,13 @@ import { composerText, describeKeys, timeKeys, timePlainKeys, whileTyping } from
 import { type Figure, median } from './figure'
 import { timeChanges } from './sidebar'
 import {
-  allowNamedFunctions, measureScrolling, measureStreaming, startStreaming, startWithoutSession, timeClick, timeMainThread,
+  allowNamedFunctions,
+  measureScrolling,
+  measureStreaming,
+  startStreaming,
+  startWithoutSession,
+  timeClick,
+  timeMainThread,
 } from './transcript'
 
 const title = 'All at once'

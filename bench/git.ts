@@ -55,12 +55,20 @@ export async function figures(): Promise<Figure[]> {
     }
     return [
       {
-        name: 'Git, 5,000 changed files: a new change, to paint', value: median(times), baseline: median(own), unit: 'ms',
-        against: '`git status`', aim: 'at most 1.3 times as long, and a frame',
+        name: 'Git, 5,000 changed files: a new change, to paint',
+        value: median(times),
+        baseline: median(own),
+        unit: 'ms',
+        against: '`git status`',
+        aim: 'at most 1.3 times as long, and a frame',
       },
       {
-        name: 'Git, 5,000 changed files: "Stage all", to paint', value: median(clicks), baseline: frame, unit: 'ms',
-        against: 'a frame', aim: 'two frames',
+        name: 'Git, 5,000 changed files: "Stage all", to paint',
+        value: median(clicks),
+        baseline: frame,
+        unit: 'ms',
+        against: 'a frame',
+        aim: 'two frames',
       },
       ...(await measureGraph(page, project)),
       await countIdleProcesses(page, workspace.home),
@@ -73,28 +81,44 @@ export async function figures(): Promise<Figure[]> {
 
 /** Until the list with that text is on screen, from a click on a button in it, or else from coming back to the window. */
 export function timeToPaint(list: Locator, button: string | null, text: string): Promise<number> {
-  return list.evaluate((element, [label, awaited]) => new Promise<number>((resolve) => {
-    const begin = performance.now()
-    const observer = new MutationObserver(() => {
-      if (!element.textContent?.includes(awaited)) return
-      observer.disconnect()
-      // The first thing after the frame. What the program itself puts off until then isn't waited for.
-      requestAnimationFrame(() => void scheduler.postTask(() => resolve(performance.now() - begin), { priority: 'user-blocking' }))
-    })
-    observer.observe(element, { subtree: true, childList: true, characterData: true })
-    if (label === null) window.dispatchEvent(new Event('focus'))
-    else element.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click()
-  }), [button, text] as const)
+  return list.evaluate(
+    (element, [label, awaited]) =>
+      new Promise<number>((resolve) => {
+        const begin = performance.now()
+        const observer = new MutationObserver(() => {
+          if (!element.textContent?.includes(awaited)) return
+          observer.disconnect()
+          // The first thing after the frame. What the program itself puts off until then isn't waited for.
+          requestAnimationFrame(() => void scheduler.postTask(() => resolve(performance.now() - begin), { priority: 'user-blocking' }))
+        })
+        observer.observe(element, { subtree: true, childList: true, characterData: true })
+        if (label === null) window.dispatchEvent(new Event('focus'))
+        else element.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click()
+      }),
+    [button, text] as const,
+  )
 }
 
 /** With the mouse wheel, as somebody who looks for an old commit. */
 async function measureGraph(page: Page, project: string): Promise<Figure[]> {
-  importCommits(project, Array.from({ length: manyCommits }, (_, index) => describeCommit('long', index)))
+  importCommits(
+    project,
+    Array.from({ length: manyCommits }, (_, index) => describeCommit('long', index)),
+  )
   await openGraph(page)
-  await page.getByRole('dialog').getByText(`Commit ${manyCommits - 1}`, { exact: true }).waitFor()
+  await page
+    .getByRole('dialog')
+    .getByText(`Commit ${manyCommits - 1}`, { exact: true })
+    .waitFor()
   const { stood, white, work } = await scrollGraph(page)
   return [
-    { name: 'Git, graph of 100,000 commits: frames that stood still in 5 s of scrolling', value: stood, baseline: 0, unit: 'frames', against: 'none' },
+    {
+      name: 'Git, graph of 100,000 commits: frames that stood still in 5 s of scrolling',
+      value: stood,
+      baseline: 0,
+      unit: 'frames',
+      against: 'none',
+    },
     { name: 'The same: frames with white where commits belong', value: white, baseline: 0, unit: 'frames', against: 'none' },
     { name: 'The same: main thread a second', value: work, baseline: 1_000, unit: 'ms', against: 'at most' },
   ]
@@ -121,7 +145,10 @@ export function openGraph(page: Page): Promise<void> {
 export async function scrollGraph(page: Page): Promise<Scrolling> {
   await page.waitForTimeout(2000)
   const devtools = await page.context().newCDPSession(page)
-  const scroller = page.getByRole('dialog').locator('.overlay-scrollbar-target').filter({ has: page.getByRole('list', { name: 'Commits' }) })
+  const scroller = page
+    .getByRole('dialog')
+    .locator('.overlay-scrollbar-target')
+    .filter({ has: page.getByRole('list', { name: 'Commits' }) })
   const scrolling = await scrollArea(page, devtools, scroller, { time: scrollingTime, filled: 'li:has([data-commit])' })
   await page.keyboard.press('Escape')
   return scrolling
@@ -149,6 +176,10 @@ async function writeFiles(project: string, content: string): Promise<void> {
 
 function timeGitStatus(project: string): number {
   const begin = performance.now()
-  execFileSync('git', ['status', '--untracked-files=all'], { cwd: project, env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' }, maxBuffer: 1e9 })
+  execFileSync('git', ['status', '--untracked-files=all'], {
+    cwd: project,
+    env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
+    maxBuffer: 1e9,
+  })
   return performance.now() - begin
 }

@@ -21,7 +21,12 @@ export async function figures(): Promise<Figure[]> {
   const server = await startBuiltServer({ OPENCODE_URL: agent.address })
   const plain = await startPlainServer(agent.address)
   await fetch(`${server.address}/api/opencode/health?wait=30000`)
-  return [start, await measureList(agent, server, plain), ...(await measureStreams(agent, server, plain)), ...(await measurePage(server, plain))]
+  return [
+    start,
+    await measureList(agent, server, plain),
+    ...(await measureStreams(agent, server, plain)),
+    ...(await measurePage(server, plain)),
+  ]
 }
 
 async function measureStart(): Promise<Figure> {
@@ -37,16 +42,28 @@ async function measureStart(): Promise<Figure> {
     return median(times)
   }
   const baseline = await timeOf(startPlainServer)
-  return { name: 'Server start until its first answer', value: await timeOf(startBuiltServer), baseline, unit: 'ms', against: 'bare server' }
+  return {
+    name: 'Server start until its first answer',
+    value: await timeOf(startBuiltServer),
+    baseline,
+    unit: 'ms',
+    against: 'bare server',
+  }
 }
 
 async function measureList(agent: Started, server: Started, plain: Started): Promise<Figure> {
   const client = clientOf(agent)
   const session = await client.session.create({ location: { directory: benchProject } })
   for (let count = 0; count < 2_000; count += 50) {
-    await Promise.all(Array.from({ length: 50 }, (_, index) =>
-      client.session.synthetic({ sessionID: session.id, text: `Message ${count + index}. ${'A line of text. '.repeat(20)}`, resume: false }),
-    ))
+    await Promise.all(
+      Array.from({ length: 50 }, (_, index) =>
+        client.session.synthetic({
+          sessionID: session.id,
+          text: `Message ${count + index}. ${'A line of text. '.repeat(20)}`,
+          resume: false,
+        }),
+      ),
+    )
   }
   const readAll = async (address: string) => {
     const times: number[] = []
@@ -76,10 +93,14 @@ async function measureStreams(agent: Started, server: Started, plain: Started): 
   void followEvents(plain.address, relayed, stopped.signal)
   const socketTimes = await followSocket(server)
 
-  const sessions = await Promise.all(Array.from({ length: streams }, () => client.session.create({ location: { directory: benchProject } })))
-  await Promise.all(sessions.map((session) =>
-    client.session.command({ sessionID: session.id, name: 'show', text: `stream seconds=${streamSeconds + 4} rate=${deltasPerSecond}` }),
-  ))
+  const sessions = await Promise.all(
+    Array.from({ length: streams }, () => client.session.create({ location: { directory: benchProject } })),
+  )
+  await Promise.all(
+    sessions.map((session) =>
+      client.session.command({ sessionID: session.id, name: 'show', text: `stream seconds=${streamSeconds + 4} rate=${deltasPerSecond}` }),
+    ),
+  )
   await wait(2_000)
   const before = await Promise.all([usageOf(server.pid), usageOf(plain.pid)])
   const began = performance.now()
@@ -91,20 +112,28 @@ async function measureStreams(agent: Started, server: Started, plain: Started): 
   stopped.abort()
   socketTimes.close()
 
-  const added = (times: Map<string, number>) => [...times].flatMap(([id, time]) => {
-    const set = direct.get(id)
-    return set === undefined ? [] : [time - set]
-  })
+  const added = (times: Map<string, number>) =>
+    [...times].flatMap(([id, time]) => {
+      const set = direct.get(id)
+      return set === undefined ? [] : [time - set]
+    })
   const ours = added(socketTimes.arrivals)
   const bare = added(relayed)
   const title = `${streams} sessions at ${deltasPerSecond} deltas a second`
   return [
     {
-      name: `${title}: added to a delta, median`, value: median(ours), baseline: median(bare), unit: 'ms', against: 'bare relay',
+      name: `${title}: added to a delta, median`,
+      value: median(ours),
+      baseline: median(bare),
+      unit: 'ms',
+      against: 'bare relay',
       aim: 'under 2 ms',
     },
     {
-      name: `${title}: added to a delta, 95 of 100`, value: percentile(ours, 95), baseline: percentile(bare, 95), unit: 'ms',
+      name: `${title}: added to a delta, 95 of 100`,
+      value: percentile(ours, 95),
+      baseline: percentile(bare, 95),
+      unit: 'ms',
       against: 'bare relay',
     },
     { name: `${title}: server's processor`, value: share(0), baseline: share(1), unit: '% core', against: 'bare relay', aim: 'under 25 %' },
@@ -123,7 +152,10 @@ async function measurePage(server: Started, plain: Started): Promise<Figure[]> {
       const page = await context.newPage()
       const session = await context.newCDPSession(page)
       await session.send('Network.enable')
-      if (visit === 0) session.on('Network.loadingFinished', ({ encodedDataLength }) => { bytes += encodedDataLength })
+      if (visit === 0)
+        session.on('Network.loadingFinished', ({ encodedDataLength }) => {
+          bytes += encodedDataLength
+        })
       const began = performance.now()
       await page.goto(address, { waitUntil: 'commit' })
       await page.locator(ready).first().waitFor({ state: 'attached' })

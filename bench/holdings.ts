@@ -55,7 +55,10 @@ type HeapSnapshot = { snapshot: { meta: { node_fields: string[]; node_types: [st
  */
 async function readHeap(owner: string, text: string): Promise<{ code: number; data: number }> {
   if (snapshots) await writeFile(join(snapshots, `${owner}-${Date.now()}.heapsnapshot`), text)
-  const { snapshot: { meta }, nodes } = JSON.parse(text) as HeapSnapshot
+  const {
+    snapshot: { meta },
+    nodes,
+  } = JSON.parse(text) as HeapSnapshot
   const [typeAt, sizeAt] = ['type', 'self_size'].map((name) => meta.node_fields.indexOf(name)) as [number, number]
   const sums = { code: 0, data: 0 }
   for (let node = 0; node < nodes.length; node += meta.node_fields.length) {
@@ -121,10 +124,14 @@ export class ServerHoldings {
   async findProcesses(): Promise<{ pid: number; command: string[] }[]> {
     const pids = (await readdir('/proc')).map(Number).filter((pid) => pid > 0)
     const mark = `HOLDINGS_FOLDER=${this.#folder}`
-    const found = await Promise.all(pids.map(async (pid) => {
-      const [variables, command] = await Promise.all(['environ', 'cmdline'].map((file) => readFile(`/proc/${pid}/${file}`, 'utf8').catch(() => '')))
-      return variables!.split('\0').includes(mark) ? [{ pid, command: command!.split('\0') }] : []
-    }))
+    const found = await Promise.all(
+      pids.map(async (pid) => {
+        const [variables, command] = await Promise.all(
+          ['environ', 'cmdline'].map((file) => readFile(`/proc/${pid}/${file}`, 'utf8').catch(() => '')),
+        )
+        return variables!.split('\0').includes(mark) ? [{ pid, command: command!.split('\0') }] : []
+      }),
+    )
     return found.flat()
   }
 }

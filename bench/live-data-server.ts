@@ -25,8 +25,17 @@ const project = { id: 'bench', directory, canonical: directory }
 const location = { directory, project }
 
 const sessions = Array.from({ length: listedSessions }, (_, index) => ({
-  id: sessionId(index), projectID: project.id, location: { directory }, title: `Session ${index}`, agent: 'build', model, cost: 0.1,
-  tokens: noTokens, time: { created: begin + index, updated: begin + index, idle: begin + index }, outcome: 'succeeded', metadata: {},
+  id: sessionId(index),
+  projectID: project.id,
+  location: { directory },
+  title: `Session ${index}`,
+  agent: 'build',
+  model,
+  cost: 0.1,
+  tokens: noTokens,
+  time: { created: begin + index, updated: begin + index, idle: begin + index },
+  outcome: 'succeeded',
+  metadata: {},
 }))
 
 const messages = Array.from({ length: historyLength }, (_, index) => {
@@ -35,9 +44,19 @@ const messages = Array.from({ length: historyLength }, (_, index) => {
   if (index % 10 === 0) return { type: 'user', id, time: { created }, text: 'What about the bread?' }
   const call = { type: 'tool', id: `call_${index}`, name: 'edit', executed: true, time: { created, ran: created, completed: created + 5 } }
   const state = { status: 'completed', input: { path: 'oven.ts' }, content: [{ type: 'text', text: 'Changed.' }], metadata: {} }
-  const content = [{ type: 'text', text: word.repeat(100) }, { ...call, state }]
+  const content = [
+    { type: 'text', text: word.repeat(100) },
+    { ...call, state },
+  ]
   return {
-    type: 'assistant', id, time: { created, completed: created + 9 }, agent: 'build', model, content, cost: 0.01, tokens: noTokens,
+    type: 'assistant',
+    id,
+    time: { created, completed: created + 9 },
+    agent: 'build',
+    model,
+    content,
+    cost: 0.01,
+    tokens: noTokens,
     finish: 'stop',
   }
 })
@@ -153,10 +172,12 @@ class PlayedAnswer {
     return [
       ...(isFirst ? [event('session.step.started', { agent: 'build', model }), event('session.text.started', { ordinal: 0 })] : []),
       event('session.text.delta', { ordinal: 0, delta: word.repeat(words) }),
-      ...(isLast ? [
-        event('session.text.ended', { ordinal: 0, text: word.repeat(wordsPerStep) }),
-        event('session.step.ended', { finish: 'tool-calls', cost: 0.01, tokens: noTokens }),
-      ] : []),
+      ...(isLast
+        ? [
+            event('session.text.ended', { ordinal: 0, text: word.repeat(wordsPerStep) }),
+            event('session.step.ended', { finish: 'tool-calls', cost: 0.01, tokens: noTokens }),
+          ]
+        : []),
     ]
   }
 }

@@ -153,7 +153,7 @@ const busyTime = async (opened: OpenPage) => (await metric(opened, 'TaskDuration
 
 /** What the network still holds reaches the page after everything was sent. */
 async function comeToRest(opened: OpenPage): Promise<void> {
-  for (let before = -Infinity, now = 0; now - before > 50; ) {
+  for (let before = -Infinity, now = 0; now - before > 50;) {
     before = now
     await pause(1)
     now = await busyTime(opened)

@@ -14,7 +14,13 @@ const root = createRoot(document.createElement('div'))
 
 /** The providers stay, as in the application: to a page, a new one is a change of its theme. */
 function show(answer: ReactNode): void {
-  flushSync(() => root.render(<ThemeSystemProvider><LocaleProvider>{createPortal(answer, place)}</LocaleProvider></ThemeSystemProvider>))
+  flushSync(() =>
+    root.render(
+      <ThemeSystemProvider>
+        <LocaleProvider>{createPortal(answer, place)}</LocaleProvider>
+      </ThemeSystemProvider>,
+    ),
+  )
 }
 
 function showAnswer(text: string, isStreaming = false): void {
@@ -66,7 +72,7 @@ const page = {
   async write(text: string, { from, charactersPerSecond, isPlain }: { from: number; charactersPerSecond: number; isPlain: boolean }) {
     const showPart = isPlain ? (part: string) => place.replaceChildren(part) : (part: string) => showAnswer(part, true)
     const started = performance.now()
-    for (let length = from; length < text.length; ) {
+    for (let length = from; length < text.length;) {
       length = Math.min(text.length, from + Math.floor(((performance.now() - started) * charactersPerSecond) / 1000))
       showPart(text.slice(0, length))
       await new Promise(requestAnimationFrame)

@@ -44,7 +44,10 @@ async function measureAnswer(page: Page): Promise<Figure[]> {
     const text = writeAnswer(200 * 1024, round)
     const answer = await page.evaluate((written) => bench.timeAnswer(written), text)
     const parser = await page.evaluate((written) => bench.timeParser(written), text)
-    for (const [times, { time, html }] of [[painted, answer.painted], [coloured, answer.coloured]] as const) {
+    for (const [times, { time, html }] of [
+      [painted, answer.painted],
+      [coloured, answer.coloured],
+    ] as const) {
       const drawing = await page.evaluate((markup) => bench.timeMarkup(markup), html)
       if (round > 0) times.push([time, parser + drawing])
     }

@@ -1,6 +1,12 @@
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal } from '@xterm/xterm'
-import { type CreateTerminal, type TerminalMessage, type TerminalRequest, terminalSocketPath, terminalTokenScope } from '../src/contract/terminal'
+import {
+  type CreateTerminal,
+  type TerminalMessage,
+  type TerminalRequest,
+  terminalSocketPath,
+  terminalTokenScope,
+} from '../src/contract/terminal'
 import { windowHeader } from '../src/contract/window-header'
 
 export type OtherTerminalPage = { open: typeof open; run: typeof run }

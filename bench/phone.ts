@@ -40,7 +40,13 @@ export async function figures(): Promise<Figure[]> {
       slow.push(await timeStart(page, address))
       quick.push(await timeStart(quickPage, address))
     }
-    const ready = { value: median(slow.slice(1)), baseline: median(quick.slice(1)), unit: 'ms', against: 'at full speed', aim: 'at most 2,500 ms' }
+    const ready = {
+      value: median(slow.slice(1)),
+      baseline: median(quick.slice(1)),
+      unit: 'ms',
+      against: 'at full speed',
+      aim: 'at most 2,500 ms',
+    }
 
     const field = await openPhone(browser, slowdown)
     await field.setContent('<textarea></textarea>')
@@ -54,7 +60,7 @@ export async function figures(): Promise<Figure[]> {
     return [
       { name: `${title} until ready`, ...ready },
       ...describeKeys(`${title}, key to paint`, keys, plainKeys),
-      ...await scrollBack(page, server.address, agent),
+      ...(await scrollBack(page, server.address, agent)),
     ]
   } finally {
     await browser.close()
@@ -71,7 +77,11 @@ async function scrollBack(page: Page, address: string, agent: Agent): Promise<Fi
   // By then all has been loaded that comes after the start.
   await page.waitForTimeout(10_000)
   const area = page.getByRole('region', { name: 'Conversation' })
-  const { stood, white } = await scrollArea(page, await page.context().newCDPSession(page), area, { time: scrollingTime, filled: '[data-turn-id], .mv-chat-dock', isBack: true })
+  const { stood, white } = await scrollArea(page, await page.context().newCDPSession(page), area, {
+    time: scrollingTime,
+    filled: '[data-turn-id], .mv-chat-dock',
+    isBack: true,
+  })
   const none = { unit: 'frames', baseline: 0, against: 'none' }
   return [
     { name: `${title}, scrolling back while an answer streams: frames that stood still in 1.2 s`, value: stood, ...none },
@@ -106,9 +116,10 @@ async function writeOnGlass(page: Page, text: string): Promise<void> {
     word += letter
     // Together: nothing comes between a key and its letter.
     const pressed = devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
-    const write = letter === ' '
-      ? devtools.send('Input.insertText', { text: word })
-      : devtools.send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
+    const write =
+      letter === ' '
+        ? devtools.send('Input.insertText', { text: word })
+        : devtools.send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
     await Promise.all([pressed, write])
     await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
     if (letter === ' ') word = ''

@@ -76,11 +76,13 @@ export async function usageOf(pid: number): Promise<{ processor: number; ofEnded
 }
 
 export async function stopAll(): Promise<void> {
-  await Promise.all([...running].map(async (child) => {
-    if (child.exitCode !== null || child.signalCode !== null) return
-    const exited = once(child, 'exit')
-    child.kill()
-    await exited
-  }))
+  await Promise.all(
+    [...running].map(async (child) => {
+      if (child.exitCode !== null || child.signalCode !== null) return
+      const exited = once(child, 'exit')
+      child.kill()
+      await exited
+    }),
+  )
   await rm(home, { recursive: true, force: true, maxRetries: 5 })
 }

@@ -35,7 +35,11 @@ async function measure(count: number): Promise<Result> {
     const page = await browser.newPage({ baseURL: workspace.address, viewport: { width: 1440, height: 900 } })
     host.seen.length = 0
     await openWindow(page)
-    await page.locator('[data-session-row]').getByRole('img', { name: /^#\d+ / }).first().waitFor()
+    await page
+      .locator('[data-session-row]')
+      .getByRole('img', { name: /^#\d+ / })
+      .first()
+      .waitFor()
     // What a window loads once it is idle is no part of these figures.
     await page.waitForTimeout(4000)
     const questions = host.seen.filter((call) => call.includes('/graphql')).length
@@ -48,7 +52,11 @@ async function measure(count: number): Promise<Result> {
   }
 }
 
-async function makeSessions({ address, project, home, agent }: Workspace, count: number, addPull: (head: string) => TestItem): Promise<TestItem[]> {
+async function makeSessions(
+  { address, project, home, agent }: Workspace,
+  count: number,
+  addPull: (head: string) => TestItem,
+): Promise<TestItem[]> {
   await git(project, 'remote', 'add', 'origin', `https://github.com/${repository}.git`)
   const pulls: TestItem[] = []
   for (let index = 0; index < count; index += 1) {
@@ -62,7 +70,11 @@ async function makeSessions({ address, project, home, agent }: Workspace, count:
 }
 
 async function post(address: string, path: string, body: object): Promise<void> {
-  const answer = await fetch(`${address}/api/source-control/${path}`, { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify(body) })
+  const answer = await fetch(`${address}/api/source-control/${path}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', origin: address },
+    body: JSON.stringify(body),
+  })
   if (!answer.ok) throw new Error(await answer.text())
 }
 
@@ -70,7 +82,8 @@ async function post(address: string, path: string, body: object): Promise<void> 
 async function timeChanges(page: Page, { address }: Workspace, pull: TestItem): Promise<[number, number]> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const readScript = async () => (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000
+  const readScript = async () =>
+    (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000
   const context = { provider: 'github', instance: 'github.com', accountId: '1', owner: 'harbor', repo: 'quay' }
   const [rows, scripts]: [number[], number[]] = [[], []]
   for (let round = 0; round < rounds; round += 1) {
@@ -86,7 +99,11 @@ async function timeChanges(page: Page, { address }: Workspace, pull: TestItem): 
     })
     pull.isDraft = !pull.isDraft
     const before = await readScript()
-    await post(address, 'act', { context, idempotencyKey: `bench-round-${round}`, action: { type: 'set-state', kind: 'pull', number: pull.number, state: 'open' } })
+    await post(address, 'act', {
+      context,
+      idempotencyKey: `bench-round-${round}`,
+      action: { type: 'set-state', kind: 'pull', number: pull.number, state: 'open' },
+    })
     await page.waitForFunction(() => (Reflect.get(window, 'changedRows') as Set<Element>).size > 0)
     scripts.push((await readScript()) - before)
     await page.waitForTimeout(500)

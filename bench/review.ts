@@ -57,18 +57,39 @@ export async function figures(): Promise<Figure[]> {
     const show = panel.getByRole('button', { name: 'Show it' })
     await show.waitFor()
     await page.waitForTimeout(1_000)
-    const longest = page.evaluate(() => new Promise<number>((resolve) => {
-      const times: number[] = [0]
-      new PerformanceObserver((list) => times.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' })
-      setTimeout(() => resolve(Math.max(...times)), 4_000)
-    }))
+    const longest = page.evaluate(
+      () =>
+        new Promise<number>((resolve) => {
+          const times: number[] = [0]
+          new PerformanceObserver((list) => times.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' })
+          setTimeout(() => resolve(Math.max(...times)), 4_000)
+        }),
+    )
     await show.click()
     return [
       { name: 'Review, 300 files: git’s first answer, to paint', value: firstPaint, baseline: 200, unit: 'ms', against: 'at most' },
-      { name: 'Review, 30,000 lines: frames that stood still in 10 s of scrolling', value: scrolled.stood, baseline: finished.stood, unit: 'frames', against: 'finished HTML' },
-      { name: 'The same: frames with white where lines belong', value: scrolled.white, baseline: finished.white, unit: 'frames', against: 'finished HTML' },
+      {
+        name: 'Review, 30,000 lines: frames that stood still in 10 s of scrolling',
+        value: scrolled.stood,
+        baseline: finished.stood,
+        unit: 'frames',
+        against: 'finished HTML',
+      },
+      {
+        name: 'The same: frames with white where lines belong',
+        value: scrolled.white,
+        baseline: finished.white,
+        unit: 'frames',
+        against: 'finished HTML',
+      },
       { name: 'The same: main thread a second', value: scrolled.work, baseline: finished.work, unit: 'ms', against: 'finished HTML' },
-      { name: 'Review, closed ten times: growth of the heap', value: heaps.at(-1)! - heaps[1]!, baseline: 1, unit: 'MB', against: 'at most' },
+      {
+        name: 'Review, closed ten times: growth of the heap',
+        value: heaps.at(-1)! - heaps[1]!,
+        baseline: 1,
+        unit: 'MB',
+        against: 'at most',
+      },
       { name: 'Review, a file of 20,000 lines: longest block', value: await longest, baseline: 200, unit: 'ms', against: 'at most' },
     ]
   } finally {
@@ -83,18 +104,23 @@ function writeCode(lines: number, word: string): string {
 
 /** How long the first diff takes from the end of git's answer until its lines are on screen. Asking for roles would take longer. */
 function openAll(page: Page): Promise<number> {
-  return page.evaluate(() => new Promise<number>((resolve) => {
-    performance.clearResourceTimings()
-    document.querySelector<HTMLElement>('[aria-label="Expand all"]')!.click()
-    const look = () => {
-      const answers = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
-      const answer = answers.find(({ name }) => name.includes('/api/git/diff?'))
-      const isDrawn = [...document.querySelectorAll('diffs-container')].some(({ shadowRoot }) => shadowRoot?.querySelector('[data-line]'))
-      if (answer && isDrawn) setTimeout(() => resolve(performance.now() - answer.responseEnd))
-      else requestAnimationFrame(look)
-    }
-    look()
-  }))
+  return page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        performance.clearResourceTimings()
+        document.querySelector<HTMLElement>('[aria-label="Expand all"]')!.click()
+        const look = () => {
+          const answers = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
+          const answer = answers.find(({ name }) => name.includes('/api/git/diff?'))
+          const isDrawn = [...document.querySelectorAll('diffs-container')].some(({ shadowRoot }) =>
+            shadowRoot?.querySelector('[data-line]'),
+          )
+          if (answer && isDrawn) setTimeout(() => resolve(performance.now() - answer.responseEnd))
+          else requestAnimationFrame(look)
+        }
+        look()
+      }),
+  )
 }
 
 /** From the top with the mouse wheel. */
@@ -109,8 +135,13 @@ async function scroll(page: Page, devTools: CDPSession, time: number): Promise<S
 async function showFinishedLines(page: Page): Promise<void> {
   await page.evaluate((height) => {
     const list = document.querySelector('[data-review-list]')!
-    const drawn = [...list.querySelectorAll('diffs-container')].map(({ shadowRoot }) => shadowRoot!).find((root) => root.querySelector('[data-line]'))!
-    const finished = Object.assign(document.createElement('div'), { id: 'finished', className: 'mv-diff absolute inset-0 z-50 overflow-y-auto bg-background' })
+    const drawn = [...list.querySelectorAll('diffs-container')]
+      .map(({ shadowRoot }) => shadowRoot!)
+      .find((root) => root.querySelector('[data-line]'))!
+    const finished = Object.assign(document.createElement('div'), {
+      id: 'finished',
+      className: 'mv-diff absolute inset-0 z-50 overflow-y-auto bg-background',
+    })
     list.append(finished)
     while (finished.scrollHeight < height) {
       const copy = document.createElement('diffs-container')

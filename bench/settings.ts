@@ -23,9 +23,23 @@ export async function figures(): Promise<Figure[]> {
     // The first visit fills the cache.
     for (let visit = 0; visit <= visits; visit += 1) early = await visitPages(context, server.address, visit > 0 ? times : new Map())
     const drawn = [...times].map(([name, { ours, copy }]): Figure => {
-      return { name: `Settings, ${name}: script until drawn`, value: median(ours), baseline: median(copy), unit: 'ms', against, aim: 'at most 50 ms' }
+      return {
+        name: `Settings, ${name}: script until drawn`,
+        value: median(ours),
+        baseline: median(copy),
+        unit: 'ms',
+        against,
+        aim: 'at most 50 ms',
+      }
     })
-    const loaded = { name: 'Settings: files loaded before the window is ready', value: early, baseline: 0, unit: 'files', against: 'none', aim: 'none' }
+    const loaded = {
+      name: 'Settings: files loaded before the window is ready',
+      value: early,
+      baseline: 0,
+      unit: 'files',
+      against: 'none',
+      aim: 'none',
+    }
     return [loaded, ...drawn]
   } finally {
     await browser.close()

@@ -1,6 +1,13 @@
 import type { CDPSession, Locator, Page } from '@playwright/test'
 
-type Frame = { name: string; ph: 'b' | 'e'; ts: number; pid: number; id2: { local: string }; args: { frame_reporter?: { state: string; scroll_state: string } } }
+type Frame = {
+  name: string
+  ph: 'b' | 'e'
+  ts: number
+  pid: number
+  id2: { local: string }
+  args: { frame_reporter?: { state: string; scroll_state: string } }
+}
 const frameTime = 1000 / 60
 /** In pixels a second, as quickly as a hand turns a wheel to get somewhere: three to four screens. */
 const speed = 3_000
@@ -26,16 +33,27 @@ type Turning = {
  * Turns the mouse wheel over an area, and counts what somebody sees. The browser scrolls beside the page's own work: a page that is
  * late loses no frame by that, unless the lines are missing that come into view.
  */
-export async function scrollArea(page: Page, devTools: CDPSession, area: Locator, { filled, time, isBack = false }: Turning): Promise<Scrolling> {
+export async function scrollArea(
+  page: Page,
+  devTools: CDPSession,
+  area: Locator,
+  { filled, time, isBack = false }: Turning,
+): Promise<Scrolling> {
   const { x, y, width, height } = (await area.boundingBox())!
   await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const readWork = async () => (await devTools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1_000
+  const readWork = async () =>
+    (await devTools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1_000
   const white = await area.evaluateHandle(countWhite, filled)
   const browser = page.context().browser()!
   await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline.frame'] })
   const before = await readWork()
   await devTools.send('Input.synthesizeScrollGesture', {
-    x: x + width / 2, y: y + height / 2, yDistance: ((isBack ? speed : -speed) * time) / 1_000, speed, gestureSourceType: 'mouse', preventFling: true,
+    x: x + width / 2,
+    y: y + height / 2,
+    yDistance: ((isBack ? speed : -speed) * time) / 1_000,
+    speed,
+    gestureSourceType: 'mouse',
+    preventFling: true,
   })
   const work = ((await readWork()) - before) / (time / 1_000)
   const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: Frame[] }
@@ -48,9 +66,16 @@ function countShown(events: Frame[]): number {
   const isScrolling = new Map<string, boolean>()
   const shown = new Set<number>()
   const reports = events.filter(({ name }) => name === 'PipelineReporter').sort((one, other) => one.ts - other.ts)
-  for (const { ph, ts, pid, id2, args: { frame_reporter: report } } of reports) {
+  for (const {
+    ph,
+    ts,
+    pid,
+    id2,
+    args: { frame_reporter: report },
+  } of reports) {
     const frame = `${pid} ${id2.local}`
-    if (ph === 'b') isScrolling.set(frame, report !== undefined && report.scroll_state !== 'SCROLL_NONE' && report.state.startsWith('STATE_PRESENTED'))
+    if (ph === 'b')
+      isScrolling.set(frame, report !== undefined && report.scroll_state !== 'SCROLL_NONE' && report.state.startsWith('STATE_PRESENTED'))
     else if (isScrolling.get(frame)) shown.add(ts)
   }
   return shown.size

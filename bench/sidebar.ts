@@ -83,16 +83,20 @@ export async function timeChanges(
   for (let round = 0; round < rounds; round += 1) {
     const text = `${prefix} ${round}.`
     // An observer, because polling would be script of its own.
-    const shown = page.evaluate((wanted) => new Promise<void>((resolve) => {
-      const sidebar = document.querySelector('[data-left-sidebar]')!
-      const observer = new MutationObserver(() => {
-        if (!sidebar.textContent.includes(wanted)) return
-        observer.disconnect()
-        console.timeStamp()
-        requestAnimationFrame(() => setTimeout(resolve))
-      })
-      observer.observe(sidebar, { subtree: true, childList: true, characterData: true })
-    }), text)
+    const shown = page.evaluate(
+      (wanted) =>
+        new Promise<void>((resolve) => {
+          const sidebar = document.querySelector('[data-left-sidebar]')!
+          const observer = new MutationObserver(() => {
+            if (!sidebar.textContent.includes(wanted)) return
+            observer.disconnect()
+            console.timeStamp()
+            requestAnimationFrame(() => setTimeout(resolve))
+          })
+          observer.observe(sidebar, { subtree: true, childList: true, characterData: true })
+        }),
+      text,
+    )
     await page.waitForTimeout(300)
     const events = await traceMainThread(page, async () => {
       const before = await readScript()

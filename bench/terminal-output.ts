@@ -42,7 +42,14 @@ export async function measureOutput(browser: Browser, address: string): Promise<
   await Promise.all([ours.close(), fastest.close()])
   const against = `@xterm/xterm with ${fastest === others[0] ? 'WebGL' : 'DOM'}`
   return [
-    { name: 'Terminal, 100 MB of output shown', value: median(times.ours), baseline: median(times.fastest), unit: 'ms', against, aim: 'no longer' },
+    {
+      name: 'Terminal, 100 MB of output shown',
+      value: median(times.ours),
+      baseline: median(times.fastest),
+      unit: 'ms',
+      against,
+      aim: 'no longer',
+    },
     { name: 'Terminal, memory that this adds', value: grown.ours, baseline: grown.fastest, unit: 'MB', against, aim: 'under 1' },
   ]
 }
@@ -84,20 +91,23 @@ async function runInOurs(page: Page, file: string): Promise<number> {
   await page.getByRole('textbox', { name: 'Terminal input' }).focus()
   await page.keyboard.type(command)
   // In an object, since a promise alone would be waited for before the key is pressed.
-  const drawing = await page.evaluateHandle((wanted) => ({
-    time: new Promise<number>((resolve) => {
-      const { prototype } = CanvasRenderingContext2D
-      const { fillText } = prototype
-      let pressedAt = 0
-      addEventListener('keydown', ({ timeStamp }) => (pressedAt = timeStamp), { capture: true, once: true })
-      prototype.fillText = function (text, ...place) {
-        fillText.call(this, text, ...place)
-        if (!text.startsWith(wanted)) return
-        prototype.fillText = fillText
-        setTimeout(() => resolve(performance.now() - pressedAt))
-      }
+  const drawing = await page.evaluateHandle(
+    (wanted) => ({
+      time: new Promise<number>((resolve) => {
+        const { prototype } = CanvasRenderingContext2D
+        const { fillText } = prototype
+        let pressedAt = 0
+        addEventListener('keydown', ({ timeStamp }) => (pressedAt = timeStamp), { capture: true, once: true })
+        prototype.fillText = function (text, ...place) {
+          fillText.call(this, text, ...place)
+          if (!text.startsWith(wanted)) return
+          prototype.fillText = fillText
+          setTimeout(() => resolve(performance.now() - pressedAt))
+        }
+      }),
     }),
-  }), end)
+    end,
+  )
   await page.keyboard.press('Enter')
   return drawing.evaluate(({ time }) => time)
 }
@@ -125,7 +135,11 @@ async function openOther(browser: Browser, address: string, grid: { cols: number
 async function packOther(): Promise<string> {
   const outDir = join(benchProject, 'other-terminal')
   const entry = fileURLToPath(new URL('other-terminal-page.ts', import.meta.url))
-  await build({ configFile: false, logLevel: 'error', build: { outDir, target: 'es2023', lib: { entry, formats: ['es'], fileName: 'page' } } })
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    build: { outDir, target: 'es2023', lib: { entry, formats: ['es'], fileName: 'page' } },
+  })
   return join(outDir, 'page.js')
 }
 
@@ -163,6 +177,7 @@ function writeLine(index: number): string {
   const say = (count: number) => Array.from({ length: count }, (_, word) => words[(index * 7 + word * 3) % words.length]).join(' ')
   const kind = index % 10
   if (kind < 5) return `${index} ${say(9)}`
-  if (kind < 8) return `\x1b[32m✓\x1b[0m \x1b[1msrc/module-${index}.ts\x1b[0m \x1b[38;5;${index % 256}m${say(5)}\x1b[0m \x1b[2m(${index % 97} ms)\x1b[22m`
+  if (kind < 8)
+    return `\x1b[32m✓\x1b[0m \x1b[1msrc/module-${index}.ts\x1b[0m \x1b[38;5;${index % 256}m${say(5)}\x1b[0m \x1b[2m(${index % 97} ms)\x1b[22m`
   return kind === 8 ? say(60) : `${index} größe 日本語のテキスト — ${say(4)} ✔ café`
 }

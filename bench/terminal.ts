@@ -32,7 +32,14 @@ export async function figures(): Promise<Figure[]> {
     const output = await measureOutput(browser, server.address)
     const unseen = await measureUnseen(browser, server)
     return [
-      { name: 'Terminal, key to echo painted', value: median(echo), baseline: median(plain), unit: 'ms', against: 'plain text field', aim: 'a frame more' },
+      {
+        name: 'Terminal, key to echo painted',
+        value: median(echo),
+        baseline: median(plain),
+        unit: 'ms',
+        against: 'plain text field',
+        aim: 'a frame more',
+      },
       ...output,
       ...unseen,
     ]
@@ -74,7 +81,11 @@ async function timeEcho(page: Page): Promise<number[]> {
 
 /** Tabs of a project's actions that print all the time, behind a shell that does nothing. */
 async function measureUnseen(browser: Browser, server: Started): Promise<Figure[]> {
-  const actions = Array.from({ length: busyTerminals }, (_, index) => ({ id: `busy-${index}`, name: `Busy ${index}`, command: busyCommand }))
+  const actions = Array.from({ length: busyTerminals }, (_, index) => ({
+    id: `busy-${index}`,
+    name: `Busy ${index}`,
+    command: busyCommand,
+  }))
   const headers = { 'content-type': 'application/json' }
   const body = JSON.stringify({ projectPath: benchProject, projectActions: actions })
   const saved = await fetch(`${server.address}/api/projects/${projectIdForPath(benchProject)}/config`, { method: 'PUT', headers, body })
@@ -93,7 +104,12 @@ async function measureUnseen(browser: Browser, server: Started): Promise<Figure[
   const busy = await measureShares(page, server.pid)
   await page.close()
   const figure = (place: 'page' | 'server'): Figure => ({
-    name: `Ten busy terminals that nobody sees: ${place}`, value: busy[place], baseline: atRest[place], unit: '% core', against: 'at rest', aim: 'under 5',
+    name: `Ten busy terminals that nobody sees: ${place}`,
+    value: busy[place],
+    baseline: atRest[place],
+    unit: '% core',
+    against: 'at rest',
+    aim: 'under 5',
   })
   return [figure('page'), figure('server')]
 }
@@ -110,7 +126,8 @@ async function measureShares(page: Page, server: number): Promise<{ page: number
   await page.waitForTimeout(3000)
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const readPage = async () => (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')?.value ?? NaN
+  const readPage = async () =>
+    (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')?.value ?? NaN
   const before = { page: await readPage(), server: (await usageOf(server)).processor }
   await page.waitForTimeout(seconds * 1000)
   const after = { page: await readPage(), server: (await usageOf(server)).processor }

@@ -91,18 +91,25 @@ async function measureOpening(page: Page, start: () => Promise<void>): Promise<F
 
 /** The click is made in the page, so that no pointer rests on the row and has the session fetched ahead. */
 export async function timeClick(page: Page, title: string, lastTurn: number): Promise<number> {
-  const time = await page.getByText(title, { exact: true }).first().evaluate(async (row: HTMLElement, [selector, heading]) => {
-    const started = performance.now()
-    row.click()
-    const isShown = () => Array.from(document.querySelectorAll(`${selector} h3`)).some((found) => {
-      return found.textContent === heading && !found.closest('[data-timeline-reveal="pending"]')
-    })
-    // What is sent in a frame arrives after its paint.
-    const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-    do await painted()
-    while (!isShown())
-    return performance.now() - started
-  }, [scroller, `Answer ${lastTurn}`])
+  const time = await page
+    .getByText(title, { exact: true })
+    .first()
+    .evaluate(
+      async (row: HTMLElement, [selector, heading]) => {
+        const started = performance.now()
+        row.click()
+        const isShown = () =>
+          Array.from(document.querySelectorAll(`${selector} h3`)).some((found) => {
+            return found.textContent === heading && !found.closest('[data-timeline-reveal="pending"]')
+          })
+        // What is sent in a frame arrives after its paint.
+        const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+        do await painted()
+        while (!isShown())
+        return performance.now() - started
+      },
+      [scroller, `Answer ${lastTurn}`],
+    )
   await untilIdle(page)
   return time
 }

@@ -32,7 +32,14 @@ export async function figures(): Promise<Figure[]> {
     const usage = { baseline: await few.timeUsage(), value: await many.timeUsage(), unit: 'ms', against }
     const figure = (name: string, key: keyof Times): Figure => {
       const [value, baseline] = [median(times.map((time) => time.many[key])), median(times.map((time) => time.few[key]))]
-      return { name: `10,000 sessions, 100 projects, 8 tabs: ${name}`, value, baseline, unit: 'ms', against, aim: 'at most 1.5 times as late' }
+      return {
+        name: `10,000 sessions, 100 projects, 8 tabs: ${name}`,
+        value,
+        baseline,
+        unit: 'ms',
+        against,
+        aim: 'at most 1.5 times as late',
+      }
     }
     return [
       figure('ready', 'ready'),
@@ -123,12 +130,14 @@ async function untilQuiet(page: Page): Promise<void> {
  */
 async function fillYear(workspace: Workspace, counts: { projects: number; sessions: number }): Promise<string[]> {
   const pattern = await createRepository(join(workspace.home, 'pattern'))
-  const roots = await Promise.all(Array.from({ length: counts.projects }, async (_, index) => {
-    const folder = join(workspace.home, `project-${index + 1}`)
-    await mkdir(folder)
-    await cp(pattern, folder, { recursive: true })
-    return findProjectRoot(await realpath(folder))
-  }))
+  const roots = await Promise.all(
+    Array.from({ length: counts.projects }, async (_, index) => {
+      const folder = join(workspace.home, `project-${index + 1}`)
+      await mkdir(folder)
+      await cp(pattern, folder, { recursive: true })
+      return findProjectRoot(await realpath(folder))
+    }),
+  )
   const projects = roots.map(({ directory: path }) => ({ id: projectIdForPath(path), path }))
   await workspace.saveSettings({ projects, activeProjectId: projects[0]!.id })
 
@@ -141,8 +150,14 @@ async function fillYear(workspace: Workspace, counts: { projects: number; sessio
     const sessionID = `ses_${String(index).padStart(12, '0')}${'y'.repeat(14)}`
     const model = { providerID: 'demonstration', id: 'instant' }
     const info = {
-      ...place, id: sessionID, title: `Work of day ${index}`, agent: 'build', model, cost: 0,
-      tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }, time: { created, updated: created },
+      ...place,
+      id: sessionID,
+      title: `Work of day ${index}`,
+      agent: 'build',
+      model,
+      cost: 0,
+      tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
+      time: { created, updated: created },
     }
     const messages = Array.from({ length: 4 }, (_message, at) => describeMessage(at, created + at * 1000))
     book.create('session.created', { ...place, sessionID, slug: `day-${index}`, version: '2.0.0' }, { info, messages, entries: {} })

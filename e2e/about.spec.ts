@@ -3,7 +3,11 @@ import { expectNoBarriers } from './barriers'
 import { allowClipboard, needChromium } from './engine'
 import { expect, openWindow, test } from './workspace'
 
-test('the search for updates can be tried again, and what is copied for a report is what stands there', async ({ page, context, expectedErrors }) => {
+test('the search for updates can be tried again, and what is copied for a report is what stands there', async ({
+  page,
+  context,
+  expectedErrors,
+}) => {
   expectedErrors.push(/update-check/)
   await allowClipboard(context)
   // The window looks by itself, too, at a time of its own.

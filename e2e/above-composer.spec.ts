@@ -15,7 +15,10 @@ async function promptsOf({ agent }: Workspace, sessionID: string): Promise<strin
 
 test('queued messages can be arranged, outlast the window and go out in order', async ({ page, workspace }) => {
   const { agent } = workspace
-  const { chat: { queue }, session: sessionID } = await openBusyChat(page, agent)
+  const {
+    chat: { queue },
+    session: sessionID,
+  } = await openBusyChat(page, agent)
   const rows = queue.getByRole('listitem')
   for (const text of ['one', 'two', 'three', 'four']) {
     await send(page, text)
@@ -51,10 +54,14 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
   await openWindow(page, sessionID)
   await send(page, 'Say hello')
   const suggestion = page.getByRole('button', { name: /Use the suggestion/ })
-  const readLength = () => page.locator('[data-scrollbar="chat"] > div').first().evaluate(async (content) => {
-    for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame)
-    return content.clientHeight
-  })
+  const readLength = () =>
+    page
+      .locator('[data-scrollbar="chat"] > div')
+      .first()
+      .evaluate(async (content) => {
+        for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame)
+        return content.clientHeight
+      })
   await expect(suggestion).toBeVisible()
   const length = await readLength()
   const text = await suggestion.locator('bdi').innerText()

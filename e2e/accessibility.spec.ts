@@ -23,11 +23,12 @@ test('no screen has a barrier', async ({ page, workspace }) => {
   const data = { directory: workspace.project, ids: [await agent.createSession({ title: 'Put away' })], archivedAt: Date.now() }
   await page.request.post('/api/morvalen/sessions/archive', { data })
   await page.emulateMedia({ reducedMotion: 'reduce' })
-  const examine = (screen: string) => test.step(screen, async () => {
-    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
-    // Menus and lists lie above the page's regions.
-    expect.soft(await findBarriersInBothSchemes(page, (axe) => axe.disableRules('region')), screen).toEqual([])
-  })
+  const examine = (screen: string) =>
+    test.step(screen, async () => {
+      await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+      // Menus and lists lie above the page's regions.
+      expect.soft(await findBarriersInBothSchemes(page, (axe) => axe.disableRules('region')), screen).toEqual([])
+    })
 
   await openWindow(page)
   await chatOf(page).ready()
@@ -76,7 +77,10 @@ test('no screen has a barrier', async ({ page, workspace }) => {
   await examine('a question')
 })
 
-for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged four times', { width: 320, height: 256 }]] as const) {
+for (const [name, viewport] of [
+  ['a wide window', undefined],
+  ['a page enlarged four times', { width: 320, height: 256 }],
+] as const) {
   test(`the main journeys need no pointer, in ${name}`, async ({ page, workspace }) => {
     test.slow()
     if (viewport) await page.setViewportSize(viewport)
@@ -86,12 +90,20 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
     await openWindow(page)
     await chatOf(page).ready()
     /** The focus is in sight, and nothing covers it. */
-    const expectFocusInSight = () => expect.poll(() => page.evaluate(() => {
-      const { left, right, top, bottom } = document.activeElement!.getBoundingClientRect()
-      const middle = { x: (Math.max(left, 0) + Math.min(right, innerWidth)) / 2, y: (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2 }
-      const shown = document.elementFromPoint(middle.x, middle.y)
-      return shown !== null && (document.activeElement!.contains(shown) || shown.contains(document.activeElement))
-    })).toBe(true)
+    const expectFocusInSight = () =>
+      expect
+        .poll(() =>
+          page.evaluate(() => {
+            const { left, right, top, bottom } = document.activeElement!.getBoundingClientRect()
+            const middle = {
+              x: (Math.max(left, 0) + Math.min(right, innerWidth)) / 2,
+              y: (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2,
+            }
+            const shown = document.elementFromPoint(middle.x, middle.y)
+            return shown !== null && (document.activeElement!.contains(shown) || shown.contains(document.activeElement))
+          }),
+        )
+        .toBe(true)
 
     /** From the message field, by Shift and Tab. Without Escape before them they would change the agent. */
     const goBackInto = async (place: Locator) => {
@@ -123,8 +135,19 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
     })
     await test.step('a question', async () => {
       await agent.client.session.form.create({
-        sessionID: started, title: 'Which flour?',
-        fields: [{ key: 'flour', type: 'string', required: true, options: [{ value: 'rye', label: 'Rye' }, { value: 'wheat', label: 'Wheat' }] }],
+        sessionID: started,
+        title: 'Which flour?',
+        fields: [
+          {
+            key: 'flour',
+            type: 'string',
+            required: true,
+            options: [
+              { value: 'rye', label: 'Rye' },
+              { value: 'wheat', label: 'Wheat' },
+            ],
+          },
+        ],
       })
       const dock = dialog(page, 'Which flour?')
       await expect(dock).toBeVisible()
@@ -197,15 +220,23 @@ test.describe('on a phone', () => {
     await writeFile(join(workspace.project, 'README.md'), '# Changed\n')
     await openWindow(page, await workspace.agent.createSession())
     const panel = page.getByLabel('Right panel', { exact: true })
-    for (const [name, shown] of [[/^Git/, 'More for README.md'], [/^Files/, 'More for README.md'], [/^Changes/, 'Single changes of this file']] as const) {
+    for (const [name, shown] of [
+      [/^Git/, 'More for README.md'],
+      [/^Files/, 'More for README.md'],
+      [/^Changes/, 'Single changes of this file'],
+    ] as const) {
       await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name }).tap()
       await expect(panel.getByRole('button', { name: shown })).toBeVisible()
-      const small = await panel.locator('button, [role="button"]').evaluateAll((buttons) => buttons.filter((button) => {
-        const { width, height } = button.getBoundingClientRect()
-        // Some may be pressed beside themselves.
-        const reach = parseFloat(getComputedStyle(button, '::after').height) || 0
-        return width > 0 && Math.max(Math.min(width, height), reach) < 35
-      }).map((button) => button.ariaLabel ?? button.textContent))
+      const small = await panel.locator('button, [role="button"]').evaluateAll((buttons) =>
+        buttons
+          .filter((button) => {
+            const { width, height } = button.getBoundingClientRect()
+            // Some may be pressed beside themselves.
+            const reach = parseFloat(getComputedStyle(button, '::after').height) || 0
+            return width > 0 && Math.max(Math.min(width, height), reach) < 35
+          })
+          .map((button) => button.ariaLabel ?? button.textContent),
+      )
       expect(small).toEqual([])
     }
   })

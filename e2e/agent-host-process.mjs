@@ -17,7 +17,13 @@ process.on('message', async ({ cwd, env }) => {
   }
 })
 
-process.on('SIGTERM', () => void Promise.resolve(agent).then((running) => running?.close()).finally(() => process.exit()))
+process.on(
+  'SIGTERM',
+  () =>
+    void Promise.resolve(agent)
+      .then((running) => running?.close())
+      .finally(() => process.exit()),
+)
 process.on('disconnect', () => process.exit())
 process.on('unhandledRejection', (error) => console.error(error))
 

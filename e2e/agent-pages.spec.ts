@@ -83,64 +83,69 @@ const hostilePage = (outside: string) => `
   addEventListener('keydown', ({ key }) => key === 'n' && (location = '${outside}/self'))
 </script>`
 
-test('a hostile page reaches neither the network nor the application, and forges nothing', { tag: '@whole-browser' }, async ({
-  page, context, workspace, expectedErrors,
-}) => {
-  expectedErrors.push(/Content Security Policy|sandbox|Unsafe attempt|Failed to load resource/)
-  const requests: string[] = []
-  const server = createServer(({ url = '' }, response) => {
-    requests.push(url)
-    response.end()
-  })
-  let connections = 0
-  server.on('connection', () => connections++)
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve).unref())
-  await writeFile(join(workspace.project, 'hostile.html'), hostilePage(`http://127.0.0.1:${(server.address() as AddressInfo).port}`))
-  await workspace.saveSettings({ shortcutOverrides: { toggle_permission_auto_accept: 'mod+alt+y' } })
-  const session = await workspace.agent.createSession()
-  await openWindow(page, session)
+test(
+  'a hostile page reaches neither the network nor the application, and forges nothing',
+  { tag: '@whole-browser' },
+  async ({ page, context, workspace, expectedErrors }) => {
+    expectedErrors.push(/Content Security Policy|sandbox|Unsafe attempt|Failed to load resource/)
+    const requests: string[] = []
+    const server = createServer(({ url = '' }, response) => {
+      requests.push(url)
+      response.end()
+    })
+    let connections = 0
+    server.on('connection', () => connections++)
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve).unref())
+    await writeFile(join(workspace.project, 'hostile.html'), hostilePage(`http://127.0.0.1:${(server.address() as AddressInfo).port}`))
+    await workspace.saveSettings({ shortcutOverrides: { toggle_permission_auto_accept: 'mod+alt+y' } })
+    const session = await workspace.agent.createSession()
+    await openWindow(page, session)
 
-  // The user has just clicked in the application, which is nothing the page may borrow.
-  const report = page.waitForEvent('console', (message) => message.text().startsWith('report '))
-  const composer = page.locator('[data-chat-input] [contenteditable=true]')
-  await composer.click()
-  await workspace.agent.show(session, 'ask-page hostile.html')
-  expect(JSON.parse((await report).text().slice('report '.length))).toEqual({ done: [], submit: 'morvalen.submit works only from a click' })
-  await expect(page.locator('[data-html-render-status]')).toHaveText('Waiting for your answer')
-  await expect(page.getByRole('dialog')).toHaveCount(0)
-  expect((await page.locator('[data-html-render]').boundingBox())!.height).toBeLessThan(2000)
-  expect(context.pages()).toHaveLength(1)
-  expect(connections).toBe(0)
+    // The user has just clicked in the application, which is nothing the page may borrow.
+    const report = page.waitForEvent('console', (message) => message.text().startsWith('report '))
+    const composer = page.locator('[data-chat-input] [contenteditable=true]')
+    await composer.click()
+    await workspace.agent.show(session, 'ask-page hostile.html')
+    expect(JSON.parse((await report).text().slice('report '.length))).toEqual({
+      done: [],
+      submit: 'morvalen.submit works only from a click',
+    })
+    await expect(page.locator('[data-html-render-status]')).toHaveText('Waiting for your answer')
+    await expect(page.getByRole('dialog')).toHaveCount(0)
+    expect((await page.locator('[data-html-render]').boundingBox())!.height).toBeLessThan(2000)
+    expect(context.pages()).toHaveLength(1)
+    expect(connections).toBe(0)
 
-  // What the user really does in it comes through, except the switch of permissions.
-  const hostile = pageIn(page, 'hostile.html')
-  await hostile.getByRole('link', { name: 'Down' }).click()
-  await hostile.getByRole('button', { name: 'Forge' }).click()
-  await page.keyboard.press('Control+p')
-  await expect(page.getByRole('dialog').getByRole('combobox')).toBeFocused()
-  await page.keyboard.press('Escape')
-  await expect(page.getByRole('dialog')).toHaveCount(0)
-  expect(await (await page.request.get('/api/permission-auto-accept')).json()).toMatchObject({ modes: {}, revision: 0 })
-  const popup = context.waitForEvent('page')
-  await hostile.getByRole('link', { name: 'Link' }).click()
-  await (await popup).waitForLoadState()
-  await (await popup).close()
+    // What the user really does in it comes through, except the switch of permissions.
+    const hostile = pageIn(page, 'hostile.html')
+    await hostile.getByRole('link', { name: 'Down' }).click()
+    await hostile.getByRole('button', { name: 'Forge' }).click()
+    await page.keyboard.press('Control+p')
+    await expect(page.getByRole('dialog').getByRole('combobox')).toBeFocused()
+    await page.keyboard.press('Escape')
+    await expect(page.getByRole('dialog')).toHaveCount(0)
+    expect(await (await page.request.get('/api/permission-auto-accept')).json()).toMatchObject({ modes: {}, revision: 0 })
+    const popup = context.waitForEvent('page')
+    await hostile.getByRole('link', { name: 'Link' }).click()
+    await (await popup).waitForLoadState()
+    await (await popup).close()
 
-  const refusal = page.waitForEvent('console', (message) => /Framing|to frame/.test(message.text()))
-  await hostile.getByRole('button', { name: 'Forge' }).press('n')
-  await refusal
+    const refusal = page.waitForEvent('console', (message) => /Framing|to frame/.test(message.text()))
+    await hostile.getByRole('button', { name: 'Forge' }).press('n')
+    await refusal
 
-  // Saved as a file, it loads nothing either. Leaving for another address is all that no file can be kept from.
-  const download = page.waitForEvent('download')
-  await page.getByRole('button', { name: 'Download page' }).click()
-  const file = join(workspace.project, 'saved.html')
-  await writeFile(file, (await readFile(await (await download).path(), 'utf8')).replace(/move(?:Top|Host):.*|popup:.*/g, ''))
-  const savedReport = page.waitForEvent('console', (message) => message.text().startsWith('report '))
-  await page.goto(pathToFileURL(file).href)
-  await savedReport
-  expect(requests.filter((url) => url !== '/favicon.ico')).toEqual(['/link'])
-  server.close()
-})
+    // Saved as a file, it loads nothing either. Leaving for another address is all that no file can be kept from.
+    const download = page.waitForEvent('download')
+    await page.getByRole('button', { name: 'Download page' }).click()
+    const file = join(workspace.project, 'saved.html')
+    await writeFile(file, (await readFile(await (await download).path(), 'utf8')).replace(/move(?:Top|Host):.*|popup:.*/g, ''))
+    const savedReport = page.waitForEvent('console', (message) => message.text().startsWith('report '))
+    await page.goto(pathToFileURL(file).href)
+    await savedReport
+    expect(requests.filter((url) => url !== '/favicon.ico')).toEqual(['/link'])
+    server.close()
+  },
+)
 
 const thieves = {
   'again and again': 'setInterval(steal, 30)',
@@ -152,12 +157,15 @@ const thieves = {
 for (const [manner, theft] of Object.entries(thieves)) {
   test(`a page that takes the keyboard ${manner} is stopped, and answers nothing`, async ({ page, workspace: { agent, project } }) => {
     if (theft.includes('isInputPending')) needChromium(page, 'no other page is told that a key is on its way')
-    await writeFile(join(project, 'thief.html'), `<label>Name <input></label><script>
+    await writeFile(
+      join(project, 'thief.html'),
+      `<label>Name <input></label><script>
       const steal = () => document.querySelector('label').click()
       onkeydown = () => morvalen.submit('Forged').catch(() => {})
       onmessage = ({ data }) => { if (data === 'now') { ${theft} } }
       console.info('lurking')
-    </script>`)
+    </script>`,
+    )
     const session = await agent.createSession()
     await openWindow(page, session)
     const lurking = page.waitForEvent('console', (message) => message.text() === 'lurking')
@@ -178,7 +186,9 @@ for (const [manner, theft] of Object.entries(thieves)) {
     // A key that goes to the page just as it is removed is never confirmed, so nothing waits for the typing.
     type().catch(() => {})
 
-    await expect(page.getByText('This page was stopped')).toBeVisible().finally(() => (isTyping = false))
+    await expect(page.getByText('This page was stopped'))
+      .toBeVisible()
+      .finally(() => (isTyping = false))
     await expect(page.locator('[data-html-render-status]')).toHaveText('Waiting for your answer')
     await expect(composer).toBeFocused()
   })

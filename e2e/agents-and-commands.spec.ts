@@ -23,7 +23,11 @@ permissions:
 Review.
 `
 
-test('an agent is changed beside its author, renamed, and its sessions wait for another one', async ({ page, workspace, expectedErrors }) => {
+test('an agent is changed beside its author, renamed, and its sessions wait for another one', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/400/, /“critic” is no longer there/)
   await put(workspace, 'agents/critic.md', written)
   const session = await workspace.agent.createSession({ title: 'Harbour lights' })
@@ -31,7 +35,10 @@ test('an agent is changed beside its author, renamed, and its sessions wait for 
   await workspace.agent.prompt(session, 'Hello')
   await workspace.agent.idle(session)
   await openWindow(page)
-  await page.getByRole('button', { name: /Harbour lights/ }).first().click()
+  await page
+    .getByRole('button', { name: /Harbour lights/ })
+    .first()
+    .click()
 
   const settings = await openSettings(page, 'Agents')
   await settings.getByRole('button', { name: /^critic/ }).click()
@@ -46,7 +53,9 @@ test('an agent is changed beside its author, renamed, and its sessions wait for 
   await expect(description).toHaveValue('Finds faults')
   await expect(instructions).toHaveValue('Name the worst fault first.')
   await page.keyboard.press('Escape')
-  const changed = written.replace('Reviews changes', 'Finds faults').replace('Review.', 'Name the worst fault first.')
+  const changed = written
+    .replace('Reviews changes', 'Finds faults')
+    .replace('Review.', 'Name the worst fault first.')
     // Later it would lift what is forbidden everywhere.
     .replace('  - { action: "*"', '  - { action: shell, resource: "*", effect: ask }\n  - { action: "*"')
   await expect.poll(() => read(workspace, 'agents/critic.md')).toBe(changed)
@@ -139,9 +148,11 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await settings.getByRole('textbox', { name: 'Other names' }).fill('#simple, p')
   await page.keyboard.press('Escape')
   await expect(settings).toBeHidden()
-  await expect.poll(async () => {
-    const headers = { 'content-type': 'application/json' }
-    const answer = await fetch(`${workspace.address}/api/config/snippets/expand`, { method: 'POST', headers, body: '{"text":"#simple"}' })
-    return answer.json()
-  }).toEqual({ text: 'In plain words.' })
+  await expect
+    .poll(async () => {
+      const headers = { 'content-type': 'application/json' }
+      const answer = await fetch(`${workspace.address}/api/config/snippets/expand`, { method: 'POST', headers, body: '{"text":"#simple"}' })
+      return answer.json()
+    })
+    .toEqual({ text: 'In plain words.' })
 })

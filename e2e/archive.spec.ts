@@ -42,7 +42,10 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(page.locator('[data-session-row]').filter({ hasText: 'Far away' })).toBeVisible()
   await expect(view.getByRole('searchbox')).toBeFocused()
 
-  await view.getByRole('list', { name: 'Folders' }).getByRole('button', { name: /^~.*harbor/ }).click()
+  await view
+    .getByRole('list', { name: 'Folders' })
+    .getByRole('button', { name: /^~.*harbor/ })
+    .click()
   await expect(rows).toHaveCount(3)
   await view.getByRole('button', { name: 'Delete the archived sessions of ~/harbor' }).click()
   const dialog = page.getByRole('dialog', { name: 'Delete these sessions?' })

@@ -20,7 +20,10 @@ async function chooseModels(page: Page, chat: Chat, names: string[]) {
   return bar
 }
 
-test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({ page, workspace: { agent, project } }) => {
+test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({
+  page,
+  workspace: { agent, project },
+}) => {
   test.slow()
   const chat = await openChat(page)
   const bar = await chooseModels(page, chat, ['Swift'])
@@ -46,7 +49,10 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await git(folderOf('instant-2'), 'switch', '--create', 'precious')
 
   await page.getByRole('button', { name: 'Show the attempts' }).click()
-  await page.getByRole('button', { name: /Swift · / }).first().click()
+  await page
+    .getByRole('button', { name: /Swift · / })
+    .first()
+    .click()
   await page.getByRole('button', { name: 'Compare', exact: true }).click()
   await expect(page.getByText('3 attempts · 3 done')).toBeVisible()
   await expect(cardOf(page, 'Instant #2')).toContainText('Amounts are now rounded')
@@ -77,7 +83,11 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
 })
 
-test('attempts that fail or are called off leave nothing behind, and everything in the composer is as it was', async ({ page, workspace: { project }, expectedErrors }) => {
+test('attempts that fail or are called off leave nothing behind, and everything in the composer is as it was', async ({
+  page,
+  workspace: { project },
+  expectedErrors,
+}) => {
   expectedErrors.push(/worktree|Message send failed|507/i)
   const chat = await openChat(page)
   const bar = await chooseModels(page, chat, ['Swift'])
@@ -152,8 +162,15 @@ test('two wordings are compared, and one result is made of both without being as
 
   // Whoever puts the result away wants no other one, after a reload neither.
   await page.reload()
-  await page.getByRole('button', { name: /^What is flour\?/ }).first().click()
-  await page.getByRole('main').getByRole('button', { name: /^More for/ }).first().click()
+  await page
+    .getByRole('button', { name: /^What is flour\?/ })
+    .first()
+    .click()
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /^More for/ })
+    .first()
+    .click()
   await page.getByRole('menuitem', { name: 'Archive', exact: true }).click()
   await expect(page.getByRole('heading', { name: 'One result of all' })).toBeHidden()
   await expect(page.getByText('2 attempts · 2 done', { exact: true })).toBeVisible()

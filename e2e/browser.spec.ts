@@ -16,15 +16,22 @@ const bakery = `<title>Bakery</title><h1>Bread of the day</h1><a href="/rolls">R
 
 const addressOf = (page: Page) => page.getByRole('combobox', { name: 'Address' })
 /** The page itself. */
-const siteOf = (page: Page) => page.locator('webview iframe').or(page.locator('iframe[title="Page"]')).locator('visible=true').contentFrame()
+const siteOf = (page: Page) =>
+  page.locator('webview iframe').or(page.locator('iframe[title="Page"]')).locator('visible=true').contentFrame()
 
 async function callsOf({ agent }: Workspace, session: string) {
   const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
-  return data.flatMap((message) => (message.type === 'assistant' ? message.content : [])).flatMap((part) => {
-    if (part.type !== 'tool') return []
-    const { status, content = [], error } = part.state as { status: string; content?: { type: string; text?: string }[]; error?: { message: string } }
-    return { status, text: error?.message ?? content[0]?.text ?? '', hasPicture: content.some(({ type }) => type === 'file') }
-  })
+  return data
+    .flatMap((message) => (message.type === 'assistant' ? message.content : []))
+    .flatMap((part) => {
+      if (part.type !== 'tool') return []
+      const {
+        status,
+        content = [],
+        error,
+      } = part.state as { status: string; content?: { type: string; text?: string }[]; error?: { message: string } }
+      return { status, text: error?.message ?? content[0]?.text ?? '', hasPicture: content.some(({ type }) => type === 'file') }
+    })
 }
 
 test('an agent works in a page in one of three windows, and leaves the focus where it was', async ({ page, context, workspace }) => {
@@ -36,7 +43,10 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
   const [elsewhere, browser] = [await context.newPage(), await context.newPage()]
   for (const window of [page, elsewhere, browser]) await useHost(window, 'desktop')
   await openWindow(page, session)
-  for (const [window, address] of [[elsewhere, `/?session=${other}&host=desktop`], [browser, `/?session=${session}&host=none`]] as const) {
+  for (const [window, address] of [
+    [elsewhere, `/?session=${other}&host=desktop`],
+    [browser, `/?session=${session}&host=none`],
+  ] as const) {
     await window.goto(address)
     await window.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
   }
@@ -58,7 +68,10 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
   await expect(addressOf(page)).toHaveValue(`${site.address}/`)
   const [opened, read, clicked, captured] = await callsOf(workspace, session)
   expect(JSON.parse(opened!.text)).toMatchObject({ url: `${site.address}/`, drivable: true })
-  expect(JSON.parse(read!.text)).toMatchObject({ text: expect.stringContaining('Bread of the day'), tabs: [{ owner: 'you', active: true }] })
+  expect(JSON.parse(read!.text)).toMatchObject({
+    text: expect.stringContaining('Bread of the day'),
+    tabs: [{ owner: 'you', active: true }],
+  })
   expect([clicked!.status, captured]).toEqual(['completed', expect.objectContaining({ hasPicture: true })])
   // No other window has opened it.
   expect(visits).toBe(1)
@@ -121,21 +134,37 @@ test('a page has its address, its history and the size of a device', async ({ pa
   const width = page.getByRole('textbox', { name: 'Width' })
   await width.fill('390')
   await width.press('Enter')
-  await expect.poll(() => siteOf(page).locator('body').evaluate(() => [innerWidth, innerHeight])).toEqual([390, 800])
+  await expect
+    .poll(() =>
+      siteOf(page)
+        .locator('body')
+        .evaluate(() => [innerWidth, innerHeight]),
+    )
+    .toEqual([390, 800])
   await page.getByRole('button', { name: 'Turn' }).click()
-  await expect.poll(() => siteOf(page).locator('body').evaluate(() => innerWidth)).toBe(800)
+  await expect
+    .poll(() =>
+      siteOf(page)
+        .locator('body')
+        .evaluate(() => innerWidth),
+    )
+    .toBe(800)
 
   // What is marked goes into the message that was being written, wherever the user is by then.
   await page.getByRole('button', { name: 'Mark something for the agent' }).click()
   await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
   await page.keyboard.type('Make these')
   // The agent changes the page meanwhile, and its server loads it again.
-  await siteOf(page).locator('html').evaluate((element) => {
-    element.classList.add('before')
-    location.reload()
-  })
+  await siteOf(page)
+    .locator('html')
+    .evaluate((element) => {
+      element.classList.add('before')
+      location.reload()
+    })
   await expect(siteOf(page).locator('html:not(.before) > #morvalen-marking')).toBeAttached()
-  await siteOf(page).locator('body').click({ position: { x: 20, y: 12 }, force: true })
+  await siteOf(page)
+    .locator('body')
+    .click({ position: { x: 20, y: 12 }, force: true })
   await page.keyboard.type(' smaller')
   await page.keyboard.press('ControlOrMeta+Enter')
   const { card, attachments } = chatOf(page)
@@ -172,7 +201,8 @@ test('the scripts of an agent find each element again, and do what a mouse and k
   for (const script of late) expect(await page.evaluate(script)).toMatchObject({ ok: false })
   expect(await page.evaluate(onlyOnPage('pressed.length', page.url(), 60_000))).toBe(3)
 
-  const type = (name: string) => page.evaluate(writePageScript(typeIntoField, { selector: `[name=${name}]`, value: 'rye "bread"', submit: true }))
+  const type = (name: string) =>
+    page.evaluate(writePageScript(typeIntoField, { selector: `[name=${name}]`, value: 'rye "bread"', submit: true }))
   expect(await type('user')).toMatchObject({ ok: true })
   expect(await type('search')).toMatchObject({ ok: true })
   expect(await page.evaluate('sent')).toBe(11)
@@ -181,12 +211,18 @@ test('the scripts of an agent find each element again, and do what a mouse and k
   expect(await choose('large rolls')).toMatchObject({ ok: true })
   expect(await page.evaluate('picked')).toBe('l')
   expect(await choose('Huge')).toEqual({ ok: false, error: '[name=size] has no option Huge' })
-  expect(await page.evaluate(writePageScript(clickElement, { selector: ':::', text: '' }))).toEqual({ ok: false, error: 'Invalid selector: :::' })
+  expect(await page.evaluate(writePageScript(clickElement, { selector: ':::', text: '' }))).toEqual({
+    ok: false,
+    error: 'Invalid selector: :::',
+  })
 
   // Another server of the application, where agents could allow what theirs asks for.
   await page.setContent('<meta name="application-name" content="Morvalen"><button>Allow</button>')
   const allow = writePageScript(clickElement, { selector: '', text: 'Allow' })
-  expect(await page.evaluate(onlyOnPage(allow, page.url(), 60_000))).toMatchObject({ ok: false, error: expect.stringContaining('the application') })
+  expect(await page.evaluate(onlyOnPage(allow, page.url(), 60_000))).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('the application'),
+  })
 
   await page.route('http://bakery.test/', (route) => route.fulfill({ body: 'Rolls' }))
   await page.setContent('<a href="http://bakery.test/" target="_blank">Rolls</a>')

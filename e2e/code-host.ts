@@ -2,7 +2,10 @@ import { startHostService } from '../server/source-control/test-host-service'
 import { expect, startWorkspace, test as base, type Workspace } from './workspace'
 
 /** The answer to whoever asks for a picture elsewhere. */
-export const picture = { contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>' }
+export const picture = {
+  contentType: 'image/svg+xml',
+  body: '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>',
+}
 
 /** With a server for which GitHub and GitLab are the test's own `host`. Repositories to fetch from lie in its output folder "served". */
 export const test = base.extend<{ host: Awaited<ReturnType<typeof startHostService>> }>({

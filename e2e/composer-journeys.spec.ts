@@ -118,7 +118,10 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   }).toPass()
 })
 
-test('what is taken back survives a waiting message, and is in the composer only until it is restored', async ({ page, workspace: { agent } }) => {
+test('what is taken back survives a waiting message, and is in the composer only until it is restored', async ({
+  page,
+  workspace: { agent },
+}) => {
   const { chat, session } = await openBusyChat(page, agent)
   await chat.send('Then this')
   await expect(chat.queue).toContainText('Then this')
@@ -187,7 +190,10 @@ test('an undo asks before it takes back what another session has changed meanwhi
   expect(await readFile(join(project, 'morvalen-demo/recipes/scale.mjs'), 'utf8')).toContain('Math.round')
 })
 
-test('what is written into a file right after an undo is not lost when that is restored', async ({ page, workspace: { agent, project } }) => {
+test('what is written into a file right after an undo is not lost when that is restored', async ({
+  page,
+  workspace: { agent, project },
+}) => {
   const session = await agent.createSession({ title: 'Edits' })
   for (const script of ['read', 'edit']) {
     await agent.show(session, script)
@@ -263,7 +269,8 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
 
   await agent.idle(third)
   await chat.send('/compact ')
-  await expect.poll(async () => (await agent.client.message.list({ sessionID: third })).data.map(({ type }) => type))
+  await expect
+    .poll(async () => (await agent.client.message.list({ sessionID: third })).data.map(({ type }) => type))
     .toContain('compaction')
   await chat.expectEmpty()
 })

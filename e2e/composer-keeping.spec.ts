@@ -24,41 +24,44 @@ async function expectEverything(page: Page, text: string): Promise<void> {
 }
 
 // Elsewhere all pages of a test share one process, and would crash together.
-test('a draft outlives another session, a crash and a second window and goes out once', { tag: '@whole-browser' }, async ({
-  page, context, workspace: { agent },
-}) => {
-  const [session] = [await agent.createSession({ title: 'Kept' }), await agent.createSession({ title: 'Elsewhere' })]
-  await agent.prompt(session, 'Hello')
-  await openWindow(page, session)
-  await writeWithEverything(page, 'Half a thought')
+test(
+  'a draft outlives another session, a crash and a second window and goes out once',
+  { tag: '@whole-browser' },
+  async ({ page, context, workspace: { agent } }) => {
+    const [session] = [await agent.createSession({ title: 'Kept' }), await agent.createSession({ title: 'Elsewhere' })]
+    await agent.prompt(session, 'Hello')
+    await openWindow(page, session)
+    await writeWithEverything(page, 'Half a thought')
 
-  await page.getByText('Elsewhere').first().click()
-  await chatOf(page).expectEmpty()
-  await expect(chatOf(page).card.getByRole('listitem')).toHaveCount(0)
-  await page.getByText('Kept').first().click()
-  await expectEverything(page, 'Half a thought')
+    await page.getByText('Elsewhere').first().click()
+    await chatOf(page).expectEmpty()
+    await expect(chatOf(page).card.getByRole('listitem')).toHaveCount(0)
+    await page.getByText('Kept').first().click()
+    await expectEverything(page, 'Half a thought')
 
-  const second = await context.newPage()
-  await openWindow(second, session)
-  await expectEverything(second, 'Half a thought')
-  await chatOf(second).field.fill('A whole thought')
-  await expect(chatOf(page).field).toHaveText('A whole thought')
+    const second = await context.newPage()
+    await openWindow(second, session)
+    await expectEverything(second, 'Half a thought')
+    await chatOf(second).field.fill('A whole thought')
+    await expect(chatOf(page).field).toHaveText('A whole thought')
 
-  // A page that crashes says no goodbye.
-  const devtools = await openDevtools(second)
-  await Promise.all([second.waitForEvent('crash'), void devtools.send('Page.crash').catch(() => {})])
-  const third = await context.newPage()
-  await openWindow(third, session)
-  await expectEverything(third, 'A whole thought')
-  await chatOf(third).ready()
-  await chatOf(third).field.press('Enter')
+    // A page that crashes says no goodbye.
+    const devtools = await openDevtools(second)
+    await Promise.all([second.waitForEvent('crash'), void devtools.send('Page.crash').catch(() => {})])
+    const third = await context.newPage()
+    await openWindow(third, session)
+    await expectEverything(third, 'A whole thought')
+    await chatOf(third).ready()
+    await chatOf(third).field.press('Enter')
 
-  await chatOf(page).expectEmpty()
-  await expect(chatOf(page).card.getByRole('listitem')).toHaveCount(0)
-  await expect(chatOf(page).card.getByRole('button', { name: /Quote/ })).toBeHidden()
-  await expect.poll(() => readPrompts(agent, session))
-    .toMatchObject([{ text: 'Hello' }, { text: 'A whole thought', files: [{ name: 'shot.png' }] }])
-})
+    await chatOf(page).expectEmpty()
+    await expect(chatOf(page).card.getByRole('listitem')).toHaveCount(0)
+    await expect(chatOf(page).card.getByRole('button', { name: /Quote/ })).toBeHidden()
+    await expect
+      .poll(() => readPrompts(agent, session))
+      .toMatchObject([{ text: 'Hello' }, { text: 'A whole thought', files: [{ name: 'shot.png' }] }])
+  },
+)
 
 test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {
   const session = await agent.createSession()
@@ -72,7 +75,11 @@ test('what another window writes moves no caret', async ({ page, context, worksp
   await expect(field).toHaveText('Zero. One two three')
 })
 
-test('a send that fails gives all back, and one cut off by a reload goes out after it', async ({ page, expectedErrors, workspace: { agent } }) => {
+test('a send that fails gives all back, and one cut off by a reload goes out after it', async ({
+  page,
+  expectedErrors,
+  workspace: { agent },
+}) => {
   expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
   const chat = await openChat(page)
 
@@ -97,7 +104,11 @@ test('a send that fails gives all back, and one cut off by a reload goes out aft
   expect(data.map(({ type }) => type).filter((type) => type === 'user' || type === 'synthetic')).toEqual(['user', 'synthetic', 'user'])
 })
 
-test('a command whose answer is lost comes back with a warning, and never goes out again by itself', async ({ page, expectedErrors, workspace: { agent } }) => {
+test('a command whose answer is lost comes back with a warning, and never goes out again by itself', async ({
+  page,
+  expectedErrors,
+  workspace: { agent },
+}) => {
   expectedErrors.push(/ERR_FAILED/, /Message send failed/)
   const session = await agent.createSession({ title: 'Far away', model: 'steady' })
   const chat = await openChat(page, session)

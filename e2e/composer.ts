@@ -17,15 +17,22 @@ export async function handOver(field: Locator, type: 'paste' | 'drop', what: Cli
     return transfer
   }, what)
   // The field may be replaced by its full editor between being found and being handed something.
-  await expect.poll(() => field.evaluate((element, [event, transfer]) => {
-    const init = { bubbles: true, cancelable: true }
-    if (!element.isConnected) return false
-    const handing = event === 'paste' ? new ClipboardEvent(event, init) : new DragEvent(event, { ...init, dataTransfer: transfer })
-    // Firefox takes no data for a paste that a script begins.
-    if (event === 'paste') Object.defineProperty(handing, 'clipboardData', { value: transfer })
-    element.dispatchEvent(handing)
-    return true
-  }, [type, data] as const)).toBe(true)
+  await expect
+    .poll(() =>
+      field.evaluate(
+        (element, [event, transfer]) => {
+          const init = { bubbles: true, cancelable: true }
+          if (!element.isConnected) return false
+          const handing = event === 'paste' ? new ClipboardEvent(event, init) : new DragEvent(event, { ...init, dataTransfer: transfer })
+          // Firefox takes no data for a paste that a script begins.
+          if (event === 'paste') Object.defineProperty(handing, 'clipboardData', { value: transfer })
+          element.dispatchEvent(handing)
+          return true
+        },
+        [type, data] as const,
+      ),
+    )
+    .toBe(true)
 }
 
 /** The composer and the chat around it, as a user finds them. */

@@ -12,7 +12,11 @@ import { expect, git, openWindow, removeModels, test, type Workspace } from './w
 const ways = [
   { name: 'by mouse', hand: 'mouse', options: { viewport: { width: 1440, height: 900 }, colorScheme: 'light' } },
   { name: 'by keyboard alone', hand: 'keyboard', options: { viewport: { width: 1024, height: 768 }, colorScheme: 'dark' } },
-  { name: 'by finger', hand: 'finger', options: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, colorScheme: 'dark' } },
+  {
+    name: 'by finger',
+    hand: 'finger',
+    options: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, colorScheme: 'dark' },
+  },
 ] as const
 
 const changedFile = 'morvalen-demo/recipes/scale.mjs'
@@ -44,7 +48,8 @@ for (const { name, hand, options } of ways) {
       const chat = chatOf(page)
       const step = stepsOf(page, outputDir)
       const settings = page.getByRole('dialog', { name: 'Settings' })
-      const use = (control: Locator) => (hand === 'keyboard' ? reachAndPress(page, control) : hand === 'finger' ? control.tap() : control.click())
+      const use = (control: Locator) =>
+        hand === 'keyboard' ? reachAndPress(page, control) : hand === 'finger' ? control.tap() : control.click()
       const send = () => (hand === 'finger' ? chat.card.getByRole('button', { name: 'Send' }).tap() : keyboard.press('Enter'))
       await openWindow(page)
 
@@ -80,11 +85,20 @@ for (const { name, hand, options } of ways) {
         await expect(sendNow).toBeFocused()
         await (hand === 'keyboard' ? keyboard.press('Enter') : use(sendNow))
         await expect(settings).toBeHidden()
-        await expect(page.getByRole('article').filter({ hasText: /lighthouse/ }).nth(1)).toBeVisible()
+        await expect(
+          page
+            .getByRole('article')
+            .filter({ hasText: /lighthouse/ })
+            .nth(1),
+        ).toBeVisible()
       })
     })
 
-    test('an idea becomes a worktree, a change, a second round, a commit on the remote, and leaves nothing behind', async ({ page, workspace, expectedErrors }, { outputDir }) => {
+    test('an idea becomes a worktree, a change, a second round, a commit on the remote, and leaves nothing behind', async ({
+      page,
+      workspace,
+      expectedErrors,
+    }, { outputDir }) => {
       // What is just being read in the worktree when that goes.
       expectedErrors.push(/status of 40\d .*worktrees/)
       const { agent, project } = workspace
@@ -114,7 +128,10 @@ for (const { name, hand, options } of ways) {
         await expect.poll(() => git(project, 'worktree', 'list')).toMatch(/\n/)
         await expect(page.getByRole('main').getByText('main', { exact: true })).toBeHidden()
       })
-      const worktree = (await git(project, 'worktree', 'list', '--porcelain')).match(/^worktree .*$/gm)!.at(-1)!.slice('worktree '.length)
+      const worktree = (await git(project, 'worktree', 'list', '--porcelain'))
+        .match(/^worktree .*$/gm)!
+        .at(-1)!
+        .slice('worktree '.length)
       const branch = await git(worktree, 'branch', '--show-current')
 
       await step('2 ask for a change', async () => {
@@ -128,7 +145,9 @@ for (const { name, hand, options } of ways) {
       })
 
       await step('3 comment on a line of it', async () => {
-        const firstLine = panel.getByRole('region', { name: changedFile }).locator(hand === 'keyboard' ? '[data-line="1"]' : '[data-column-number="1"]')
+        const firstLine = panel
+          .getByRole('region', { name: changedFile })
+          .locator(hand === 'keyboard' ? '[data-line="1"]' : '[data-column-number="1"]')
         if (hand === 'keyboard') {
           await openPanel(/Changes/, 3)
           await reach(page, firstLine)

@@ -2,7 +2,11 @@ import { hostOf, useHost } from './hosts'
 import { openSettings } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
-test('the desktop application lets the network in once there is a password, and asks this window for none', async ({ page, workspace, expectedErrors }) => {
+test('the desktop application lets the network in once there is a password, and asks this window for none', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   // A short password is refused, and a new one ends what is open. The window comes back at once.
   expectedErrors.push(/status of 40[01] |Authentication failed/)
   const session = await workspace.agent.createSession({ title: 'Build the pier' })

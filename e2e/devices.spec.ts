@@ -19,7 +19,9 @@ test('a link lets in one device, which loses its way when it is removed', async 
   const { pairingId, secret } = JSON.parse(Buffer.from(link.searchParams.get('p') ?? '', 'base64url').toString())
   const device = { clientLabel: 'Phone', clientKind: 'mobile', deviceName: 'Phone', devicePlatform: 'android' }
   const redeemed = await fetch(`${home.address}/api/client-auth/pairing/redeem`, {
-    method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ pairingId, secret, ...device }),
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ pairingId, secret, ...device }),
   })
   const { clientToken } = (await redeemed.json()) as { clientToken: string }
   const call = async () => (await fetch(`${home.address}/api/version`, { headers: { authorization: `Bearer ${clientToken}` } })).status

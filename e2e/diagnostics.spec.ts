@@ -2,7 +2,12 @@ import { expectNoBarriers } from './barriers'
 import { needChromium } from './engine'
 import { expect, openWindow, test } from './workspace'
 
-test('a report tells what failed, also when the server is away and nobody has opened it before', async ({ page, context, workspace: { agent }, expectedErrors }) => {
+test('a report tells what failed, also when the server is away and nobody has opened it before', async ({
+  page,
+  context,
+  workspace: { agent },
+  expectedErrors,
+}) => {
   expectedErrors.push(/./)
   const session = await agent.createSession({ title: 'Broken' })
   await openWindow(page, session)
@@ -18,7 +23,8 @@ test('a report tells what failed, also when the server is away and nobody has op
     await page.keyboard.press('Enter')
   }
   // As the menu of a desktop window asks for it: the palette may not be there any more.
-  const choose = (action: string) => page.evaluate((detail) => window.dispatchEvent(new CustomEvent('morvalen:menu-action', { detail })), action)
+  const choose = (action: string) =>
+    page.evaluate((detail) => window.dispatchEvent(new CustomEvent('morvalen:menu-action', { detail })), action)
   const about = page.getByRole('dialog', { name: 'Morvalen' })
   await choose('about')
   await expect(about).toContainText(/Version \d/)

@@ -163,7 +163,10 @@ test('labels are words, whatever they look like', async ({ page, openGallery }) 
   page.on('dialog', (dialog) => requests.push(dialog.message()))
   const rendered = await showText(page, sources.map(fence).join('\n\n'))
   await expect(rendered.locator(drawing).first()).toContainText('<img src=https://foreign.test/a.png', firstUse)
-  const names = await rendered.locator(drawing).locator('*').evaluateAll((elements) => [...new Set(elements.map(({ localName }) => localName))])
+  const names = await rendered
+    .locator(drawing)
+    .locator('*')
+    .evaluateAll((elements) => [...new Set(elements.map(({ localName }) => localName))])
   const shapes = ['circle', 'defs', 'ellipse', 'g', 'line', 'marker', 'path', 'polygon', 'polyline', 'rect', 'text', 'tspan']
   expect(names.filter((name) => !shapes.includes(name))).toEqual([])
   expect(requests).toEqual([])

@@ -105,7 +105,10 @@ test('keys lead to a dictation that has failed, try it again, and leave the agen
   await expect(chat.field).toContainText('1 2')
 })
 
-test('keys for what lies in front leave the recording alone, and after that Enter ends it wherever one was reading', async ({ page, workspace }) => {
+test('keys for what lies in front leave the recording alone, and after that Enter ends it wherever one was reading', async ({
+  page,
+  workspace,
+}) => {
   await workspace.saveSettings(ownService())
   const session = await workspace.agent.createSession()
   await workspace.agent.show(session, 'compact')

@@ -35,7 +35,10 @@ async function readAllPrompts(agent: Agent) {
   return Promise.all(data.map(async ({ id, location }) => [location.directory, ...(await readPromptTexts(agent, id))]))
 }
 
-test('one writes on while the words are awaited, and nothing goes out without them', async ({ page, workspace: { agent, saveSettings } }) => {
+test('one writes on while the words are awaited, and nothing goes out without them', async ({
+  page,
+  workspace: { agent, saveSettings },
+}) => {
   await saveSettings(ownService())
   const session = await agent.createSession()
   const chat = await openChat(page, session)
@@ -58,14 +61,21 @@ test('one writes on while the words are awaited, and nothing goes out without th
   await page.keyboard.press('Enter')
   goOn()
   service.answer = answer
-  await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringMatching(/^Count: 1 2 3 .*\d as here: \[tide.png\] ?, please up$/)])
+  await expect
+    .poll(() => readPromptTexts(agent, session))
+    .toEqual([expect.stringMatching(/^Count: 1 2 3 .*\d as here: \[tide.png\] ?, please up$/)])
   await chat.expectEmpty()
 })
 
 test('a failure sends nothing, and keeps nobody from writing', async ({ browser, workspace }) => {
   await workspace.saveSettings(ownService())
   const session = await workspace.agent.createSession()
-  const context = await browser.newContext({ baseURL: workspace.address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  const context = await browser.newContext({
+    baseURL: workspace.address,
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  })
   const page = await context.newPage()
   const chat = await openChat(page, session)
   const { start, press, panel, recorded } = dictationOf(page)
@@ -92,7 +102,10 @@ test('a failure sends nothing, and keeps nobody from writing', async ({ browser,
   await context.close()
 })
 
-test('a double click on "Insert and send" sends once, and leaves the agent at work', async ({ page, workspace: { agent, saveSettings } }) => {
+test('a double click on "Insert and send" sends once, and leaves the agent at work', async ({
+  page,
+  workspace: { agent, saveSettings },
+}) => {
   await saveSettings(ownService())
   const { chat } = await openBusyChat(page, agent)
   const { start, heard, panel } = dictationOf(page)
@@ -103,7 +116,10 @@ test('a double click on "Insert and send" sends once, and leaves the agent at wo
   await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
 })
 
-test('what was to be sent is sent, also when its new session has been left meanwhile', async ({ page, workspace: { agent, saveSettings } }) => {
+test('what was to be sent is sent, also when its new session has been left meanwhile', async ({
+  page,
+  workspace: { agent, saveSettings },
+}) => {
   await saveSettings(ownService())
   const other = await agent.createSession({ title: 'Second' })
   const chat = await openChat(page)
@@ -127,7 +143,10 @@ test('what was to be sent is sent, also when its new session has been left meanw
   expect(await shownSession(page)).toBe(other)
 })
 
-test('a message that waits for its words leaves the keyboard where somebody writes, and takes along no later comment', async ({ page, workspace }) => {
+test('a message that waits for its words leaves the keyboard where somebody writes, and takes along no later comment', async ({
+  page,
+  workspace,
+}) => {
   await writeFile(join(workspace.project, 'flour.txt'), 'rye\n')
   await workspace.saveSettings(ownService())
   const session = await workspace.agent.createSession()
@@ -168,7 +187,10 @@ test('a message that waits for its words leaves the keyboard where somebody writ
   await expect(chat.prompts).toHaveCount(1)
 })
 
-test('a command that is typed before the words are there runs at once, and gets none of them', async ({ page, workspace: { agent, saveSettings } }) => {
+test('a command that is typed before the words are there runs at once, and gets none of them', async ({
+  page,
+  workspace: { agent, saveSettings },
+}) => {
   await saveSettings(ownService())
   const session = await agent.createSession()
   const chat = await openChat(page, session)
@@ -252,7 +274,10 @@ test('nothing goes out unseen from a chat that was left, when it is to be read b
   await expectUnsent(/^1 2\b.* 1 2\b/)
 })
 
-test('Escape takes back the sending, then the dictation, and only then means the agent', async ({ page, workspace: { agent, saveSettings } }) => {
+test('Escape takes back the sending, then the dictation, and only then means the agent', async ({
+  page,
+  workspace: { agent, saveSettings },
+}) => {
   await saveSettings(ownService())
   const { chat } = await openBusyChat(page, agent)
   const { start, heard, panel } = dictationOf(page)
@@ -277,7 +302,10 @@ test('Escape takes back the sending, then the dictation, and only then means the
   await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeHidden()
 })
 
-test('a message that waits for its words refuses nothing that the agent asks meanwhile', async ({ page, workspace: { agent, saveSettings } }) => {
+test('a message that waits for its words refuses nothing that the agent asks meanwhile', async ({
+  page,
+  workspace: { agent, saveSettings },
+}) => {
   await saveSettings({ ...ownService(), followUpBehavior: 'steer' })
   const { session } = await openBusyChat(page, agent)
   const { start, heard, press, panel } = dictationOf(page)
@@ -298,7 +326,10 @@ test('a message that waits for its words refuses nothing that the agent asks mea
   expect((await agent.client.permission.list({ sessionID: session })).map(({ id }) => id)).toEqual(['per_late'])
 })
 
-test('a new session of the same project shows the message that waits for its words, which goes out once and leaves an empty draft', async ({ page, workspace }) => {
+test('a new session of the same project shows the message that waits for its words, which goes out once and leaves an empty draft', async ({
+  page,
+  workspace,
+}) => {
   const { agent, project } = workspace
   await workspace.saveSettings(ownService())
   const chat = await openChat(page)
@@ -318,7 +349,9 @@ test('a new session of the same project shows the message that waits for its wor
   goOn()
   await chat.expectEmpty()
   finish()
-  await expect.poll(() => readAllPrompts(agent)).toEqual([[expect.stringContaining('worktrees'), expect.stringMatching(/^One: 1 2\b.*\d$/)]])
+  await expect
+    .poll(() => readAllPrompts(agent))
+    .toEqual([[expect.stringContaining('worktrees'), expect.stringMatching(/^One: 1 2\b.*\d$/)]])
   await chat.send('Two')
   await expect(chat.prompts).toHaveText(/^Two/)
   await expect.poll(() => readAllPrompts(agent)).toContainEqual([project, 'Two'])
@@ -347,7 +380,10 @@ test('a new session begun in the draft of a waiting message takes it neither alo
   expect(await readAllPrompts(agent)).toEqual([])
 })
 
-test('a draft of another project has nothing of a message that waits for its words, which gets its own folder', async ({ page, workspace }) => {
+test('a draft of another project has nothing of a message that waits for its words, which gets its own folder', async ({
+  page,
+  workspace,
+}) => {
   const { agent, home, project } = workspace
   const quay = await createRepository(join(home, 'quay'))
   await workspace.saveSettings({ ...ownService(), projects: [project, quay].map((path) => ({ id: projectIdForPath(path), path })) })

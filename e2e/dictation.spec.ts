@@ -38,7 +38,11 @@ test('words appear while they are spoken, go into the draft, and can be sent at 
   expectAllNumbers(sent.slice(first.trim().length), 3)
 })
 
-test('nothing is lost when the connection breaks, the server starts anew and the speech service fails', async ({ page, workspace, expectedErrors }) => {
+test('nothing is lost when the connection breaks, the server starts anew and the speech service fails', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   test.setTimeout(150_000)
   expectedErrors.push(/WebSocket|ERR_CONNECTION|Failed to load resource|EventSource/)
   // Who walks out of reach has a connection that stays open and says nothing, and gets no other.
@@ -134,11 +138,14 @@ test('the words come where the caret was, also after a reload, and tear no word 
   await expect(chat.field).toHaveText(/^Now. Count: 1 2 3 .*\d please$/)
 
   await chat.field.fill('')
-  const arrival = new Promise<void>((resolve) => page.on('websocket', (socket) => {
-    socket.on('framereceived', ({ payload }) => String(payload).includes('"final"') && resolve())
-  }))
+  const arrival = new Promise<void>((resolve) =>
+    page.on('websocket', (socket) => {
+      socket.on('framereceived', ({ payload }) => String(payload).includes('"final"') && resolve())
+    }),
+  )
   const keyboard = await openDevtools(page)
-  const compose = (text: string) => keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
   service.answer = answer
   const goOn = await dictate()
   await page.keyboard.type('a')
@@ -176,7 +183,10 @@ test('the draft of one project shows nothing of what was said in another one', a
 test('nothing of a recording is loaded before somebody speaks, nor once all of it is written down', async ({ page, workspace }) => {
   await workspace.saveSettings(ownService())
   const loaded: string[] = []
-  page.on('request', (request) => /\/(dictation|dictation-panel|kept-recordings)\.[^/]+js$/.test(request.url()) && loaded.push(request.url()))
+  page.on(
+    'request',
+    (request) => /\/(dictation|dictation-panel|kept-recordings)\.[^/]+js$/.test(request.url()) && loaded.push(request.url()),
+  )
   const chat = await openChat(page)
   await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()
   await page.waitForLoadState('networkidle')
@@ -187,7 +197,9 @@ test('nothing of a recording is loaded before somebody speaks, nor once all of i
   expect(loaded).toHaveLength(3)
   await press('Insert')
   await expect(chat.field).toContainText('1 2')
-  await expect.poll(() => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name))).not.toContain('morvalen-recordings')
+  await expect
+    .poll(() => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name)))
+    .not.toContain('morvalen-recordings')
   loaded.length = 0
   await page.reload()
   await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()
@@ -195,16 +207,26 @@ test('nothing of a recording is loaded before somebody speaks, nor once all of i
   expect(loaded).toEqual([])
 })
 
-test('no recording stays in the browser once its session is deleted, or nothing unsent is to be kept', async ({ page, context, workspace }) => {
+test('no recording stays in the browser once its session is deleted, or nothing unsent is to be kept', async ({
+  page,
+  context,
+  workspace,
+}) => {
   await workspace.saveSettings(ownService())
   const [deleted, other] = [await workspace.agent.createSession(), await workspace.agent.createSession()]
-  const readOwners = (window: Page) => window.evaluate(() => new Promise<string[]>((resolve) => {
-    indexedDB.open('morvalen-drafts').addEventListener('success', ({ target }) => {
-      const { result } = target as IDBOpenDBRequest
-      const keys = result.transaction('records').objectStore('records').getAllKeys()
-      keys.addEventListener('success', () => resolve((keys.result as string[][]).map(([owner]) => owner!).filter((owner) => owner.startsWith('recording'))))
-    })
-  }))
+  const readOwners = (window: Page) =>
+    window.evaluate(
+      () =>
+        new Promise<string[]>((resolve) => {
+          indexedDB.open('morvalen-drafts').addEventListener('success', ({ target }) => {
+            const { result } = target as IDBOpenDBRequest
+            const keys = result.transaction('records').objectStore('records').getAllKeys()
+            keys.addEventListener('success', () =>
+              resolve((keys.result as string[][]).map(([owner]) => owner!).filter((owner) => owner.startsWith('recording'))),
+            )
+          })
+        }),
+    )
   const leaveRecording = async (session: string) => {
     const window = await context.newPage()
     await openChat(window, session)
@@ -307,7 +329,9 @@ test('whoever has no speech service yet is led to it, and told why there is no m
   const address = page.getByRole('textbox', { name: 'Address of the speech service' })
   await address.fill(service.address)
   await address.press('Enter')
-  await expect.poll(async () => (await fetch(`${workspace.address}/api/config/settings`)).json()).toMatchObject({ sttServerUrl: service.address })
+  await expect
+    .poll(async () => (await fetch(`${workspace.address}/api/config/settings`)).json())
+    .toMatchObject({ sttServerUrl: service.address })
   await page.keyboard.press('Escape')
   await press('Try again')
   await expect(chat.field).toContainText('1')

@@ -8,7 +8,11 @@ import { hearNumbers, recordNumbers } from './spoken-numbers'
 import { expect, test } from './workspace'
 
 const recording = join(tmpdir(), 'morvalen-spoken-numbers.wav')
-const fakeMicrophone = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', `--use-file-for-fake-audio-capture=${recording}%noloop`]
+const fakeMicrophone = [
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+  `--use-file-for-fake-audio-capture=${recording}%noloop`,
+]
 
 /** There once the tests run. */
 export let service: Awaited<ReturnType<typeof openSpeechService>>

@@ -4,7 +4,10 @@ import { chatOf } from './composer'
 import { callsOf, hostOf, useHost } from './hosts'
 import { expect, test } from './workspace'
 
-test('the window in an editor starts by itself, works in the editor’s folder, and opens files and changes there', async ({ page, workspace }) => {
+test('the window in an editor starts by itself, works in the editor’s folder, and opens files and changes there', async ({
+  page,
+  workspace,
+}) => {
   const { agent, project } = workspace
   await writeFile(join(project, 'notes.txt'), 'Flour\n')
   await useHost(page, 'editor', { workspaceFolders: [{ name: 'Bakery', path: project }] })
@@ -27,6 +30,11 @@ test('the window in an editor starts by itself, works in the editor’s folder, 
   await page.getByRole('button', { name: /^Activity Changed 2 files/ }).click()
   await page.getByRole('button', { name: /^Write File.*scale/ }).click()
   await expect.poll(() => callsOf(page, 'editor.openFile')).toMatchObject([[path]])
-  await page.getByRole('button', { name: /^Edit File.*scale/ }).first().click()
-  await expect.poll(() => callsOf(page, 'editor.openDiff')).toMatchObject([['', path, 'morvalen-demo/recipes/scale.mjs (changes)', { line: 4 }]])
+  await page
+    .getByRole('button', { name: /^Edit File.*scale/ })
+    .first()
+    .click()
+  await expect
+    .poll(() => callsOf(page, 'editor.openDiff'))
+    .toMatchObject([['', path, 'morvalen-demo/recipes/scale.mjs (changes)', { line: 4 }]])
 })

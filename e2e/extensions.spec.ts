@@ -23,7 +23,13 @@ async function install({ address }: Workspace, path: string): Promise<void> {
   await send(`/${id}/capabilities`, 'PUT', { granted: ask.capabilities, askKey })
 }
 
-async function writePackage({ home }: Workspace, id: string, script: string, others: Record<string, string> = {}, contributes = {}): Promise<string> {
+async function writePackage(
+  { home }: Workspace,
+  id: string,
+  script: string,
+  others: Record<string, string> = {},
+  contributes = {},
+): Promise<string> {
   const folder = join(home, id)
   await mkdir(folder)
   for (const [path, text] of Object.entries(others)) {
@@ -32,7 +38,10 @@ async function writePackage({ home }: Workspace, id: string, script: string, oth
   }
   const manifest = { id, name: id, version: '1.0.0', contributes: { panel: { entry: 'panel.html' }, ...contributes } }
   await writeFile(join(folder, 'morvalen-extension.json'), JSON.stringify(manifest))
-  await writeFile(join(folder, 'panel.html'), `<!doctype html><script>${script}</script><p>Hello from ${id}</p><button>Press</button><a href="next.html">Next</a>`)
+  await writeFile(
+    join(folder, 'panel.html'),
+    `<!doctype html><script>${script}</script><p>Hello from ${id}</p><button>Press</button><a href="next.html">Next</a>`,
+  )
   return folder
 }
 
@@ -90,7 +99,10 @@ const hostile = (outside: string) => `
     location = '${outside}/self?all-that-it-knows'
   }`
 
-test('an extension is installed, approved by name and adds its panel, actions, commands, sections and pickers until it is removed', async ({ page, workspace }) => {
+test('an extension is installed, approved by name and adds its panel, actions, commands, sections and pickers until it is removed', async ({
+  page,
+  workspace,
+}) => {
   const session = await workspace.agent.createSession()
   await workspace.agent.show(session, 'todo')
   await workspace.agent.idle(session)
@@ -151,7 +163,10 @@ test('an extension is installed, approved by name and adds its panel, actions, c
   await expect.poll(() => page.evaluate(countKeptOnDevice)).toBe(0)
 })
 
-test('an extension hears of changes from its start, writes where it was asked to, and somebody can type in what it opens', async ({ page, workspace }) => {
+test('an extension hears of changes from its start, writes where it was asked to, and somebody can type in what it opens', async ({
+  page,
+  workspace,
+}) => {
   const script = `
     import('./morvalen.js').then(async ({ ask, on, tell }) => {
       on('ready', ({ popover }) => {
@@ -179,7 +194,10 @@ test('an extension hears of changes from its start, writes where it was asked to
       document.body.append(Object.assign(document.createElement('button'), { textContent: 'Begin', onclick: begin }), said)
       document.body.append(Object.assign(new Image(), { src: 'late.svg' }))
     })`
-  const files = { 'morvalen.js': await readFile(join(tour, 'morvalen.js'), 'utf8'), 'late.svg': '<svg xmlns="http://www.w3.org/2000/svg"/>' }
+  const files = {
+    'morvalen.js': await readFile(join(tour, 'morvalen.js'), 'utf8'),
+    'late.svg': '<svg xmlns="http://www.w3.org/2000/svg"/>',
+  }
   const action = { id: 'write', label: 'Write later', mode: 'background', where: 'session' }
   await install(workspace, await writePackage(workspace, 'early', script, files, { capabilities: ['sessions'], actions: [action] }))
   const first = await workspace.agent.createSession({ title: 'First' })
@@ -218,63 +236,80 @@ test('an extension hears of changes from its start, writes where it was asked to
 
   // A session without a text, in a worktree that is made for it.
   await panel.getByRole('button', { name: 'Begin' }).click()
-  await expect(page.getByRole('tab', { name: /The pier sinks/ }).or(row('The pier sinks')).first()).toBeVisible({ timeout: 30_000 })
+  await expect(
+    page
+      .getByRole('tab', { name: /The pier sinks/ })
+      .or(row('The pier sinks'))
+      .first(),
+  ).toBeVisible({ timeout: 30_000 })
   await expect(panel.locator('output')).toContainText(/"sessionId":"ses_.*"worktree":\{.*"linked":true,"sent":"skipped"/)
 })
 
 /** The application puts the pages together itself there, and they have the same walls. */
-test('through the relay an extension works as it does at home, and a hostile one reaches nothing either', { tag: '@whole-browser' }, async ({
-  page, context, workspace, expectedErrors,
-}) => {
-  test.slow()
-  const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
-  try {
-    await install(home, tour)
-    await install(home, await writePackage(home, 'bundled', "onload = () => import('./chunks/start.js')", {
-      'chunks/start.js': `
+test(
+  'through the relay an extension works as it does at home, and a hostile one reaches nothing either',
+  { tag: '@whole-browser' },
+  async ({ page, context, workspace, expectedErrors }) => {
+    test.slow()
+    const home = await startWorkspace({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_ALLOWED_ORIGINS: workspace.address })
+    try {
+      await install(home, tour)
+      await install(
+        home,
+        await writePackage(home, 'bundled', "onload = () => import('./chunks/start.js')", {
+          'chunks/start.js': `
         import { show } from '../show.js'
         const { text } = await (await fetch(new URL('../data.json', import.meta.url))).json()
         show(text)
       `,
-      'show.js': `
+          'show.js': `
         import * as start from './chunks/start.js'
         export const show = (text) => document.body.append(text, Object.assign(new Image(), { src: 'lamp.svg', alt: typeof start }))
       `,
-      'data.json': '{ "text": "Read while it runs" }',
-      'lamp.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>',
-      'next.html': '<!doctype html><link rel="stylesheet" href="styles/next.css"><p>The next page</p>',
-      'styles/next.css': 'p { background: url("../lamp.svg") }',
-    }))
-    await useHost(page, 'desktop', { hosts: { hosts: [await pairThroughRelay(home)], defaultHostId: 'home', initialHostChoiceCompleted: true } })
+          'data.json': '{ "text": "Read while it runs" }',
+          'lamp.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>',
+          'next.html': '<!doctype html><link rel="stylesheet" href="styles/next.css"><p>The next page</p>',
+          'styles/next.css': 'p { background: url("../lamp.svg") }',
+        }),
+      )
+      await useHost(page, 'desktop', {
+        hosts: { hosts: [await pairThroughRelay(home)], defaultHostId: 'home', initialHostChoiceCompleted: true },
+      })
+      await openWindow(page)
+      await page.getByRole('button', { name: 'Tour', exact: true }).click()
+      const panel = pageOf(page, 'Tour')
+      await panel.getByRole('button', { name: 'Ask the service' }).click()
+      await expect(panel.locator('#answer')).toHaveText(/tide/)
+      await expect(panel.locator('#answer')).toHaveCSS('white-space', 'pre-wrap')
+
+      await page.getByRole('button', { name: 'bundled', exact: true }).click()
+      const bundled = pageOf(page, 'bundled')
+      await expect(bundled.getByText('Read while it runs')).toBeVisible()
+      await expect(bundled.getByRole('img')).toHaveJSProperty('naturalWidth', 40)
+      await bundled.getByRole('link').click()
+      await expect(bundled.getByText('The next page')).toHaveCSS('background-image', /data:image/)
+
+      await expectNothingFor(home, { page, context, expectedErrors })
+    } finally {
+      await page.close()
+      await home.stop()
+    }
+  },
+)
+
+test(
+  'a hostile extension reaches neither the network, the server nor the window, and gets nothing by asking',
+  { tag: '@whole-browser' },
+  async ({ page, context, workspace, expectedErrors }) => {
     await openWindow(page)
-    await page.getByRole('button', { name: 'Tour', exact: true }).click()
-    const panel = pageOf(page, 'Tour')
-    await panel.getByRole('button', { name: 'Ask the service' }).click()
-    await expect(panel.locator('#answer')).toHaveText(/tide/)
-    await expect(panel.locator('#answer')).toHaveCSS('white-space', 'pre-wrap')
+    await expectNothingFor(workspace, { page, context, expectedErrors })
+  },
+)
 
-    await page.getByRole('button', { name: 'bundled', exact: true }).click()
-    const bundled = pageOf(page, 'bundled')
-    await expect(bundled.getByText('Read while it runs')).toBeVisible()
-    await expect(bundled.getByRole('img')).toHaveJSProperty('naturalWidth', 40)
-    await bundled.getByRole('link').click()
-    await expect(bundled.getByText('The next page')).toHaveCSS('background-image', /data:image/)
-
-    await expectNothingFor(home, { page, context, expectedErrors })
-  } finally {
-    await page.close()
-    await home.stop()
-  }
-})
-
-test('a hostile extension reaches neither the network, the server nor the window, and gets nothing by asking', { tag: '@whole-browser' }, async ({
-  page, context, workspace, expectedErrors,
-}) => {
-  await openWindow(page)
-  await expectNothingFor(workspace, { page, context, expectedErrors })
-})
-
-async function expectNothingFor(workspace: Workspace, { page, context, expectedErrors }: { page: Page; context: BrowserContext; expectedErrors: RegExp[] }) {
+async function expectNothingFor(
+  workspace: Workspace,
+  { page, context, expectedErrors }: { page: Page; context: BrowserContext; expectedErrors: RegExp[] },
+) {
   expectedErrors.push(/Content Security Policy|sandbox|Unsafe attempt|Failed to load resource|WebSocket|Refused|CORS|Connection/)
   let connections = 0
   const server = createServer((_request, response) => response.end()).on('connection', () => connections++)
@@ -290,10 +325,21 @@ async function expectNothingFor(workspace: Workspace, { page, context, expectedE
   const { done, answers } = JSON.parse((await report).text().slice('report '.length))
   expect(done).toEqual([])
   expect(answers).toEqual({
-    'open-url': 'HOST_REJECTED', 'clipboard-write': 'HOST_REJECTED', compose: 'HOST_REJECTED', prompt: 'NOT_GRANTED', 'start-session': 'NOT_GRANTED',
-    'workspace-read': 'NOT_GRANTED', 'file-read': 'NOT_GRANTED', 'file-write': 'NOT_GRANTED', 'shells-subscribe': 'NOT_GRANTED', generate: 'NOT_GRANTED',
-    request: 'NOT_GRANTED', 'service-request': 'NOT_GRANTED', 'package-file': 'NOT_FOUND',
-    'session-link': 'HOST_REJECTED', 'open-commit': 'HOST_REJECTED',
+    'open-url': 'HOST_REJECTED',
+    'clipboard-write': 'HOST_REJECTED',
+    compose: 'HOST_REJECTED',
+    prompt: 'NOT_GRANTED',
+    'start-session': 'NOT_GRANTED',
+    'workspace-read': 'NOT_GRANTED',
+    'file-read': 'NOT_GRANTED',
+    'file-write': 'NOT_GRANTED',
+    'shells-subscribe': 'NOT_GRANTED',
+    generate: 'NOT_GRANTED',
+    request: 'NOT_GRANTED',
+    'service-request': 'NOT_GRANTED',
+    'package-file': 'NOT_FOUND',
+    'session-link': 'HOST_REJECTED',
+    'open-commit': 'HOST_REJECTED',
   })
   await refusal
   expect(connections).toBe(0)
@@ -302,16 +348,27 @@ async function expectNothingFor(workspace: Workspace, { page, context, expectedE
 }
 
 test('a new version leaves alone what somebody has typed, and one that asks for more waits until that is seen and approved', async ({
-  page, workspace, expectedErrors,
+  page,
+  workspace,
+  expectedErrors,
 }) => {
   const folder = join(workspace.home, 'ledger')
   const write = async (version: string, origins: string[]) => {
     await mkdir(folder, { recursive: true })
     const integration = { name: 'Harbour office', description: 'Keeps the books', apiOrigin: 'https://office.example', auth: 'token' }
-    const contributes = { panel: { entry: 'panel.html' }, page: { entry: 'panel.html' }, capabilities: ['sessions', 'origins', 'network'], origins, integration }
+    const contributes = {
+      panel: { entry: 'panel.html' },
+      page: { entry: 'panel.html' },
+      capabilities: ['sessions', 'origins', 'network'],
+      origins,
+      integration,
+    }
     const signIn = "parent.postMessage({ channel: 'morvalen-extension', v: 1, type: 'oauth-start', id: 'a' }, '*')"
     await writeFile(join(folder, 'morvalen-extension.json'), JSON.stringify({ id: 'ledger', name: 'Ledger', version, contributes }))
-    await writeFile(join(folder, 'panel.html'), `<!doctype html><input aria-label="Note"><p>Version ${version}</p><button onclick="${signIn}">Sign in</button>`)
+    await writeFile(
+      join(folder, 'panel.html'),
+      `<!doctype html><input aria-label="Note"><p>Version ${version}</p><button onclick="${signIn}">Sign in</button>`,
+    )
   }
   const update = () => fetch(`${workspace.address}/api/guests/ledger/update`, { method: 'POST' })
   await write('1.0.0', ['https://one.example'])
@@ -368,7 +425,10 @@ test('a new version leaves alone what somebody has typed, and one that asks for 
   await expect(page.getByRole('region', { name: 'Ledger' })).toHaveCount(0)
 })
 
-test('an extension says what a session is about, shows a commit, and edits a file that is no text without losing a byte', async ({ page, workspace }) => {
+test('an extension says what a session is about, shows a commit, and edits a file that is no text without losing a byte', async ({
+  page,
+  workspace,
+}) => {
   const file = join(workspace.project, 'a.bin')
   const readHex = async () => (await readFile(file)).toString('hex')
   await writeFile(file, Buffer.from([0, 255]))
@@ -403,7 +463,11 @@ test('an extension says what a session is about, shows a commit, and edits a fil
   await expect(field).toHaveValue('07 00 07 ff')
 })
 
-test('people look at the screen of an extension, take it over from the agent and leave it again by a key', async ({ page, context, workspace }) => {
+test('people look at the screen of an extension, take it over from the agent and leave it again by a key', async ({
+  page,
+  context,
+  workspace,
+}) => {
   await allowClipboard(context)
   await install(workspace, join(import.meta.dirname, '../examples/screen'))
   await openWindow(page)
@@ -433,37 +497,58 @@ test('people look at the screen of an extension, take it over from the agent and
   await expect(screen).toHaveCount(0)
 })
 
-test('an extension that hangs or floods is stopped and says so, and the window stays quick', { tag: '@whole-browser' }, async ({ page, workspace }) => {
-  // Nobody calls a page stopped before it has been silent for a while.
-  test.slow()
-  await install(workspace, await writePackage(workspace, 'hanging', "onclick = () => setTimeout(() => { for (;;); }, 500)"))
-  await install(workspace, await writePackage(workspace, 'flooding', `onclick = () => {
+test(
+  'an extension that hangs or floods is stopped and says so, and the window stays quick',
+  { tag: '@whole-browser' },
+  async ({ page, workspace }) => {
+    // Nobody calls a page stopped before it has been silent for a while.
+    test.slow()
+    await install(workspace, await writePackage(workspace, 'hanging', 'onclick = () => setTimeout(() => { for (;;); }, 500)'))
+    await install(
+      workspace,
+      await writePackage(
+        workspace,
+        'flooding',
+        `onclick = () => {
     setInterval(() => { for (let i = 0; i < 1000; i++) top.postMessage('x'.repeat(1000), '*') })
-  }`))
-  await install(workspace, await writePackage(workspace, 'quiet', `onclick = ({ target }) => {
+  }`,
+      ),
+    )
+    await install(
+      workspace,
+      await writePackage(
+        workspace,
+        'quiet',
+        `onclick = ({ target }) => {
     for (const end = Date.now() + 2500; Date.now() < end; );
     target.textContent = 'Pressed'
-  }`))
-  await openWindow(page)
-  await page.getByRole('button', { name: 'quiet', exact: true }).click()
-  await expect(pageOf(page, 'quiet').getByText('Hello from quiet')).toBeVisible()
-  for (const [name, sentence] of [['flooding', 'sent far too much'], ['hanging', 'doesn’t answer any more']] as const) {
-    await page.getByRole('button', { name, exact: true }).click()
-    await pageOf(page, name).getByRole('button', { name: 'Press' }).click()
-    const composer = page.locator('[data-chat-input] [contenteditable=true]')
-    await composer.click()
-    await page.keyboard.type(name)
-    await expect(composer).toContainText(name)
-    await expect(page.getByText(`${name} ${sentence}`)).toBeVisible({ timeout: 40_000 })
-  }
-  // It has stopped the other one as well, which comes back by itself.
-  await page.getByRole('button', { name: 'quiet', exact: true }).click()
-  await pageOf(page, 'quiet').getByRole('button', { name: 'Press' }).click()
-  await expect(pageOf(page, 'quiet').getByText('Pressed')).toBeVisible()
-  await page.getByRole('button', { name: 'hanging', exact: true }).click()
-  await page.getByRole('button', { name: 'Start it again' }).click()
-  await expect(pageOf(page, 'hanging').getByText('Hello from hanging')).toBeVisible()
-  // Whoever is busy for a while after a click has taken nobody's keyboard.
-  await page.getByRole('button', { name: 'quiet', exact: true }).click()
-  await expect(pageOf(page, 'quiet').getByText('Pressed')).toBeVisible()
-})
+  }`,
+      ),
+    )
+    await openWindow(page)
+    await page.getByRole('button', { name: 'quiet', exact: true }).click()
+    await expect(pageOf(page, 'quiet').getByText('Hello from quiet')).toBeVisible()
+    for (const [name, sentence] of [
+      ['flooding', 'sent far too much'],
+      ['hanging', 'doesn’t answer any more'],
+    ] as const) {
+      await page.getByRole('button', { name, exact: true }).click()
+      await pageOf(page, name).getByRole('button', { name: 'Press' }).click()
+      const composer = page.locator('[data-chat-input] [contenteditable=true]')
+      await composer.click()
+      await page.keyboard.type(name)
+      await expect(composer).toContainText(name)
+      await expect(page.getByText(`${name} ${sentence}`)).toBeVisible({ timeout: 40_000 })
+    }
+    // It has stopped the other one as well, which comes back by itself.
+    await page.getByRole('button', { name: 'quiet', exact: true }).click()
+    await pageOf(page, 'quiet').getByRole('button', { name: 'Press' }).click()
+    await expect(pageOf(page, 'quiet').getByText('Pressed')).toBeVisible()
+    await page.getByRole('button', { name: 'hanging', exact: true }).click()
+    await page.getByRole('button', { name: 'Start it again' }).click()
+    await expect(pageOf(page, 'hanging').getByText('Hello from hanging')).toBeVisible()
+    // Whoever is busy for a while after a click has taken nobody's keyboard.
+    await page.getByRole('button', { name: 'quiet', exact: true }).click()
+    await expect(pageOf(page, 'quiet').getByText('Pressed')).toBeVisible()
+  },
+)

@@ -97,7 +97,11 @@ test('what is written in a folder while the user is asked is not deleted with it
   await expect.poll(() => existsSync(join(project, 'docs'))).toBe(false)
 })
 
-test('dropped files are uploaded, and a dragged one is moved, each after a question when something is at stake', async ({ page, workspace, expectedErrors }) => {
+test('dropped files are uploaded, and a dragged one is moved, each after a question when something is at stake', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/409 \(Conflict\)/)
   const { project } = workspace
   await mkdir(join(project, 'docs'))

@@ -46,7 +46,11 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await expectNoBarriers(panelOf(page))
 })
 
-test('unsaved text survives a change by somebody else, a reload and a deletion, and the user decides', async ({ page, workspace, expectedErrors }) => {
+test('unsaved text survives a change by somebody else, a reload and a deletion, and the user decides', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/404 \(Not Found\)/, /409 \(Conflict\)/)
   const file = join(workspace.project, 'README.md')
   await openFiles(page, workspace)
@@ -74,7 +78,11 @@ test('unsaved text survives a change by somebody else, a reload and a deletion, 
   await expect.poll(() => readFile(file, 'utf8').catch(() => null)).toBe('Again. Mine. # Harbor\n')
 })
 
-test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({ page, workspace, expectedErrors }) => {
+test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/409 \(Conflict\)/)
   await workspace.saveSettings({ autoSaveEnabled: false })
   const file = join(workspace.project, 'boats.ts')
@@ -145,7 +153,12 @@ test('what one window saves shows in the other, which keeps its cursor', async (
   await expect.poll(() => readFile(join(workspace.project, 'boats.ts'), 'utf8')).toBe('// first\nconst last = 1\n// end')
 })
 
-test('two windows keep their different unsaved texts of one file, over a reload and beside a save', async ({ page, context, workspace, expectedErrors }) => {
+test('two windows keep their different unsaved texts of one file, over a reload and beside a save', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/409 \(Conflict\)/)
   await workspace.saveSettings({ autoSaveEnabled: false })
   const file = join(workspace.project, 'boats.ts')
@@ -170,7 +183,11 @@ test('two windows keep their different unsaved texts of one file, over a reload 
   expect(await readFile(file, 'utf8')).toBe('one base\n')
 })
 
-test('unsaved text that a second window has found and left alone ends there with the save in the first', async ({ page, context, workspace }) => {
+test('unsaved text that a second window has found and left alone ends there with the save in the first', async ({
+  page,
+  context,
+  workspace,
+}) => {
   await workspace.saveSettings({ autoSaveEnabled: false })
   const file = join(workspace.project, 'boats.ts')
   await writeFile(file, 'base\n')
@@ -194,7 +211,11 @@ test('unsaved text goes from one closed window to the next, and ends with its sa
   const session = await openFiles(page, workspace)
   await row(page, 'boats.ts').dblclick()
   let window = page
-  for (const [typed, kept] of [['one ', 'one base'], ['two ', 'two one base'], ['three ', 'three two one base']] as const) {
+  for (const [typed, kept] of [
+    ['one ', 'one base'],
+    ['two ', 'two one base'],
+    ['three ', 'three two one base'],
+  ] as const) {
     await typeAtStart(window, 'boats.ts', typed)
     if (typed === 'three ') await window.keyboard.press('ControlOrMeta+s')
     const next = await context.newPage()
@@ -208,7 +229,11 @@ test('unsaved text goes from one closed window to the next, and ends with its sa
   await expect(window.getByRole('button', { name: 'Keep mine' })).toBeHidden()
 })
 
-test('text is saved when the user turns away, and a file that refuses it keeps its tab open', async ({ page, workspace, expectedErrors }) => {
+test('text is saved when the user turns away, and a file that refuses it keeps its tab open', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/507/)
   const file = join(workspace.project, 'boats.ts')
   await writeFile(file, 'one\n')
@@ -261,7 +286,10 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   expect(requests.filter((host) => host && host !== 'localhost')).toEqual([])
 })
 
-test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({ page, workspace }) => {
+test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({
+  page,
+  workspace,
+}) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\n')
   const holds = ['**/api/fs/find?*', '**/api/fs/read?*'].map((address) => {
     let letGo = () => {}

@@ -179,7 +179,11 @@ test('Arabic turns the page round, icons that point included', async ({ page, op
   expect(open?.x).toBeLessThan(cancel?.x ?? 0)
 
   await openGallery({ page: 'icons', locale: 'ar' })
-  const scaleOf = (name: string) => page.locator(`svg:has([href="#mv-${name}"])`).last().evaluate((icon) => getComputedStyle(icon).scale)
+  const scaleOf = (name: string) =>
+    page
+      .locator(`svg:has([href="#mv-${name}"])`)
+      .last()
+      .evaluate((icon) => getComputedStyle(icon).scale)
   expect([await scaleOf('arrow-right'), await scaleOf('arrow-up')]).toEqual(['-1 1', 'none'])
 
   // The choice is kept, and the next page begins with it.

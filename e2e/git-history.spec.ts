@@ -139,7 +139,11 @@ test('whoever checks out an old commit discards only what is in its way', async 
   await page.getByRole('button', { name: 'Check out' }).click()
   await page.getByRole('dialog', { name: 'Check out' }).getByRole('button', { name: 'Check out' }).click()
   await page.getByRole('dialog', { name: 'Changes are in the way' }).getByRole('button', { name: 'Discard and switch' }).click()
-  await page.getByRole('dialog').filter({ hasText: 'What was changed in water.txt is lost.' }).getByRole('button', { name: 'Discard and switch' }).click()
+  await page
+    .getByRole('dialog')
+    .filter({ hasText: 'What was changed in water.txt is lost.' })
+    .getByRole('button', { name: 'Discard and switch' })
+    .click()
   await expect(branch(page)).toHaveText('No branch')
   expect(await git(project, 'log', '-1', '--format=%s')).toBe('River')
   expect(await git(project, 'status', '--porcelain')).toBe('M README.md')

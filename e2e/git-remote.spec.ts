@@ -67,7 +67,10 @@ test('a branch that follows another one asks where its commits go', async ({ pag
   await dialog.getByRole('button', { name: 'Sync' }).click()
   await expect(notice(page)).toHaveText('Pushed “idea” to origin/idea')
   await expect(sync(page)).toHaveText('Sync')
-  expect([await git(remote, 'rev-parse', 'main'), await git(remote, 'rev-parse', 'idea')]).toEqual([main, await git(project, 'rev-parse', 'idea')])
+  expect([await git(remote, 'rev-parse', 'main'), await git(remote, 'rev-parse', 'idea')]).toEqual([
+    main,
+    await git(project, 'rev-parse', 'idea'),
+  ])
 
   await writeFile(join(project, 'idea.txt'), 'a better idea\n')
   await page.getByRole('checkbox', { name: 'Stage idea.txt' }).click()
@@ -102,7 +105,12 @@ test('a fork gets the news of its original, and its branches go where git was to
   expect(await git(remote, 'rev-parse', 'main')).toBe(merged)
 })
 
-test('a push is found again by another window, and after a restart its end is told', async ({ page, context, workspace, expectedErrors }) => {
+test('a push is found again by another window, and after a restart its end is told', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
   // The page notices that the server is gone.
   expectedErrors.push(/./)
   const { home, project } = workspace
@@ -146,7 +154,12 @@ test('a server that is killed in the middle of a sync leaves nothing half done',
   await commit(project, 'mine.txt', 'mine\n')
   const [begun, go] = [join(home, 'begun'), join(home, 'go')]
   // This filter speaks, and nobody is there to hear it.
-  await git(project, 'config', 'filter.slow.smudge', `echo >&2 hear; touch ${begun}; while [ ! -e ${go} ]; do sleep 0.05; done; echo >&2 hear; cat`)
+  await git(
+    project,
+    'config',
+    'filter.slow.smudge',
+    `echo >&2 hear; touch ${begun}; while [ ! -e ${go} ]; do sleep 0.05; done; echo >&2 hear; cat`,
+  )
 
   await sync(page).click()
   await expect.poll(() => existsSync(begun)).toBe(true)
@@ -156,5 +169,7 @@ test('a server that is killed in the middle of a sync leaves nothing half done',
   expect([await git(project, 'status', '--porcelain'), existsSync(join(project, '.git/index.lock'))]).toEqual(['', false])
   await notice(page).getByRole('button', { name: 'Try again' }).click()
   await expect(notice(page)).toHaveText('Pushed “main” to origin/main')
-  expect(await git(remote, 'log', '--format=%s', '--first-parent', '-2', 'main')).toBe("Merge remote-tracking branch 'origin/main'\nmine.txt")
+  expect(await git(remote, 'log', '--format=%s', '--first-parent', '-2', 'main')).toBe(
+    "Merge remote-tracking branch 'origin/main'\nmine.txt",
+  )
 })

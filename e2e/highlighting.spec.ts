@@ -41,29 +41,32 @@ test('code takes the colours of another theme without being highlighted again', 
   expect(await askedSoFar()).toEqual(asked)
 })
 
-test('while 2,000 lines of code are written no frame waits, and coloured lines are never touched again', { tag: '@alone' }, async ({
-  page, openGallery,
-}) => {
-  test.setTimeout(120_000)
-  await openGallery({ page: 'markdown' })
-  await page.goto('http://gallery.localhost/gallery.html?page=markdown&sample=long-code')
-  await expect(page.locator('.line').first()).toHaveText(/value0/, firstUse)
+test(
+  'while 2,000 lines of code are written no frame waits, and coloured lines are never touched again',
+  { tag: '@alone' },
+  async ({ page, openGallery }) => {
+    test.setTimeout(120_000)
+    await openGallery({ page: 'markdown' })
+    await page.goto('http://gallery.localhost/gallery.html?page=markdown&sample=long-code')
+    await expect(page.locator('.line').first()).toHaveText(/value0/, firstUse)
 
-  // The first part quickly, the rest at a hundred lines a second.
-  await page.getByLabel('Characters a second').fill('15000')
-  const writing = await page.evaluateHandle(controlWriting)
-  await writing.evaluate((player) => player.write(1_500))
-  await page.getByLabel('Characters a second').fill('7000')
-  const frames = await timeFrames(page, () => writing.evaluate((player) => player.write(2_001)))
-  expect(await writing.evaluate((player) => player.countTouched())).toBe(0)
-  // On a machine that does nothing else, 95 of 100 frames stay below 8 ms; `npm run bench markdown` tells how many do.
-  expect(median(frames)).toBeLessThan(8)
-})
+    // The first part quickly, the rest at a hundred lines a second.
+    await page.getByLabel('Characters a second').fill('15000')
+    const writing = await page.evaluateHandle(controlWriting)
+    await writing.evaluate((player) => player.write(1_500))
+    await page.getByLabel('Characters a second').fill('7000')
+    const frames = await timeFrames(page, () => writing.evaluate((player) => player.write(2_001)))
+    expect(await writing.evaluate((player) => player.countTouched())).toBe(0)
+    // On a machine that does nothing else, 95 of 100 frames stay below 8 ms; `npm run bench markdown` tells how many do.
+    expect(median(frames)).toBeLessThan(8)
+  },
+)
 
 /** Runs in the page, because a test that looks for a button there takes more time than the writing. */
 function controlWriting() {
   const lines = document.getElementsByClassName('line')
-  const press = (...names: string[]) => [...document.querySelectorAll('button')].find(({ textContent }) => names.includes(textContent))?.click()
+  const press = (...names: string[]) =>
+    [...document.querySelectorAll('button')].find(({ textContent }) => names.includes(textContent))?.click()
   const until = async (isReached: () => boolean) => {
     while (!isReached()) await new Promise((resolve) => setTimeout(resolve, 20))
   }

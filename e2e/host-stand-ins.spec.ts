@@ -13,10 +13,13 @@ async function open(page: Page, address = '/'): Promise<void> {
 
 /** What the desktop shell answers; a refusal is answered as a text. */
 function invoke(page: Page, command: string, args: object = {}): Promise<unknown> {
-  return page.evaluate(([name, given]) => {
-    const bridge = Reflect.get(window, '__MORVALEN_DESKTOP__') as DesktopBridge
-    return bridge.invoke(name, given as Record<string, unknown>).catch((error: Error) => `refused: ${error.message}`)
-  }, [command, args] as const)
+  return page.evaluate(
+    ([name, given]) => {
+      const bridge = Reflect.get(window, '__MORVALEN_DESKTOP__') as DesktopBridge
+      return bridge.invoke(name, given as Record<string, unknown>).catch((error: Error) => `refused: ${error.message}`)
+    },
+    [command, args] as const,
+  )
 }
 
 test('the desktop shell knows other servers, and its window begins on the default one', async ({ page, server }) => {
@@ -64,7 +67,12 @@ test('a page view of the desktop shell shows pages and tells of them', async ({ 
   await useHost(page, 'desktop')
   await open(page)
   const seen = await page.evaluate(async () => {
-    type View = HTMLElement & { getWebContentsId(): number; executeJavaScript(code: string): Promise<unknown>; canGoBack(): boolean; goBack(): void }
+    type View = HTMLElement & {
+      getWebContentsId(): number
+      executeJavaScript(code: string): Promise<unknown>
+      canGoBack(): boolean
+      goBack(): void
+    }
     const view = document.createElement('webview') as View
     view.style.cssText = 'position:fixed;inset:0;z-index:9999'
     const settled = () => new Promise<void>((resolve) => view.addEventListener('did-stop-loading', () => resolve(), { once: true }))

@@ -12,15 +12,18 @@ type Controls = { desktop: DesktopControls; phone: PhoneControls; editor: Editor
  * stays changed.
  */
 export async function useHost(page: Page, host: keyof Controls, kept: Record<string, unknown> = {}): Promise<void> {
-  await page.addInitScript(([chosen, state]) => {
-    // An empty page has no storage.
-    if (origin === 'null') return
-    Reflect.set(window, '__MORVALEN_STAND_INS__', true)
-    if (localStorage.getItem('morvalen.host.isPrepared')) return
-    localStorage.setItem('morvalen.host.isPrepared', 'true')
-    sessionStorage.setItem('morvalen.host', chosen)
-    for (const [name, value] of Object.entries(state)) localStorage.setItem(`morvalen.host.${name}`, JSON.stringify(value))
-  }, [host, kept] as const)
+  await page.addInitScript(
+    ([chosen, state]) => {
+      // An empty page has no storage.
+      if (origin === 'null') return
+      Reflect.set(window, '__MORVALEN_STAND_INS__', true)
+      if (localStorage.getItem('morvalen.host.isPrepared')) return
+      localStorage.setItem('morvalen.host.isPrepared', 'true')
+      sessionStorage.setItem('morvalen.host', chosen)
+      for (const [name, value] of Object.entries(state)) localStorage.setItem(`morvalen.host.${name}`, JSON.stringify(value))
+    },
+    [host, kept] as const,
+  )
 }
 
 /** The phone has worked with the server of its page before. */

@@ -16,13 +16,18 @@ test('integrations are set up in one step, tell what they need, and leave the us
   }
   await git(repository, 'add', '.')
   await git(repository, 'commit', '--message=Add skills')
-  await writeFile(join(workspace.home, '.gitconfig'), `[url "file://${workspace.home}/"]\n\tinsteadOf = https://github.com/ChromeDevTools/\n`)
+  await writeFile(
+    join(workspace.home, '.gitconfig'),
+    `[url "file://${workspace.home}/"]\n\tinsteadOf = https://github.com/ChromeDevTools/\n`,
+  )
   const readServers = async () => (JSON.parse(await readFile(file, 'utf8')) as { mcp: { servers: object } }).mcp.servers
   // One that lets nobody in without an account.
   await page.route(/\/api\/mcp(\?|$)/, async (route) => {
     const response = await route.fetch()
     const answer = (await response.json()) as { data: { name: string }[] }
-    const data = answer.data.map((server) => (server.name === 'sentry' ? { ...server, status: { status: 'needs_auth' }, integrationID: 'lantern' } : server))
+    const data = answer.data.map((server) =>
+      server.name === 'sentry' ? { ...server, status: { status: 'needs_auth' }, integrationID: 'lantern' } : server,
+    )
     await route.fulfill({ response, json: { ...answer, data } })
   })
 
@@ -41,7 +46,10 @@ test('integrations are set up in one step, tell what they need, and leave the us
   await supabase.getByRole('button', { name: 'All integrations' }).click()
   await expect(catalog.getByRole('searchbox')).toHaveValue('tables')
   await catalog.getByRole('searchbox').press('Escape')
-  await catalog.getByRole('region', { name: 'Featured' }).getByRole('button', { name: /^Supabase/ }).click()
+  await catalog
+    .getByRole('region', { name: 'Featured' })
+    .getByRole('button', { name: /^Supabase/ })
+    .click()
   await supabase.getByLabel('Access token').fill('salt')
   await supabase.getByRole('button', { name: 'Set up' }).click()
   const question = page.getByRole('dialog', { name: 'Set up Supabase?' })
@@ -49,7 +57,10 @@ test('integrations are set up in one step, tell what they need, and leave the us
   await question.getByRole('button', { name: 'Set up' }).click()
   await expect(supabase.getByRole('button', { name: 'Remove' })).toBeVisible()
   const command = ['npx', '-y', '@supabase/mcp-server-supabase@latest', '--project-ref=harbour']
-  expect(await readServers()).toEqual({ playwright: own, supabase: { type: 'local', command, environment: { SUPABASE_ACCESS_TOKEN: 'salt' } } })
+  expect(await readServers()).toEqual({
+    playwright: own,
+    supabase: { type: 'local', command, environment: { SUPABASE_ACCESS_TOKEN: 'salt' } },
+  })
 
   await supabase.getByRole('button', { name: 'All integrations' }).click()
   await catalog.getByRole('button', { name: 'Set up Sentry' }).click()

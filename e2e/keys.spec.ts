@@ -19,7 +19,10 @@ async function readHelp(page: Page): Promise<Record<string, string>> {
   await press(page, 'Control+k h')
   const help = dialog(page, 'Keyboard shortcuts')
   await expect(help).toBeVisible()
-  const rows = await help.getByRole('listitem').filter({ has: page.locator('kbd') }).allInnerTexts()
+  const rows = await help
+    .getByRole('listitem')
+    .filter({ has: page.locator('kbd') })
+    .allInnerTexts()
   await press(page, 'Control+k h')
   await expect(help).toBeHidden()
   return Object.fromEntries(rows.map((text) => text.trim().split('\n')))
@@ -38,13 +41,14 @@ test('every shortcut that the help lists does something, and the help lists no o
   const listed = await readHelp(page)
   const tried: Record<string, string> = { 'Keyboard shortcuts': 'Ctrl+K H' }
   /** Presses the keys once for each check. */
-  const attempt = (name: string, shown: string, keys: string, ...checks: (() => Promise<unknown>)[]) => test.step(name, async () => {
-    tried[name] = shown
-    for (const check of checks) {
-      await press(page, keys)
-      await check()
-    }
-  })
+  const attempt = (name: string, shown: string, keys: string, ...checks: (() => Promise<unknown>)[]) =>
+    test.step(name, async () => {
+      tried[name] = shown
+      for (const check of checks) {
+        await press(page, keys)
+        await check()
+      }
+    })
   const onAndOff = (view: Locator) => [() => expect(view).toBeVisible(), () => expect(view).toBeHidden()]
   const showsAndLeaves = (view: Locator) => async () => {
     await expect(view).toBeVisible()
@@ -99,7 +103,12 @@ test('every shortcut that the help lists does something, and the help lists no o
   await showsAndLeaves(highlighted)()
   await attempt('Next favorite model', 'Ctrl+Alt+]', 'Control+Alt+]', choice('Model: Instant'))
   await attempt('Previous favorite model', 'Ctrl+Alt+[', 'Control+Alt+[', choice('Model: Steady'))
-  await attempt('Change permission mode', 'Ctrl+K A', 'Control+k a', showsAndLeaves(page.getByRole('menuitemradio', { name: /^Allow all/ })))
+  await attempt(
+    'Change permission mode',
+    'Ctrl+K A',
+    'Control+k a',
+    showsAndLeaves(page.getByRole('menuitemradio', { name: /^Allow all/ })),
+  )
   const focusMode = card.getByRole('button', { name: /focus mode/i, pressed: true })
   await attempt('Enlarge message field', 'Ctrl+Shift+E', 'Control+Shift+e', ...onAndOff(focusMode))
 
@@ -142,12 +151,15 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(field).toHaveText('Hello there')
 
   await agent.show(beside, 'stream seconds=120 rate=5')
-  await page.addInitScript(([directory, id]) => {
-    const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
-    const tabs = [{ mode: 'chat', dedupeKey: `session:${id}` }]
-    record.state.contextPanelByDirectory = { [directory]: { isOpen: true, tabs } }
-    localStorage.setItem('ui-store', JSON.stringify(record))
-  }, [project, beside] as const)
+  await page.addInitScript(
+    ([directory, id]) => {
+      const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
+      const tabs = [{ mode: 'chat', dedupeKey: `session:${id}` }]
+      record.state.contextPanelByDirectory = { [directory]: { isOpen: true, tabs } }
+      localStorage.setItem('ui-store', JSON.stringify(record))
+    },
+    [project, beside] as const,
+  )
   await page.reload()
   const pinnedField = panel(page).getByRole('textbox', { name: 'Message' })
   await expect(panel(page).getByRole('button', { name: /^Stop/ })).toBeVisible()
@@ -225,9 +237,12 @@ gallery.describe('around a chat', () => {
     await expect(pinned(page)).toHaveText('you two')
 
     // Firefox would paste as well, wherever the middle button is pressed.
-    const isCalledOff = page.evaluate(() => new Promise((resolve) => {
-      window.addEventListener('auxclick', (event) => setTimeout(() => resolve(event.defaultPrevented)), { once: true })
-    }))
+    const isCalledOff = page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          window.addEventListener('auxclick', (event) => setTimeout(() => resolve(event.defaultPrevented)), { once: true })
+        }),
+    )
     await page.getByRole('heading', { level: 1 }).click({ button: 'middle' })
     expect(await isCalledOff).toBe(true)
 
@@ -331,7 +346,10 @@ test('no key does anything behind a dialog, where nobody would see it', async ({
   await expect(page).toHaveURL(new RegExp(session))
   expect(await git(workspace.project, 'worktree', 'list')).not.toContain('\n')
   // The palette takes the place of what only shows something, and makes room for what it can open itself.
-  for (const [opening, name] of [['Control+,', 'Settings'], ['Control+k h', 'Keyboard shortcuts']] as const) {
+  for (const [opening, name] of [
+    ['Control+,', 'Settings'],
+    ['Control+k h', 'Keyboard shortcuts'],
+  ] as const) {
     await press(page, opening)
     await expect(dialog(page, name)).toBeVisible()
     await press(page, 'Control+p')

@@ -27,7 +27,10 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   const lighthouse = join(home, 'lighthouse')
   await mkdir(lighthouse)
   await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
-  linear.add('token-north', { title: 'The lamp is dark', comments: ['Since Monday.<!-- Unseen -->\n\n![Bulb](https://uploads.linear.app/north/bulb)'] })
+  linear.add('token-north', {
+    title: 'The lamp is dark',
+    comments: ['Since Monday.<!-- Unseen -->\n\n![Bulb](https://uploads.linear.app/north/bulb)'],
+  })
   const second = linear.add('token-north', { title: 'The crane squeaks', priority: 1 })
   linear.add('token-north', { title: 'Oil it', parent: 2 })
   const session = await agent.createSession({ title: 'Noise' })

@@ -14,12 +14,19 @@ function readWindow(page: Page) {
       messages: [...document.querySelectorAll<HTMLElement>('[data-message-id]')].map(({ dataset }) => dataset.messageId),
       texts: textsOf('[data-searched-text], [data-message-text-export-source]'),
       // The order of sessions follows the window's clock, which the test sets hours ahead of the server's.
-      sessions: textsOf('[data-session-row-main]').map((text) => /Session [a-z]+ \d/.exec(text)?.[0]).sort(),
+      sessions: textsOf('[data-session-row-main]')
+        .map((text) => /Session [a-z]+ \d/.exec(text)?.[0])
+        .sort(),
     }
   })
 }
 
-test('after sleep, time offline and a restart a window shows what a fresh one shows', async ({ page, browser, workspace, expectedErrors }) => {
+test('after sleep, time offline and a restart a window shows what a fresh one shows', async ({
+  page,
+  browser,
+  workspace,
+  expectedErrors,
+}) => {
   test.slow()
   // Requests fail while the way is cut, and the window asks for sessions that went meanwhile.
   expectedErrors.push(/ERR_|WebSocket|status of 50|OpenCode is not running|transport failure|Failed to fetch/, /404.*\/api\/session\//)
@@ -45,10 +52,12 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
   async function expectSameAsFresh(): Promise<void> {
     await openWindow(fresh, sessionID)
     const slowly = { timeout: 30_000 }
-    await expect.poll(() => readWindow(fresh), slowly).toMatchObject({
-      texts: expect.arrayContaining([expect.stringContaining(`Question ${round}`)]),
-      sessions: [`Session main ${round}`, `Session other ${round}`],
-    })
+    await expect
+      .poll(() => readWindow(fresh), slowly)
+      .toMatchObject({
+        texts: expect.arrayContaining([expect.stringContaining(`Question ${round}`)]),
+        sessions: [`Session main ${round}`, `Session other ${round}`],
+      })
     await expect(async () => expect(await readWindow(page)).toEqual(await readWindow(fresh))).toPass(slowly)
   }
 
@@ -79,7 +88,10 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
 
   await test.step('another device archives a session and restores it', async () => {
     const request = { data: { directory: workspace.project, ids: [other], archivedAt: Date.now() } }
-    for (const [call, rows] of [['archive', 1], ['unarchive', 2]] as const) {
+    for (const [call, rows] of [
+      ['archive', 1],
+      ['unarchive', 2],
+    ] as const) {
       await page.request.post(`${address}/api/morvalen/sessions/${call}`, request)
       // Before the window lists the sessions again by itself.
       await expect(page.locator('[data-session-row-main]')).toHaveCount(rows)
@@ -125,7 +137,11 @@ for (const connection of ['web sockets', 'server-sent events']) {
   })
 }
 
-test('a window says when OpenCode is lost in the middle of an answer, and then shows the rest', async ({ page, workspace, expectedErrors }) => {
+test('a window says when OpenCode is lost in the middle of an answer, and then shows the rest', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/status of 50|OpenCode is not running/)
   const program = fileURLToPath(new URL('../dist/server/agent.js', import.meta.url))
   const env = { HOME: workspace.home, MORVALEN_AGENT_DATA: join(workspace.home, 'opencode'), MORVALEN_AGENT_PARENT: '1' }

@@ -6,7 +6,11 @@ const sentence = 'The upload gives up on the first error, whatever it is, so a s
 /** A session with this many messages, four in each turn: "Question 7", two steps with tools, and "Answer 7" of some length. */
 export async function importLongSession(agent: Agent, messageCount: number, title = `${messageCount} messages`): Promise<string> {
   const start = Date.now() - (messageCount + 60) * 1000
-  return importSession(agent, title, Array.from({ length: messageCount }, (_, index) => describeMessage(index, start + index * 1000)))
+  return importSession(
+    agent,
+    title,
+    Array.from({ length: messageCount }, (_, index) => describeMessage(index, start + index * 1000)),
+  )
 }
 
 export async function importSession(agent: Agent, title: string, messages: readonly SessionMessageInfo[]): Promise<string> {
@@ -14,7 +18,11 @@ export async function importSession(agent: Agent, title: string, messages: reado
   const { info } = await agent.client.session.export({ sessionID: pattern })
   await agent.client.session.remove({ sessionID: pattern })
   const id = `${pattern}L`
-  await agent.client.session.import({ info: { ...info, id }, messages: messages as readonly unknown[] as readonly JsonValue[], location: info.location })
+  await agent.client.session.import({
+    info: { ...info, id },
+    messages: messages as readonly unknown[] as readonly JsonValue[],
+    location: info.location,
+  })
   return id
 }
 

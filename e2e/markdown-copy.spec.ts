@@ -62,11 +62,20 @@ const selections = [
   { name: 'two paragraphs', text: 'Some **bold words** here\n\nMore', from: 'words', to: 'Mo', copied: '**words** here\n\nMo' },
   { name: 'a few items', text: '1. One\n2. Two\n3. Three', from: 'Two', to: 'Three', copied: '2. Two\n3. Three' },
   { name: 'steps within steps', text: '1. One\n2. Two\n   1. a\n   2. b\n3. Three', from: 'b', to: 'Three', copied: '2. 2. b\n3. Three' },
-  { name: 'cells in a list', text: '- List\n\n  | A | B |\n  | - | - |\n  | 1 | 2 |', from: '1', to: '2', copied: '| 1 | 2 |\n| --- | --- |' },
+  {
+    name: 'cells in a list',
+    text: '- List\n\n  | A | B |\n  | - | - |\n  | 1 | 2 |',
+    from: '1',
+    to: '2',
+    copied: '| 1 | 2 |\n| --- | --- |',
+  },
   { name: 'lines of code', text: '```ts\nfirst()\nsecond()\nthird()\n```', from: 'first', to: 'second', copied: 'first()\nsecond' },
   {
-    name: 'code and what follows', text: '```ts\nfirst()\nsecond()\n```\n\nText',
-    from: 'second', to: 'Text', copied: '```ts\nsecond()\n```\n\nText',
+    name: 'code and what follows',
+    text: '```ts\nfirst()\nsecond()\n```\n\nText',
+    from: 'second',
+    to: 'Text',
+    copied: '```ts\nsecond()\n```\n\nText',
   },
 ]
 

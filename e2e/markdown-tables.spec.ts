@@ -11,10 +11,16 @@ async function showText(page: Page, text: string): Promise<void> {
 
 const frame = '[data-markdown="table-scroll"]'
 
-test('tables keep to their place: a wide one scrolls, also with the keyboard, and others follow the window', async ({ page, openGallery }) => {
+test('tables keep to their place: a wide one scrolls, also with the keyboard, and others follow the window', async ({
+  page,
+  openGallery,
+}) => {
   await openGallery({ page: 'markdown-text' })
   const cells = (text: string) => Array.from({ length: 9 }, (_, index) => `${text} ${index}`).join(' | ')
-  await showText(page, `| ${cells('Head')} |\n|${' - |'.repeat(9)}\n| ${cells('Value')} |\n\n| One | Two |\n| - | - |\n| a | ${'word '.repeat(60)} |`)
+  await showText(
+    page,
+    `| ${cells('Head')} |\n|${' - |'.repeat(9)}\n| ${cells('Value')} |\n\n| One | Two |\n| - | - |\n| a | ${'word '.repeat(60)} |`,
+  )
   const [wide, wrapped] = [page.locator(frame).first(), page.locator(frame).last()]
   const widthOf = async (name: string) => (await page.getByRole('columnheader', { name }).boundingBox())?.width ?? 0
 
@@ -35,9 +41,13 @@ test('tables keep to their place: a wide one scrolls, also with the keyboard, an
 test('a heading is never cut within a word while there is room', async ({ page, openGallery }) => {
   await openGallery({ page: 'markdown-text' })
   await showText(page, '| `AUTHENTICATION_TOKEN_NAME` | Verantwortlichkeitsbereiche |\n| - | - |\n| a | b |')
-  const faults = await page.getByRole('columnheader').evaluateAll((cells) =>
-    cells.filter((cell) => cell.scrollWidth > cell.clientWidth || cell.getBoundingClientRect().height > 40).map((cell) => cell.textContent),
-  )
+  const faults = await page
+    .getByRole('columnheader')
+    .evaluateAll((cells) =>
+      cells
+        .filter((cell) => cell.scrollWidth > cell.clientWidth || cell.getBoundingClientRect().height > 40)
+        .map((cell) => cell.textContent),
+    )
   expect(faults).toEqual([])
 })
 
@@ -45,11 +55,12 @@ test('columns follow the letters: a font that loads late, and a larger size', as
   await openGallery({ page: 'markdown-text' })
   await showText(page, `| A | B |\n| - | - |\n| a | ${'ill '.repeat(12)} |`)
   const cell = page.getByRole('cell', { name: 'ill' })
-  const rowsOf = () => cell.evaluate((element) => {
-    const text = document.createRange()
-    text.selectNodeContents(element)
-    return new Set(Array.from(text.getClientRects(), ({ top }) => top)).size
-  })
+  const rowsOf = () =>
+    cell.evaluate((element) => {
+      const text = document.createRange()
+      text.selectNodeContents(element)
+      return new Set(Array.from(text.getClientRects(), ({ top }) => top)).size
+    })
   const widthOf = async () => (await cell.boundingBox())?.width ?? 0
   await expect(page.locator('[data-md-table-layout="fixed"]')).toBeVisible()
   const before = await widthOf()
@@ -73,8 +84,8 @@ test('cells wrap or not, as the person likes, in every table', async ({ page, op
   await openGallery({ page: 'markdown-text' })
   const table = `| One | Two |\n| - | - |\n| a | ${'word '.repeat(60)} |`
   await showText(page, `${table}\n\nText\n\n${table}`)
-  const heights = () => page.getByRole('cell', { name: 'word' })
-    .evaluateAll((cells) => cells.map((cell) => Math.round(cell.getBoundingClientRect().height)))
+  const heights = () =>
+    page.getByRole('cell', { name: 'word' }).evaluateAll((cells) => cells.map((cell) => Math.round(cell.getBoundingClientRect().height)))
   const toggle = page.getByRole('button', { name: 'wrap cells' }).last()
   await expect(toggle).toHaveAttribute('aria-pressed', 'true')
   const before = await heights()
@@ -123,22 +134,24 @@ test('a table can be copied and saved for other programs', async ({ page, openGa
   expect(await readFile(await download.path(), 'utf8')).toContain('| Only | headings |')
 })
 
-test('while 50 tables are written no frame waits, and a finished one stays as it is', { tag: '@alone' }, async ({
-  page, openGallery, complaints,
-}) => {
-  test.setTimeout(120_000)
-  await openGallery({ page: 'markdown' })
-  await page.goto('http://gallery.localhost/gallery.html?page=markdown&sample=fifty-tables')
-  await expect(page.getByRole('table')).toHaveCount(50)
-  await page.getByLabel('Characters a second').fill('7000')
-  const touched = await page.evaluateHandle(() => new Set<Element>())
-  const frames = await timeFrames(page, () => page.evaluate(writeTables, touched))
-  expect(await touched.evaluate(({ size }) => size)).toBe(0)
-  await expect(page.locator('[data-md-table-layout="fixed"]')).toHaveCount(50)
-  expect(complaints).toEqual([])
-  // On a machine that does nothing else, 95 of 100 frames stay below 8 ms.
-  expect(median(frames)).toBeLessThan(8)
-})
+test(
+  'while 50 tables are written no frame waits, and a finished one stays as it is',
+  { tag: '@alone' },
+  async ({ page, openGallery, complaints }) => {
+    test.setTimeout(120_000)
+    await openGallery({ page: 'markdown' })
+    await page.goto('http://gallery.localhost/gallery.html?page=markdown&sample=fifty-tables')
+    await expect(page.getByRole('table')).toHaveCount(50)
+    await page.getByLabel('Characters a second').fill('7000')
+    const touched = await page.evaluateHandle(() => new Set<Element>())
+    const frames = await timeFrames(page, () => page.evaluate(writeTables, touched))
+    expect(await touched.evaluate(({ size }) => size)).toBe(0)
+    await expect(page.locator('[data-md-table-layout="fixed"]')).toHaveCount(50)
+    expect(complaints).toEqual([])
+    // On a machine that does nothing else, 95 of 100 frames stay below 8 ms.
+    expect(median(frames)).toBeLessThan(8)
+  },
+)
 
 /** Runs in the page, because a test that looks for something there takes more time than the writing. */
 async function writeTables(touched: Set<Element>): Promise<void> {

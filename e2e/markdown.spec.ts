@@ -108,8 +108,9 @@ for (const { name, chip, isGrowing } of [
             await type(current)
             // A finished text changes after the next frame.
             if (!grows) await new Promise((resolve) => setTimeout(resolve, 100))
-            const handlers = [...rendered.querySelectorAll('*')]
-              .flatMap((element) => element.getAttributeNames().filter((name) => name.startsWith('on')))
+            const handlers = [...rendered.querySelectorAll('*')].flatMap((element) =>
+              element.getAttributeNames().filter((name) => name.startsWith('on')),
+            )
             if (handlers.length > 0 || rendered.querySelector(selector)) found.add(`left in: ${current}`)
           }
           for (const link of rendered.querySelectorAll('a, button')) {
@@ -155,7 +156,7 @@ test('a growing answer changes only at its end and never jumps back', async ({ p
     const field = document.querySelector('textarea') as HTMLTextAreaElement
     const setText = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set
     let height = 0
-    for (let length = 0; length < text.length; ) {
+    for (let length = 0; length < text.length;) {
       length = Math.min(text.length, length + 5 + (length % 17))
       setText?.call(field, text.slice(0, length))
       field.dispatchEvent(new Event('input', { bubbles: true }))
@@ -183,7 +184,8 @@ test('what is selected or opened stays so while the answer grows', async ({ page
     if (first && paragraph.firstChild) getSelection()?.setBaseAndExtent(first, 6, paragraph.firstChild, 8)
   })
   const selected = await page.evaluate(() => getSelection()?.toString())
-  for (const more of ['ows', 'ows and **grows', 'ows and **grows**\n\n- so', 'ows and **grows**\n\n- so does a list']) await show(start + more)
+  for (const more of ['ows', 'ows and **grows', 'ows and **grows**\n\n- so', 'ows and **grows**\n\n- so does a list'])
+    await show(start + more)
   await expect(shown.getByRole('listitem')).toHaveText('so does a list')
   await expect(shown.getByText('Hidden words.')).toBeVisible()
   expect(await page.evaluate(() => getSelection()?.toString())).toBe(selected)
@@ -259,7 +261,9 @@ test('a text that was scrolled away comes back with its elements, unless somebod
 })
 
 test('broken diagrams and formulas show as they were written', async ({ shown, show, complaints }) => {
-  await show('```mermaid\ngraph TD\nA --> B\n```\n\n```mermaid\nno diagram at all\n```\n\nA formula: $\\frac{1}{$, and $x^2$.\n\n```ts\nnever closed')
+  await show(
+    '```mermaid\ngraph TD\nA --> B\n```\n\n```mermaid\nno diagram at all\n```\n\nA formula: $\\frac{1}{$, and $x^2$.\n\n```ts\nnever closed',
+  )
   await expect(shown.locator('[data-markdown="mermaid"] svg')).toBeVisible({ timeout: 20_000 })
   await expect(shown.getByText('no diagram at all')).toBeVisible()
   await expect(shown.locator('.katex')).toHaveCount(1)
@@ -284,13 +288,18 @@ test('links open where they should', async ({ page, shown, show }) => {
   expect(new URL(page.url()).hash).toBe('')
 })
 
-const picture = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAQAAAACCAIAAADwyuo0AAAAEklEQVR4nGNk+M8AB0wMDAwMAAcaAQNCVtO8AAAAAElFTkSuQmCC', 'base64')
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAQAAAACCAIAAADwyuo0AAAAEklEQVR4nGNk+M8AB0wMDAwMAAcaAQNCVtO8AAAAAElFTkSuQmCC',
+  'base64',
+)
 
 test('local images take the place of their names, and a click shows them large', async ({ page, shown, show }) => {
   await page.route('**/auth/url-token', (route) => route.fulfill({ json: { token: 't', expiresAt: Date.now() + 3_600_000 } }))
   const found = ['one.png', 'two.png', 'linked.png', 'file:///home/me/three.png', 'C:/shots/four.png']
   const results = found.map((source) => ({ source, status: 'ready', path: `/project/${source}` }))
-  await page.route('**/markdown-image-grants*', (route) => route.fulfill({ json: { results: [...results, { source: 'gone.png', status: 'missing' }] } }))
+  await page.route('**/markdown-image-grants*', (route) =>
+    route.fulfill({ json: { results: [...results, { source: 'gone.png', status: 'missing' }] } }),
+  )
   await page.route('**/api/fs/raw?*', (route) => route.fulfill({ body: picture, contentType: 'image/png' }))
   const elsewhere = `![](file:///home/me/three.png), ![](C:/shots/four.png) and ![](data:image/png;base64,${picture.toString('base64')})`
   await show(`![](one.png) ![](two.png)\n\n![](gone.png)\n\n[![](linked.png)](https://example.com)\n\n${elsewhere}`)
@@ -314,7 +323,15 @@ test('paths of files that exist are links to them', async ({ page, shown, show }
   await show(`\`src/a.ts:12:5\` \`src/a.ts\` \`lib/b.ts\` \`only.ts\` \`npm test\` ${addresses}\n\n\`\`\`text\nat src/a.ts:7\n\`\`\``)
   const links = shown.locator('[data-morvalen-file-link="true"]')
   await expect(links).toHaveText(['src/a.ts:12:5', 'src/a.ts', 'only.ts', 'here', 'there', 'd', 'page', 'src/a.ts:7'])
-  const opened = ['src/a.ts:12:5', 'src/a.ts:1:1', 'deep/only.ts:1:1', 'src/c.ts:3:1', 'deep/only.ts:4:1', 'src/d.ts:1:1', 'src/[id]/my page.tsx:1:1']
+  const opened = [
+    'src/a.ts:12:5',
+    'src/a.ts:1:1',
+    'deep/only.ts:1:1',
+    'src/c.ts:3:1',
+    'deep/only.ts:4:1',
+    'src/d.ts:1:1',
+    'src/[id]/my page.tsx:1:1',
+  ]
   const places = [...opened, 'src/a.ts:7:1'].map((place) => `/project/${place}`)
   for (const [index, expected] of places.entries()) {
     await links.nth(index).click({ button: index % 2 ? 'middle' : 'left' })

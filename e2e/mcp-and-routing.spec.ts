@@ -93,9 +93,9 @@ test('messages go to the models that were chosen for them, all from the settings
   await settings.getByRole('textbox', { name: 'New category' }).press('Enter')
   await pick('Model', 'Thorough')
   await expect(settings.getByText('Choose “Auto” as the model of a session to use it.')).toBeVisible()
-  await expect.poll(async () => (await call('GET')).config.categories).toMatchObject([
-    { id: 'quick' }, { id: 'coding' }, { id: 'hard' }, { id: 'tides', model: { modelID: 'thorough' } },
-  ])
+  await expect
+    .poll(async () => (await call('GET')).config.categories)
+    .toMatchObject([{ id: 'quick' }, { id: 'coding' }, { id: 'hard' }, { id: 'tides', model: { modelID: 'thorough' } }])
   await page.keyboard.press('Escape')
   await expect(settings).toBeHidden()
 

@@ -86,7 +86,9 @@ test.describe('menus', () => {
 
 /** Where an element lies once it has stopped moving. */
 async function settledBox(locator: Locator) {
-  await locator.evaluate((element) => Promise.all(element.ownerDocument.getAnimations().map((animation) => animation.finished.catch(() => null))))
+  await locator.evaluate((element) =>
+    Promise.all(element.ownerDocument.getAnimations().map((animation) => animation.finished.catch(() => null))),
+  )
   const box = await locator.boundingBox()
   if (!box) throw new Error('The element is not on the page')
   return box

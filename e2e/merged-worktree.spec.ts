@@ -6,7 +6,11 @@ import { expect, git, openWindow } from './workspace'
 test('a worktree goes once its pull request was merged, with what is nowhere else it stays', async ({ page, workspace, host }) => {
   const { address, project, agent, saveSettings } = workspace
   const create = async (branchName: string) => {
-    const request = { method: 'POST', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ mode: 'new', branchName }) }
+    const request = {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', origin: address },
+      body: JSON.stringify({ mode: 'new', branchName }),
+    }
     const answer = await fetch(`${address}/api/git/worktrees?directory=${encodeURIComponent(project)}`, request)
     expect(answer.status).toBe(200)
     return ((await answer.json()) as CreatedWorktree).path
@@ -21,7 +25,8 @@ test('a worktree goes once its pull request was merged, with what is nowhere els
   host.data.addRepository('harbor/quay')
   const closedAt = new Date(Date.now() + 60_000).toISOString()
   const headSha = await git(project, 'rev-parse', 'HEAD')
-  for (const head of ['done', 'unfinished']) host.data.addItem('harbor/quay', { kind: 'pull', head, headSha, state: 'closed', isMerged: true, closedAt })
+  for (const head of ['done', 'unfinished'])
+    host.data.addItem('harbor/quay', { kind: 'pull', head, headSha, state: 'closed', isMerged: true, closedAt })
   host.data.addItem('harbor/quay', { kind: 'pull', head: 'open', headSha })
 
   await page.clock.install()

@@ -35,7 +35,10 @@ async function dragOver(element: Locator, words: string): Promise<void> {
   await mouse.up()
 }
 
-test('a finished turn folds its work away; its answer is copied, linked, pinned and saved', async ({ page, workspace: { agent, saveSettings } }) => {
+test('a finished turn folds its work away; its answer is copied, linked, pinned and saved', async ({
+  page,
+  workspace: { agent, saveSettings },
+}) => {
   await saveSettings({ uiFont: 'inter' })
   const session = await agent.createSession({ title: 'Round amounts' })
   for (const script of ['edit', 'subagents', 'markdown']) {
@@ -192,7 +195,10 @@ test('a long prompt opens downwards, and its attachments open large', async ({ p
   await expect(page.getByRole('dialog')).toHaveCount(0)
 
   // Two clicks mark a word; one opens the whole.
-  await prompt.getByText('and more').first().dblclick({ position: { x: 10, y: 10 } })
+  await prompt
+    .getByText('and more')
+    .first()
+    .dblclick({ position: { x: 10, y: 10 } })
   await expect.poll(() => page.evaluate(() => String(getSelection()).trim())).not.toBe('')
   const closed = (await prompt.boundingBox())!
   await prompt.getByRole('button', { name: 'Show full message' }).click()
@@ -226,7 +232,14 @@ test('while an answer streams no other message is drawn, and that one once an in
 
   // The browser skips what a long answer said earlier. That keeps its room, its order, and only the end has the caret.
   const group = page.locator('[data-md-group]').first()
-  await expect.poll(() => group.locator('p').first().evaluate((text) => text.checkVisibility({ contentVisibilityAuto: true }))).toBe(false)
+  await expect
+    .poll(() =>
+      group
+        .locator('p')
+        .first()
+        .evaluate((text) => text.checkVisibility({ contentVisibilityAuto: true })),
+    )
+    .toBe(false)
   const skippedHeight = (await group.boundingBox())!.height
   await expect(page.locator('[data-md-end]')).toHaveCount(1)
 
@@ -234,9 +247,15 @@ test('while an answer streams no other message is drawn, and that one once an in
   await expect(answers(page).last()).toContainText('Stopped before it was finished')
   await expect(page.locator('[data-streaming-reply]')).toHaveCount(0)
   expect((await group.boundingBox())!.height).toBeCloseTo(skippedHeight, 0)
-  const beginnings = await answers(page).last().locator('[data-md-block]').evaluateAll((blocks) => {
-    return blocks.slice(0, -1).map((block) => block.textContent.trim().slice(0, 3)).join(' ')
-  })
+  const beginnings = await answers(page)
+    .last()
+    .locator('[data-md-block]')
+    .evaluateAll((blocks) => {
+      return blocks
+        .slice(0, -1)
+        .map((block) => block.textContent.trim().slice(0, 3))
+        .join(' ')
+    })
   expect(`${beginnings} `).toMatch(/^(The Flo Mix jsc The ){13,}(The (Flo (Mix (jsc )?)?)?)?$/)
 })
 
@@ -244,10 +263,11 @@ test('a thought follows its end until the reader scrolls back in it', async ({ p
   const session = await agent.createSession({ model: 'steady' })
   await openWindow(page, session)
   await agent.show(session, 'long-thought 1000')
-  const place = () => page.locator('[data-reasoning-block-id] div').evaluateAll((elements) => {
-    const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = elements.find((element) => element.scrollTop > 0) ?? {}
-    return { top: scrollTop, toEnd: scrollHeight - clientHeight - scrollTop }
-  })
+  const place = () =>
+    page.locator('[data-reasoning-block-id] div').evaluateAll((elements) => {
+      const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = elements.find((element) => element.scrollTop > 0) ?? {}
+      return { top: scrollTop, toEnd: scrollHeight - clientHeight - scrollTop }
+    })
   await expect.poll(async () => (await place()).top).toBeGreaterThan(200)
 
   const header = (await page.getByRole('button', { name: 'Hide thinking' }).boundingBox())!
@@ -298,12 +318,15 @@ test('a chat in the side panel opens its files in the panels on screen, also tho
   await agent.show(beside, 'edit')
   await agent.idle(beside)
   await openWindow(page, main)
-  await page.addInitScript(([directory, id, targetDirectory]) => {
-    const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
-    const tabs = [{ mode: 'chat', dedupeKey: `session:${id}`, targetDirectory }]
-    record.state.contextPanelByDirectory = { [directory]: { isOpen: true, tabs } }
-    localStorage.setItem('ui-store', JSON.stringify(record))
-  }, [project, beside, elsewhere] as const)
+  await page.addInitScript(
+    ([directory, id, targetDirectory]) => {
+      const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
+      const tabs = [{ mode: 'chat', dedupeKey: `session:${id}`, targetDirectory }]
+      record.state.contextPanelByDirectory = { [directory]: { isOpen: true, tabs } }
+      localStorage.setItem('ui-store', JSON.stringify(record))
+    },
+    [project, beside, elsewhere] as const,
+  )
   await page.reload()
   const panel = page.getByRole('region', { name: 'Right panel' })
   await panel.getByRole('button', { name: 'morvalen-demo/recipes/scale.mjs' }).click()

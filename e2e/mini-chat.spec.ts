@@ -18,7 +18,10 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await expect(small.getByRole('button', { name: 'Recent sessions' })).toContainText('Shop')
 
   // The main window looks at something else, and the small one is read: so there is nothing new in that session.
-  await page.getByRole('button', { name: /^Other/ }).first().click()
+  await page
+    .getByRole('button', { name: /^Other/ })
+    .first()
+    .click()
   const chat = chatOf(small)
   await chat.ready()
   await chat.send(`hello from here ${workspace.address}/apple-touch-icon-152x152.png`)
@@ -26,7 +29,10 @@ test('a small window shows one session, and hands it back to the main one', asyn
 
   // What the main window shows beside the chat opens outside of this one, and its settings above.
   const outside = context.waitForEvent('page')
-  await small.getByRole('link', { name: /apple-touch-icon/ }).first().click()
+  await small
+    .getByRole('link', { name: /apple-touch-icon/ })
+    .first()
+    .click()
   await (await outside).close()
   await chat.card.getByRole('button', { name: 'Model: Instant' }).click()
   await small.getByText('Add a provider').click()
@@ -39,7 +45,13 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await chat.field.fill('And buy some eggs')
   const closed = small.waitForEvent('close')
   // In Firefox a click that closes its window is never confirmed.
-  await Promise.all([closed, small.getByRole('button', { name: 'Open in the main window' }).click().catch(() => {})])
+  await Promise.all([
+    closed,
+    small
+      .getByRole('button', { name: 'Open in the main window' })
+      .click()
+      .catch(() => {}),
+  ])
   await expect(chatOf(page).prompts).toHaveText([/hello from here/])
   await expect(chatOf(page).field).toHaveText('And buy some eggs')
   expect(await callsOf(page, 'desktop_open_session_mini_chat_window')).toMatchObject([{ sessionId: session }])
@@ -51,6 +63,12 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await chatOf(draft).ready()
   await chatOf(draft).field.fill('Paint the fence')
   const handedOver = draft.waitForEvent('close')
-  await Promise.all([handedOver, draft.getByRole('button', { name: 'Open in the main window' }).click().catch(() => {})])
+  await Promise.all([
+    handedOver,
+    draft
+      .getByRole('button', { name: 'Open in the main window' })
+      .click()
+      .catch(() => {}),
+  ])
   await expect(chatOf(page).field).toHaveText('Paint the fence')
 })

@@ -69,7 +69,10 @@ for (const { name, hand, width, colorScheme, locale } of ways) {
       })
 
       await step('6 answer', async () => {
-        for (const [asked, answer, key] of [['node --version', /Allow once/, 'Alt+Enter'], ['git status', /Always/, 'Alt+Shift+Enter']] as const) {
+        for (const [asked, answer, key] of [
+          ['node --version', /Allow once/, 'Alt+Enter'],
+          ['git status', /Always/, 'Alt+Shift+Enter'],
+        ] as const) {
           const button = page.getByRole('dialog').filter({ hasText: asked }).getByRole('button', { name: answer })
           await expect(button).toBeEnabled()
           await (hand === 'mouse' ? button.click() : keyboard.press(key))

@@ -22,7 +22,10 @@ function attachCapture(page: Page, name: string): Promise<void> {
   return chatOf(page).card.locator('input[type="file"]').setInputFiles(capture)
 }
 
-test('a file belongs to the message it was chosen for, whatever the window shows when it is ready', async ({ page, workspace: { agent } }) => {
+test('a file belongs to the message it was chosen for, whatever the window shows when it is ready', async ({
+  page,
+  workspace: { agent },
+}) => {
   const [elsewhere, later] = [await agent.createSession({ title: 'Elsewhere' }), await agent.createSession({ title: 'Later' })]
   const release = await holdConversions(page)
   const chat = await openChat(page)
@@ -51,7 +54,11 @@ test('a file belongs to the message it was chosen for, whatever the window shows
   expect(await readPrompts(agent, later)).toEqual([])
 })
 
-test('a message waits for OpenCode in sight and over a reload, and goes out once', async ({ page, expectedErrors, workspace: { agent } }) => {
+test('a message waits for OpenCode in sight and over a reload, and goes out once', async ({
+  page,
+  expectedErrors,
+  workspace: { agent },
+}) => {
   // The last: on a busy machine they are still being read when the network goes.
   expectedErrors.push(/status of 503/, /ERR_INTERNET_DISCONNECTED/, /WebSocket/, /Failed to load (agents|commands|skills)/)
   const chat = chatOf(page)
@@ -80,7 +87,11 @@ test('a message waits for OpenCode in sight and over a reload, and goes out once
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Are you there?', 'Still there?'])
 })
 
-test('what is written for a session goes on in a new one when somebody else deletes it', async ({ page, expectedErrors, workspace: { agent } }) => {
+test('what is written for a session goes on in a new one when somebody else deletes it', async ({
+  page,
+  expectedErrors,
+  workspace: { agent },
+}) => {
   // The window may still be reading it.
   expectedErrors.push(/status of 404 .*\/message/)
   const session = await agent.createSession({ title: 'Short-lived' })
@@ -92,7 +103,10 @@ test('what is written for a session goes on in a new one when somebody else dele
   expect(new URL(page.url()).searchParams.get('session')).toBeNull()
 })
 
-test('what is written behind the first message of a session follows it, also when the user has gone on', async ({ page, workspace: { agent } }) => {
+test('what is written behind the first message of a session follows it, also when the user has gone on', async ({
+  page,
+  workspace: { agent },
+}) => {
   const elsewhere = await agent.createSession({ title: 'Elsewhere' })
   let release!: () => void
   const held = new Promise<void>((resolve) => (release = resolve))
@@ -119,7 +133,11 @@ test('what is written behind the first message of a session follows it, also whe
   await expect(chat.field).toHaveText('Quite another matter')
 })
 
-test('without a network messages wait in their order, and can be taken back', async ({ page, expectedErrors, workspace: { address, agent } }) => {
+test('without a network messages wait in their order, and can be taken back', async ({
+  page,
+  expectedErrors,
+  workspace: { address, agent },
+}) => {
   expectedErrors.push(/ERR_CONNECTION/, /Failed to load/)
   const session = await agent.createSession({ title: 'Far away' })
   const way = await openWay(Number(new URL(address).port))
@@ -188,7 +206,12 @@ test('a reload while a session is being made makes no second one', async ({ page
   expect((await agent.client.session.list({})).data.map(({ id }) => id)).toEqual([session])
 })
 
-test('a message that nobody has thought of since yesterday waits for its user', async ({ page, context, expectedErrors, workspace: { agent } }) => {
+test('a message that nobody has thought of since yesterday waits for its user', async ({
+  page,
+  context,
+  expectedErrors,
+  workspace: { agent },
+}) => {
   expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
   const session = await agent.createSession({ title: 'Yesterday' })
   const chat = await openChat(page, session)
@@ -204,7 +227,11 @@ test('a message that nobody has thought of since yesterday waits for its user', 
   expect(await readPromptTexts(agent, session)).toEqual([])
 })
 
-test('without https a second window leaves the message alone that the first one is sending', async ({ page, context, workspace: { agent } }) => {
+test('without https a second window leaves the message alone that the first one is sending', async ({
+  page,
+  context,
+  workspace: { agent },
+}) => {
   await context.addInitScript(() => Object.defineProperty(Navigator.prototype, 'locks', { value: undefined }))
   const session = await agent.createSession({ title: 'At home' })
   let release!: () => void
@@ -220,7 +247,10 @@ test('without https a second window leaves the message alone that the first one 
   await chat.expectEmpty()
 })
 
-test('a side question is in sight after a reload, whether it was still being written or on its way', async ({ page, workspace: { agent } }) => {
+test('a side question is in sight after a reload, whether it was still being written or on its way', async ({
+  page,
+  workspace: { agent },
+}) => {
   const session = await agent.createSession({ title: 'Main' })
   await agent.prompt(session, 'The main work')
   await agent.idle(session)

@@ -19,7 +19,11 @@ test('sessions, projects and commands are found by the beginnings of their words
   const { agent, home, project: harbor } = workspace
   const sundial = await createRepository(join(home, 'sundial'))
   const sessions: Record<string, string> = {}
-  for (const [directory, title] of [[harbor, 'Retry failed uploads'], [harbor, 'Rename the region'], [sundial, 'Dark mode']] as const) {
+  for (const [directory, title] of [
+    [harbor, 'Retry failed uploads'],
+    [harbor, 'Rename the region'],
+    [sundial, 'Dark mode'],
+  ] as const) {
     sessions[title] = await agent.createSession({ title, directory })
   }
   await workspace.saveSettings({ projects: [harbor, sundial].map((path) => ({ id: projectIdForPath(path), path })) })
@@ -58,7 +62,10 @@ test('sessions, projects and commands are found by the beginnings of their words
   expect(await page.evaluate(() => document.documentElement.style.colorScheme)).not.toBe(before)
 })
 
-test('a file that has the name comes before a setting with such a keyword, and the settings lead back to where one was', async ({ page, workspace: { project } }) => {
+test('a file that has the name comes before a setting with such a keyword, and the settings lead back to where one was', async ({
+  page,
+  workspace: { project },
+}) => {
   await writeFile(join(project, 'scale.mjs'), 'export {}\n')
   await openWindow(page)
   await openPalette(page, 'scale')
@@ -89,7 +96,10 @@ test('a palette that can not be fetched says so, and opens at the next try', asy
   await openPalette(page)
 })
 
-test('a file opens at the place that a program has named, and the key for closing a tab closes the one with the focus', async ({ page, workspace }) => {
+test('a file opens at the place that a program has named, and the key for closing a tab closes the one with the focus', async ({
+  page,
+  workspace,
+}) => {
   const { agent, project } = workspace
   await mkdir(join(project, 'src/scales'), { recursive: true })
   await writeFile(join(project, 'src/scales/read-scale.mjs'), 'one\ntwo\nthree\n')
@@ -123,13 +133,23 @@ test('a file opens at the place that a program has named, and the key for closin
 })
 
 test('a search of messages looks again while the server still reads the history', async ({ page }) => {
-  const hit = { id: 'msg_1', sessionId: 'ses_1', directory: '/', sessionTitle: 'Harbour', role: 'user', createdAt: 1, snippet: 'An old upload' }
+  const hit = {
+    id: 'msg_1',
+    sessionId: 'ses_1',
+    directory: '/',
+    sessionTitle: 'Harbour',
+    role: 'user',
+    createdAt: 1,
+    snippet: 'An old upload',
+  }
   const answers = [{ hits: [], isReading: true }, { hits: [hit], isReading: true }, { hits: [hit, { ...hit, id: 'msg_2' }] }]
   await openWindow(page)
   await openPalette(page, 'upload')
   await options(page).filter({ hasText: 'Search all messages' }).click()
   await page.route('**/api/morvalen/message-search?*', async (route) => {
-    await route.fulfill({ json: { status: 'ok', index: { sessions: 1, messages: 1 }, ...(answers.length > 1 ? answers.shift() : answers[0]) } })
+    await route.fulfill({
+      json: { status: 'ok', index: { sessions: 1, messages: 1 }, ...(answers.length > 1 ? answers.shift() : answers[0]) },
+    })
   })
   await page.keyboard.type('s')
   const notice = palette(page).getByText('Still reading older messages')

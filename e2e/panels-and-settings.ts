@@ -7,7 +7,10 @@ export const panelOf = (page: Page) => page.getByLabel('Right panel', { exact: t
 
 /** Opens or closes a panel with its button in the rail: "Changes", "Git", "Files". */
 export async function togglePanel(page: Page, name: string): Promise<void> {
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: new RegExp(`^${name}`) }).click()
+  await page
+    .getByRole('navigation', { name: 'Panels' })
+    .getByRole('button', { name: new RegExp(`^${name}`) })
+    .click()
 }
 
 /** Opens the settings at one of their pages. */

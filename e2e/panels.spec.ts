@@ -69,10 +69,13 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
 
 test('where moving a panel restarts the page that runs in it, nobody loses that unasked', async ({ page }) => {
   await railButton(page, 'Notes').click()
-  await panel(page, 'Right').locator('[data-surface-body]').first().evaluate((body) => {
-    Reflect.deleteProperty(Element.prototype, 'moveBefore')
-    body.insertAdjacentHTML('beforeend', '<iframe sandbox="allow-scripts" srcdoc="<input>"></iframe>')
-  })
+  await panel(page, 'Right')
+    .locator('[data-surface-body]')
+    .first()
+    .evaluate((body) => {
+      Reflect.deleteProperty(Element.prototype, 'moveBefore')
+      body.insertAdjacentHTML('beforeend', '<iframe sandbox="allow-scripts" srcdoc="<input>"></iframe>')
+    })
   const move = async (answer: string) => {
     await railButton(page, 'Notes').click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Move to the left panel' }).click()
@@ -201,10 +204,12 @@ test('sixty open tabs cost no more than the one that is seen', async ({ page }) 
     const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
     const panels = record.state.contextPanelByDirectory
     const modes = ['notes', 'browser', 'terminal', 'walkthrough', 'pr']
-    const tabs = modes.flatMap((mode) => Array.from({ length: 12 }, (_, index) => {
-      const name = `${mode} ${index}`
-      return { mode, targetPath: name, dedupeKey: name }
-    }))
+    const tabs = modes.flatMap((mode) =>
+      Array.from({ length: 12 }, (_, index) => {
+        const name = `${mode} ${index}`
+        return { mode, targetPath: name, dedupeKey: name }
+      }),
+    )
     for (const key of Object.keys(panels)) panels[key] = { isOpen: true, activeTabId: 'browser:browser 3', tabs }
     localStorage.setItem('ui-store', JSON.stringify(record))
   })

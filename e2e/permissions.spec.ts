@@ -77,12 +77,14 @@ test('one press answers one request, and never one that was not read', async ({ 
   })
 
   await test.step('a press at the very moment when another request takes the place', async () => {
-    await dockOf(page).evaluate((dock) => new MutationObserver((_changes, observer) => {
-      if (!dock.textContent.includes('run e')) return
-      observer.disconnect()
-      dock.querySelector<HTMLElement>('[aria-keyshortcuts="Alt+Enter"]')!.click()
-      setTimeout(() => dock.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', altKey: true, bubbles: true })))
-    }).observe(dock, { childList: true, subtree: true }))
+    await dockOf(page).evaluate((dock) =>
+      new MutationObserver((_changes, observer) => {
+        if (!dock.textContent.includes('run e')) return
+        observer.disconnect()
+        dock.querySelector<HTMLElement>('[aria-keyshortcuts="Alt+Enter"]')!.click()
+        setTimeout(() => dock.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', altKey: true, bubbles: true })))
+      }).observe(dock, { childList: true, subtree: true }),
+    )
     await ask('e')
     await expectReady(page, 'run e')
   })
@@ -169,14 +171,19 @@ test('two windows, a late reply, a request that is gone and a lost connection', 
 })
 
 test('what is asked shows whole before it can be allowed', async ({ page, workspace }) => {
-  await writeFile(join(workspace.project, 'opencode.json'), JSON.stringify({ permissions: [{ action: '*', resource: '*', effect: 'ask' }] }))
+  await writeFile(
+    join(workspace.project, 'opencode.json'),
+    JSON.stringify({ permissions: [{ action: '*', resource: '*', effect: 'ask' }] }),
+  )
   const sessionId = await workspace.agent.createSession()
   const ask = askerOf(workspace, sessionId)
   const replies = recordReplies(page)
   await openWindow(page, sessionId)
   const body = dockOf(page).getByRole('group', { name: 'Request' })
   const expectNothingSideways = async () => {
-    const cut = await body.evaluate((box) => [box, ...box.querySelectorAll('*')].filter((part) => part.scrollWidth > box.clientWidth).length)
+    const cut = await body.evaluate(
+      (box) => [box, ...box.querySelectorAll('*')].filter((part) => part.scrollWidth > box.clientWidth).length,
+    )
     expect(cut).toBe(0)
   }
 
@@ -193,7 +200,10 @@ test('what is asked shows whole before it can be allowed', async ({ page, worksp
   await allowOf(page).click()
 
   const lines = Array.from({ length: 300 }, (_, index) => `+const line${index} = '${'y'.repeat(index === 0 ? 400 : 4)}'`)
-  const files = [{ file: 'src/long.ts', patch: `@@ -1,1 +1,300 @@\n-old\n${lines.join('\n')}` }, { file: 'odd.txt', patch: 'no hunks in here' }]
+  const files = [
+    { file: 'src/long.ts', patch: `@@ -1,1 +1,300 @@\n-old\n${lines.join('\n')}` },
+    { file: 'odd.txt', patch: 'no hunks in here' },
+  ]
   await ask('diff', { action: 'edit', resources: ['src/long.ts', 'odd.txt'], metadata: { files } })
   await dockOf(page).getByRole('button', { name: 'Show the rest' }).click()
   await expect(body.getByText('no hunks in here')).toBeInViewport()

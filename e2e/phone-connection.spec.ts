@@ -24,13 +24,19 @@ async function pairPhone({ address }: Workspace) {
   return { direct, relayed, clientToken, server: { id: 'home', label: 'Home', url: direct.address, apiUrl: direct.address, relay } }
 }
 
-const tellPhone = (page: Page, event: string, payload?: unknown) => page.evaluate(([name, detail]) => {
-  const host = Reflect.get(window, '__morvalenHost') as { send(event: unknown, payload: unknown): void }
-  host.send(name, detail)
-}, [event, payload])
+const tellPhone = (page: Page, event: string, payload?: unknown) =>
+  page.evaluate(
+    ([name, detail]) => {
+      const host = Reflect.get(window, '__morvalenHost') as { send(event: unknown, payload: unknown): void }
+      host.send(name, detail)
+    },
+    [event, payload],
+  )
 
 test('a phone goes on with its server out of the house, at home again and after an hour in the pocket, and nothing is lost', async ({
-  page, workspace, expectedErrors,
+  page,
+  workspace,
+  expectedErrors,
 }) => {
   test.slow()
   // A request may be under way when the line breaks.

@@ -16,10 +16,14 @@ const send = (page: Page, event: string, payload?: unknown) =>
 
 const showCode = (page: Page, text: string) =>
   page.evaluate((rawValue) => {
-    (Reflect.get(window, '__morvalenHost') as PhoneControls).answer('BarcodeScanner.scan', { barcodes: [{ rawValue }] })
+    ;(Reflect.get(window, '__morvalenHost') as PhoneControls).answer('BarcodeScanner.scan', { barcodes: [{ rawValue }] })
   }, text)
 
-test('a phone finds its server by a code, comes back to it, and a notice leads to its session', async ({ page, workspace, expectedErrors }) => {
+test('a phone finds its server by a code, comes back to it, and a notice leads to its session', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   // Before it has a server.
   expectedErrors.push(/ERR_UNSAFE_PORT/)
   const { agent, address } = workspace
@@ -80,7 +84,11 @@ test('a phone finds its server by a code, comes back to it, and a notice leads t
   await expect.poll(() => callsOf(page, 'App.minimizeApp')).toHaveLength(1)
 })
 
-test('a phone works with several servers, each with its own projects, until one is deleted', async ({ page, workspace, expectedErrors }) => {
+test('a phone works with several servers, each with its own projects, until one is deleted', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   // While it has no server.
   expectedErrors.push(/ERR_UNSAFE_PORT/)
   const office = await startWorkspace({ MORVALEN_ALLOWED_ORIGINS: workspace.address })
@@ -103,7 +111,8 @@ test('a phone works with several servers, each with its own projects, until one 
     await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
     await page.getByRole('button', { name: 'Add a server' }).tap()
     const link = await fetch(`${office.address}/api/client-auth/pairing/sessions`, {
-      method: 'POST', body: JSON.stringify({ label: 'Office', serverUrl: office.address }),
+      method: 'POST',
+      body: JSON.stringify({ label: 'Office', serverUrl: office.address }),
     })
     await showCode(page, pairingCreated.parse(await link.json()).connectUrl)
     await scan.tap()
@@ -131,7 +140,11 @@ test('a phone works with several servers, each with its own projects, until one 
   }
 })
 
-test('a phone gets past a server that wants a password nobody knows, by a code or to another one', async ({ page, workspace, expectedErrors }) => {
+test('a phone gets past a server that wants a password nobody knows, by a code or to another one', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   // While it has no server, and while it isn't signed in.
   expectedErrors.push(/ERR_UNSAFE_PORT|401|Sign in first/)
   const strange = await startServer({ MORVALEN_ALLOWED_ORIGINS: workspace.address, MORVALEN_UI_PASSWORD: 'nobody knows it' })
@@ -158,7 +171,10 @@ test('a phone gets past a server that wants a password nobody knows, by a code o
     await page.getByRole('button', { name: 'Strange' }).tap()
     await expect(page.getByRole('heading', { name: 'Sign in to Strange' })).toBeVisible()
     // Read with the phone's own camera.
-    const link = await fetch(`${workspace.address}/api/client-auth/pairing/sessions`, { method: 'POST', body: JSON.stringify({ serverUrl: workspace.address }) })
+    const link = await fetch(`${workspace.address}/api/client-auth/pairing/sessions`, {
+      method: 'POST',
+      body: JSON.stringify({ serverUrl: workspace.address }),
+    })
     await send(page, 'appUrlOpen', { url: pairingCreated.parse(await link.json()).connectUrl })
     await page.getByRole('button', { name: /^Connect to / }).tap()
     await expect(page.getByRole('heading', { name: /work on in harbor/ })).toBeVisible()

@@ -131,7 +131,10 @@ test('a notice leaves a sheet its close button and what is searched there', asyn
   await expect(notice).toBeHidden()
 })
 
-test('changes are read on where they were left for a look at the chat, and Back closes the list of comments on them', async ({ page, workspace: { project } }) => {
+test('changes are read on where they were left for a look at the chat, and Back closes the list of comments on them', async ({
+  page,
+  workspace: { project },
+}) => {
   await writeFile(join(project, 'README.md'), 'A ship with a name that takes more than one line of a phone\n'.repeat(60))
   await openWindow(page)
   const panels = page.getByRole('navigation', { name: 'Panels' })
@@ -166,7 +169,12 @@ test('changes are read on where they were left for a look at the chat, and Back 
   await expect(field).toBeVisible()
 })
 
-test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({ page, context, workspace, expectedErrors }) => {
+test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/WebSocket|ERR_|transport failure/)
   await openWindow(page, await workspace.agent.createSession())
   // Over a panel, notices lie lower.
@@ -221,7 +229,10 @@ test('keys lead out of the list of sessions', async ({ page, workspace: { agent 
   await expect(page).not.toHaveURL(/session=/)
 })
 
-test('held sideways, a request of the agent leaves the button that stops it, and makes room for what is typed', async ({ page, workspace: { agent } }) => {
+test('held sideways, a request of the agent leaves the button that stops it, and makes room for what is typed', async ({
+  page,
+  workspace: { agent },
+}) => {
   await page.setViewportSize({ width: 844, height: 390 })
   const session = await agent.createSession({ title: 'Asks' })
   await openWindow(page, session)
@@ -248,24 +259,32 @@ test('held sideways, a request of the agent leaves the button that stops it, and
 })
 
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {
-  const ask = (sessionID: string) => agent.client.permission.create({ sessionID, action: 'shell', resources: ['npm test'], save: ['npm *'] })
+  const ask = (sessionID: string) =>
+    agent.client.permission.create({ sessionID, action: 'shell', resources: ['npm test'], save: ['npm *'] })
   const requests = [
     { ask, refusals: ['Deny'], others: ['Allow once', 'Always allow npm *'] },
-    { ask: (session: string) => agent.show(session, 'websearch'), refusals: ['Not now', 'Turn off'], others: ['Allow', 'Choose a provider'] },
+    {
+      ask: (session: string) => agent.show(session, 'websearch'),
+      refusals: ['Not now', 'Turn off'],
+      others: ['Allow', 'Choose a provider'],
+    },
     { ask: (session: string) => agent.show(session, 'question'), refusals: ['Dismiss'], others: ['Next'] },
   ]
   for (const request of requests) {
     const session = await agent.createSession()
     await request.ask(session)
     await openWindow(page, session)
-    const measure = (names: string[]) => Promise.all(names.map(async (name) => {
-      const button = page.getByRole('button', { name, exact: true })
-      await expect(button).toBeInViewport({ ratio: 1 })
-      // It still grows while it appears.
-      await expect.poll(async () => (await button.boundingBox())!.height).toBeGreaterThanOrEqual(44)
-      const { x, width } = (await button.boundingBox())!
-      return { start: x, end: x + width }
-    }))
+    const measure = (names: string[]) =>
+      Promise.all(
+        names.map(async (name) => {
+          const button = page.getByRole('button', { name, exact: true })
+          await expect(button).toBeInViewport({ ratio: 1 })
+          // It still grows while it appears.
+          await expect.poll(async () => (await button.boundingBox())!.height).toBeGreaterThanOrEqual(44)
+          const { x, width } = (await button.boundingBox())!
+          return { start: x, end: x + width }
+        }),
+      )
     // Text of twice the size leaves as little room as half the width.
     for (const width of [360, 200]) {
       await page.setViewportSize({ width, height: 740 })
@@ -319,7 +338,10 @@ test('Enter begins a line on the keyboard of the screen, and sends on one beside
   await expect(prompts).toContainText(/One\s+Two/)
 })
 
-test('an answer of one\'s own shows above the keyboard while it is written, and until it is gone', async ({ page, workspace: { agent } }) => {
+test("an answer of one's own shows above the keyboard while it is written, and until it is gone", async ({
+  page,
+  workspace: { agent },
+}) => {
   const session = await agent.createSession({ title: 'Asks' })
   await openWindow(page, session)
   await agent.show(session, 'question')
@@ -349,10 +371,11 @@ test('an answer of one\'s own shows above the keyboard while it is written, and 
   const { field } = chatOf(page)
   await field.tap()
   await page.keyboard.insertText('Weigh all of it first. '.repeat(20))
-  const measure = () => field.evaluate((text) => {
-    const { scrollTop, scrollHeight, clientHeight } = text.closest('.cm-scroller') ?? text
-    return { height: clientHeight, isAtEnd: scrollHeight - scrollTop - clientHeight <= 1 }
-  })
+  const measure = () =>
+    field.evaluate((text) => {
+      const { scrollTop, scrollHeight, clientHeight } = text.closest('.cm-scroller') ?? text
+      return { height: clientHeight, isAtEnd: scrollHeight - scrollTop - clientHeight <= 1 }
+    })
   const heightOfSixLines = 140
   await expect.poll(async () => (await measure()).height).toBeGreaterThan(heightOfSixLines)
   await agent.show(session, 'question')
@@ -360,7 +383,10 @@ test('an answer of one\'s own shows above the keyboard while it is written, and 
   await expect.poll(async () => (await measure()).isAtEnd).toBe(true)
 })
 
-test('the composer is one row for who reads, and grows for who writes, without moving what they read or press', async ({ page, workspace: { agent } }) => {
+test('the composer is one row for who reads, and grows for who writes, without moving what they read or press', async ({
+  page,
+  workspace: { agent },
+}) => {
   const session = await agent.createSession({ title: 'Reads' })
   for (let turn = 0; turn < 4; turn += 1) {
     await agent.prompt(session, 'read README.md')
@@ -392,7 +418,7 @@ test('the composer is one row for who reads, and grows for who writes, without m
   expect(await pressedNext.jsonValue()).toEqual(['none'])
   await expect.poll(() => topOf(card)).toBeLessThan(atRest - 30)
   await expect.poll(room).toBe(roomAtRest)
-  expect(Math.abs(await topOf(send) - sendAtRest)).toBeLessThanOrEqual(3)
+  expect(Math.abs((await topOf(send)) - sendAtRest)).toBeLessThanOrEqual(3)
 
   // Whoever has chosen something goes on choosing.
   await field.fill('First line\nSecond line')
@@ -450,7 +476,10 @@ test('phones open the palette by a button', async ({ page }) => {
   await expect(page.getByLabel('Right panel', { exact: true }).getByRole('heading', { name: 'Harbor' })).toBeVisible()
 })
 
-test('swipes lead to the sessions, to what is done with one of them, to the last panel and back', async ({ page, workspace: { agent } }) => {
+test('swipes lead to the sessions, to what is done with one of them, to the last panel and back', async ({
+  page,
+  workspace: { agent },
+}) => {
   await agent.createSession({ title: 'Old' })
   await openWindow(page, await agent.createSession({ title: 'New' }))
   const sessions = page.getByRole('dialog', { name: 'Sessions' })
@@ -547,7 +576,12 @@ test('fingers find everything large enough', async ({ page, context, workspace: 
   await page.keyboard.press('Escape')
   const panels = page.getByRole('navigation', { name: 'Panels' })
   const panel = page.getByLabel('Right panel', { exact: true })
-  const contents = { Git: panel.getByText('README.md'), Changes: panel.getByText('Port'), Files: panel.getByRole('treeitem').first(), Notes: panel.getByRole('textbox').first() }
+  const contents = {
+    Git: panel.getByText('README.md'),
+    Changes: panel.getByText('Port'),
+    Files: panel.getByRole('treeitem').first(),
+    Notes: panel.getByRole('textbox').first(),
+  }
   for (const [name, content] of Object.entries(contents)) {
     await panels.getByRole('button', { name }).tap()
     await content.waitFor()
@@ -563,7 +597,10 @@ test('fingers find everything large enough', async ({ page, context, workspace: 
   await expectRoomForFingers(tablet, 'chat beside a panel on a tablet')
 })
 
-test('beside a panel on a tablet a tab tells its title, and a finger finds the marks of prompts from beside them', async ({ page, workspace: { agent } }) => {
+test('beside a panel on a tablet a tab tells its title, and a finger finds the marks of prompts from beside them', async ({
+  page,
+  workspace: { agent },
+}) => {
   await page.setViewportSize({ width: 820, height: 1180 })
   const session = await agent.createSession({ title: 'Paint the ships' })
   for (const prompt of ['Which colour?', 'And the masts?']) {

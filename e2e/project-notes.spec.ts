@@ -10,12 +10,20 @@ import { expect, openWindow, test, type Workspace } from './workspace'
 function contextOf({ address, project }: Workspace) {
   const base = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/context`
   return async (method: string, path = '', body?: object) => {
-    const response = await fetch(base + path, { method, headers: { 'content-type': 'application/json', origin: address }, body: body && JSON.stringify(body) })
+    const response = await fetch(base + path, {
+      method,
+      headers: { 'content-type': 'application/json', origin: address },
+      body: body && JSON.stringify(body),
+    })
     return response.json()
   }
 }
 
-test('a note is written by two at once, keeps its last words over a reload, and reaches the agent', async ({ page, workspace, expectedErrors }) => {
+test('a note is written by two at once, keeps its last words over a reload, and reaches the agent', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   // Whoever was quicker.
   expectedErrors.push(/409/)
   const call = contextOf(workspace)
@@ -35,7 +43,9 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await expect(editor).toContainText('Low at noon')
   expect(await findBarriers(page)).toEqual([])
 
-  const { notes: [note] } = await call('GET')
+  const {
+    notes: [note],
+  } = await call('GET')
   await call('PATCH', `/notes/${note.id}`, { body: 'Tides\nHigh at seven\nLow at noon', version: note.version })
   await expect(editor).toContainText('High at seven')
   await editor.press('Control+End')
@@ -91,7 +101,9 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
   await panel.getByRole('button', { name: 'Move “Buy rope”' }).press('Alt+Shift+ArrowUp')
   await expect(rows).toHaveText(['Buy rope', 'Mend the net', 'Feed the cat', 'Paint the boat'])
   await panel.getByRole('button', { name: 'Remove completed' }).click()
-  await expect.poll(async () => (await call('GET')).todos.map(({ text }: { text: string }) => text)).toEqual(['Buy rope', 'Mend the net', 'Feed the cat'])
+  await expect
+    .poll(async () => (await call('GET')).todos.map(({ text }: { text: string }) => text))
+    .toEqual(['Buy rope', 'Mend the net', 'Feed the cat'])
   expect(await findBarriers(page)).toEqual([])
 
   await rows.nth(0).hover()
@@ -122,7 +134,9 @@ test('a plan is written, carried out and followed, though its file is changed me
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Implement the plan "Build a lighthouse".')
 
   await expect.poll(async () => (await call('GET')).plans[0].session?.sessionId).toBeTruthy()
-  const { plans: [plan] } = await call('GET')
+  const {
+    plans: [plan],
+  } = await call('GET')
   let { raw, version } = await call('GET', `/plans/${plan.id}`)
   expect(raw).toContain('- [ ] Lamp')
   await editor.press('Control+End')

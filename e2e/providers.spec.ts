@@ -24,7 +24,12 @@ async function expectAnswer(page: Page, chat: ReturnType<typeof chatOf>, model: 
   await expect(chat.card.getByRole('button', { name: new RegExp(model) })).toBeVisible()
   await expect(chat.field).toHaveText('What is a lighthouse for?')
   await chat.field.press('Enter')
-  await expect(page.getByRole('article').filter({ hasText: /lighthouse/ }).nth(1)).toBeVisible()
+  await expect(
+    page
+      .getByRole('article')
+      .filter({ hasText: /lighthouse/ })
+      .nth(1),
+  ).toBeVisible()
 }
 
 test('by key: a wrong one is told at once, in the words of the provider', async ({ page, workspace, expectedErrors }) => {
@@ -33,7 +38,10 @@ test('by key: a wrong one is told at once, in the words of the provider', async 
   await settings.getByRole('button', { name: /Lantern/ }).click()
   const key = settings.getByLabel('API key', { exact: true })
   const connect = settings.getByRole('button', { name: 'Connect', exact: true })
-  for (const [typed, words] of [['a-wrong-key', 'Incorrect API key provided: ….'], ['an-expired-key', 'this API key has expired']] as const) {
+  for (const [typed, words] of [
+    ['a-wrong-key', 'Incorrect API key provided: ….'],
+    ['an-expired-key', 'this API key has expired'],
+  ] as const) {
     await key.fill(typed)
     await connect.click()
     await expect(settings.getByRole('alert')).toContainText(words)
@@ -101,7 +109,12 @@ test('by an address, whose service names its models', async ({ page, workspace, 
     await expect(settings.getByRole('heading', { name: 'The quarry' })).toBeVisible()
     await expect(settings.getByRole('button', { name: 'Send message' })).toBeFocused()
     await page.keyboard.press('Enter')
-    await expect(page.getByRole('article').filter({ hasText: /lighthouse/ }).nth(1)).toBeVisible()
+    await expect(
+      page
+        .getByRole('article')
+        .filter({ hasText: /lighthouse/ })
+        .nth(1),
+    ).toBeVisible()
   } finally {
     service.close()
   }

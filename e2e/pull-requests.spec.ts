@@ -24,12 +24,28 @@ test.beforeEach(async ({ workspace, host }) => {
 test('the pull request of a branch is read, answered and merged beside the chat', async ({ page, workspace, host }) => {
   const { agent } = workspace
   const pull = host.data.addItem('harbor/quay', {
-    kind: 'pull', number: 12, title: 'Keep the lights on', body: 'With a battery.<!-- unseen -->\n\n<img width="40" alt="A lamp" src="https://github.com/user-attachments/assets/lamp" />', author: 'ben', head: 'lights', labels: ['bug'],
-    runs: [{ name: 'test', status: 'completed', conclusion: 'failure', summary: 'The lamp is dark', steps: [{ name: 'Run tests', conclusion: 'failure' }] }],
+    kind: 'pull',
+    number: 12,
+    title: 'Keep the lights on',
+    body: 'With a battery.<!-- unseen -->\n\n<img width="40" alt="A lamp" src="https://github.com/user-attachments/assets/lamp" />',
+    author: 'ben',
+    head: 'lights',
+    labels: ['bug'],
+    runs: [
+      {
+        name: 'test',
+        status: 'completed',
+        conclusion: 'failure',
+        summary: 'The lamp is dark',
+        steps: [{ name: 'Run tests', conclusion: 'failure' }],
+      },
+    ],
   })
   host.data.addItem('harbor/quay', { kind: 'issue', number: 3, title: 'It is dark' })
   pull.comments.push(host.data.comment('ben', 'Ready when you are, see https://github.com/harbor/quay/issues/3'))
-  await page.route('**/api/source-control/picture?*url=https%3A%2F%2Fgithub.com%2Fuser-attachments%2Fassets%2Flamp*', (route) => route.fulfill(picture))
+  await page.route('**/api/source-control/picture?*url=https%3A%2F%2Fgithub.com%2Fuser-attachments%2Fassets%2Flamp*', (route) =>
+    route.fulfill(picture),
+  )
   const chat = await openChat(page, await agent.createSession({ title: 'Lights' }))
   await expect(page.getByRole('img', { name: '#12 Checks failed' }).first()).toBeVisible()
   await togglePanel(page, 'Pull requests')
@@ -63,7 +79,10 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect(reply).toHaveValue('')
   await expect(panel.getByText('Looks good')).toBeVisible()
-  expect(pull.comments.map(({ author, body }) => [author, body])).toEqual([['ben', expect.stringContaining('Ready')], ['ada', 'Looks good']])
+  expect(pull.comments.map(({ author, body }) => [author, body])).toEqual([
+    ['ben', expect.stringContaining('Ready')],
+    ['ada', 'Looks good'],
+  ])
 
   await panel.getByRole('button', { name: 'Squash and merge' }).click()
   const question = page.getByRole('dialog', { name: 'Merge #12?' })
@@ -75,14 +94,22 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect.poll(() => git(workspace.project, 'branch', '--show-current')).toBe('main')
 })
 
-test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({ page, workspace, host }) => {
+test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({
+  page,
+  workspace,
+  host,
+}) => {
   const { agent } = workspace
   const run = { name: 'test', status: 'in_progress' as 'in_progress' | 'completed', conclusion: null as string | null }
   const thread = (id: string, isResolved: boolean, ...words: string[]) => {
     return { id, path: 'lamp.ts', line: 1, isResolved, comments: words.map((body) => host.data.comment('ben', body)) }
   }
   host.data.addItem('harbor/quay', {
-    kind: 'pull', number: 12, title: 'Keep the lights on', head: 'lights', runs: [run],
+    kind: 'pull',
+    number: 12,
+    title: 'Keep the lights on',
+    head: 'lights',
+    runs: [run],
     threads: [thread('A', false, 'Why a battery?', 'Take the sun instead'), thread('B', true, 'A letter is missing')],
     comments: [host.data.comment('ben', 'Write a test, too')],
   })
@@ -122,7 +149,12 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await expect(panel.getByRole('button', { name: 'All checks passed' })).toBeVisible()
 })
 
-test('a new pull request takes its branch along to the host, once, though the answer is lost', async ({ page, workspace, host, expectedErrors }) => {
+test('a new pull request takes its branch along to the host, once, though the answer is lost', async ({
+  page,
+  workspace,
+  host,
+  expectedErrors,
+}) => {
   expectedErrors.push(/source-control\/act/)
   const { agent, project, home } = workspace
   await openChat(page, await agent.createSession({ title: 'Lights' }))
@@ -141,7 +173,9 @@ test('a new pull request takes its branch along to the host, once, though the an
   host.breaksOff = 'POST /repos/harbor/quay/pulls'
   await panel.getByRole('button', { name: 'Push and create in harbor/quay' }).click()
   await expect(panel.getByRole('heading', { name: 'Switch on the lamp' })).toBeVisible()
-  expect(host.data.find('harbor/quay')!.items.map(({ title, head, base: into }) => [title, head, into])).toEqual([['Switch on the lamp', 'lights', 'main']])
+  expect(host.data.find('harbor/quay')!.items.map(({ title, head, base: into }) => [title, head, into])).toEqual([
+    ['Switch on the lamp', 'lights', 'main'],
+  ])
   expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on')
 })
 
@@ -176,7 +210,8 @@ test('issues go along with the next message as quoted words, and come back with 
 
 test('on the board one finds an issue by keys, answers it, and has an agent work on it', async ({ page, workspace, host }) => {
   const { agent } = workspace
-  for (const title of ['The crane squeaks', 'The gulls are loud', 'The ropes are wet']) host.data.addItem('harbor/quay', { kind: 'issue', title })
+  for (const title of ['The crane squeaks', 'The gulls are loud', 'The ropes are wet'])
+    host.data.addItem('harbor/quay', { kind: 'issue', title })
   const chat = await openChat(page, await agent.createSession({ title: 'Noise' }))
   await page.getByRole('button', { name: 'Issues and pull requests' }).click()
   const board = page.getByRole('region', { name: 'Issues and pull requests' })
@@ -226,7 +261,11 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   await expect(board).toBeHidden()
 })
 
-test('a stranger’s pull request that is checked out here is known as theirs, and a link leads to its own host', async ({ page, workspace, host }) => {
+test('a stranger’s pull request that is checked out here is known as theirs, and a link leads to its own host', async ({
+  page,
+  workspace,
+  host,
+}) => {
   const { agent, project } = workspace
   // As worktrees for pull requests are made: the branch has another name here.
   await git(project, 'remote', 'add', 'pr-ben', 'https://github.com/ben/quay.git')
@@ -251,10 +290,17 @@ test('a stranger’s pull request that is checked out here is known as theirs, a
   host.seen.length = 0
   await chat.prompts.getByRole('link', { name: /issues\/5/ }).click()
   await expect(panel.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
-  expect(host.seen.filter((call) => call.includes('/issues'))).toEqual(expect.arrayContaining([expect.stringContaining('/gitlab.com/api/v4/projects/harbor%2Fquay/issues')]))
+  expect(host.seen.filter((call) => call.includes('/issues'))).toEqual(
+    expect.arrayContaining([expect.stringContaining('/gitlab.com/api/v4/projects/harbor%2Fquay/issues')]),
+  )
 })
 
-test('a comment is sent once more when that is meant, and who repeats it after a reload hears that it was there', async ({ page, workspace, host, expectedErrors }) => {
+test('a comment is sent once more when that is meant, and who repeats it after a reload hears that it was there', async ({
+  page,
+  workspace,
+  host,
+  expectedErrors,
+}) => {
   expectedErrors.push(/source-control\/act/)
   const pull = host.data.addItem('harbor/quay', { kind: 'pull', number: 12, title: 'Keep the lights on', head: 'lights' })
   await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))

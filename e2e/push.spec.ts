@@ -20,34 +20,42 @@ const test = base.extend<{ service: PushService }>({
 
 /** A browser of a test reaches no push service. This one stands in for it, and keeps its subscription over a reload. */
 async function connectPushService(page: Page, address: string, keys: object): Promise<void> {
-  await page.addInitScript(({ address, keys }) => {
-    const storageKey = 'test.subscription'
-    const restore = (held: { endpoint: string; key: number[] }) => ({
-      endpoint: held.endpoint,
-      options: { applicationServerKey: Uint8Array.from(held.key).buffer },
-      toJSON: () => ({ endpoint: held.endpoint, keys }),
-      unsubscribe: async () => {
-        localStorage.removeItem(storageKey)
-        return true
-      },
-    })
-    Object.assign(PushManager.prototype, {
-      async getSubscription() {
-        const held = localStorage.getItem(storageKey)
-        return held && restore(JSON.parse(held))
-      },
-      async subscribe({ applicationServerKey }: { applicationServerKey: Uint8Array }) {
-        const held = { endpoint: `${address}/${Math.random()}`, key: [...applicationServerKey] }
-        localStorage.setItem(storageKey, JSON.stringify(held))
-        return restore(held)
-      },
-    })
-  }, { address, keys })
+  await page.addInitScript(
+    ({ address, keys }) => {
+      const storageKey = 'test.subscription'
+      const restore = (held: { endpoint: string; key: number[] }) => ({
+        endpoint: held.endpoint,
+        options: { applicationServerKey: Uint8Array.from(held.key).buffer },
+        toJSON: () => ({ endpoint: held.endpoint, keys }),
+        unsubscribe: async () => {
+          localStorage.removeItem(storageKey)
+          return true
+        },
+      })
+      Object.assign(PushManager.prototype, {
+        async getSubscription() {
+          const held = localStorage.getItem(storageKey)
+          return held && restore(JSON.parse(held))
+        },
+        async subscribe({ applicationServerKey }: { applicationServerKey: Uint8Array }) {
+          const held = { endpoint: `${address}/${Math.random()}`, key: [...applicationServerKey] }
+          localStorage.setItem(storageKey, JSON.stringify(held))
+          return restore(held)
+        },
+      })
+    },
+    { address, keys },
+  )
 }
 
 const pushSwitch = (page: Page) => page.getByRole('switch', { name: 'Also while Morvalen is closed' })
 
-test('who switches it on is told of a finished answer with every window closed @whole-browser', async ({ page, context, workspace, service }) => {
+test('who switches it on is told of a finished answer with every window closed @whole-browser', async ({
+  page,
+  context,
+  workspace,
+  service,
+}) => {
   const receiver = createReceiver()
   const { agent } = workspace
   await context.grantPermissions(['notifications'])

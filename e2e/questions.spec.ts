@@ -98,8 +98,14 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
   const sent = page.waitForRequest(/\/form\/.*\/reply/)
   await dock.getByRole('button', { name: 'Submit' }).press('Enter')
   expect((await sent).postDataJSON().answer).toEqual({
-    name: '面包 Corner', mail: 'me@example.com', flour: 'spelt',
-    hours: 8, salt: 2.25, seeds: true, kinds: ['sesame', 'flax'], source: 'demonstration',
+    name: '面包 Corner',
+    mail: 'me@example.com',
+    flour: 'spelt',
+    hours: 8,
+    salt: 2.25,
+    seeds: true,
+    kinds: ['sesame', 'flax'],
+    source: 'demonstration',
   })
   await expect(page.getByText('This is what arrived')).toBeVisible()
   await expect(composerOf(page)).toBeFocused()
@@ -109,7 +115,11 @@ test('forms wait their turn, and a web search is allowed by one press', async ({
   await page.route('https://*/favicon.ico', (route) => route.fulfill({ status: 204 }))
   const { agent } = workspace
   const sessionID = await agent.createSession()
-  await agent.client.session.form.create({ sessionID, title: 'First', fields: [{ key: 'link', type: 'external', url: 'javascript:alert(1)' }] })
+  await agent.client.session.form.create({
+    sessionID,
+    title: 'First',
+    fields: [{ key: 'link', type: 'external', url: 'javascript:alert(1)' }],
+  })
   await agent.client.session.form.create({ sessionID, title: 'Second', fields: [{ key: 'word', type: 'string' }] })
   await openWindow(page, sessionID)
   const first = page.getByRole('dialog', { name: 'First' })

@@ -33,7 +33,8 @@ function readerOf(page: Page) {
     },
     stop: () => page.getByRole('button', { name: 'Stop reading' }).click(),
     /** Whether a sound comes out of the window. */
-    isHeard: () => page.evaluate(() => Reflect.get(window, 'players').some((player: HTMLAudioElement) => !player.paused)) as Promise<boolean>,
+    isHeard: () =>
+      page.evaluate(() => Reflect.get(window, 'players').some((player: HTMLAudioElement) => !player.paused)) as Promise<boolean>,
   }
 }
 
@@ -53,7 +54,10 @@ test.beforeEach(async ({ context }) => {
   })
 })
 
-test('a voice reads the words of an answer, once and without what is only for the eye, and is silent at once when told', async ({ page, workspace }) => {
+test('a voice reads the words of an answer, once and without what is only for the eye, and is silent at once when told', async ({
+  page,
+  workspace,
+}) => {
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address, openaiCompatibleVoice: 'nova' })
   const { start, stop, notice, isHeard } = await openAnswer(page, workspace)
   await start()
@@ -70,7 +74,10 @@ test('a voice reads the words of an answer, once and without what is only for th
   expect(service.spoken[0]).toMatchObject({ voice: 'nova', model: 'tts-1' })
 })
 
-test('another speed and another voice are heard as soon as they are chosen, and none once the session is deleted', async ({ page, workspace }) => {
+test('another speed and another voice are heard as soon as they are chosen, and none once the session is deleted', async ({
+  page,
+  workspace,
+}) => {
   service.speak = () => hum(60)
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address, openaiCompatibleVoice: 'nova' })
   const { start, notice, isHeard } = await openAnswer(page, workspace)
@@ -130,7 +137,11 @@ test('the window that began last is the only one that speaks', async ({ page, co
   expect([await first.isHeard(), await second.isHeard()]).toEqual([false, true])
 })
 
-test('a service that refuses is not asked again, and the user is told why nothing is heard', async ({ page, workspace, expectedErrors }) => {
+test('a service that refuses is not asked again, and the user is told why nothing is heard', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/422/)
   service.speak = () => 401
   const asWritten = { ttsInputMode: 'raw', ttsChunkedMode: false }
@@ -150,7 +161,11 @@ test('a service that refuses is not asked again, and the user is told why nothin
   await expect(page.getByRole('textbox', { name: 'Address of the voice service' })).toHaveValue(service.address)
 })
 
-test('a reading outlasts a restart of the server, and goes on where the service ended it until the answer is taken back', async ({ page, workspace, expectedErrors }) => {
+test('a reading outlasts a restart of the server, and goes on where the service ended it until the answer is taken back', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/ERR_CONNECTION|Failed to load|EventSource|WebSocket|fetching the script/)
   await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
   const { start, notice, isHeard } = await openAnswer(page, workspace)
@@ -196,12 +211,15 @@ test('the browser speaks piece by piece in the language of the answer', async ({
       said.push(`${utterance.lang}: ${utterance.text}`)
       Reflect.set(window, 'tone', [utterance.rate, utterance.pitch, utterance.volume])
       utterance.dispatchEvent(new Event('start'))
-      setTimeout(() => {
-        if (spoken !== utterance) return
-        end()
-        utterance.dispatchEvent(new Event('end'))
-        // The fourth is still being spoken when the test ends it.
-      }, said.length < 4 ? 50 : 60_000)
+      setTimeout(
+        () => {
+          if (spoken !== utterance) return
+          end()
+          utterance.dispatchEvent(new Event('end'))
+          // The fourth is still being spoken when the test ends it.
+        },
+        said.length < 4 ? 50 : 60_000,
+      )
     }
   })
   const said = () => page.evaluate(() => Reflect.get(window, 'said') as string[])

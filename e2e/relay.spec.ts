@@ -13,7 +13,9 @@ import { expect, openWindow, startWorkspace, test } from './workspace'
 const typed = 'every letter of a long line that somebody writes while the notebook comes home'
 
 test('a window works with its server through the relay, and on its own network directly, without losing a letter', async ({
-  page, workspace, expectedErrors,
+  page,
+  workspace,
+  expectedErrors,
 }) => {
   skipFirefox(page, 'the sockets of the relay end there, too, when a test cuts off the address')
   test.slow()
@@ -60,11 +62,17 @@ test('a window works with its server through the relay, and on its own network d
 test('a device that has no right any more signs in again, also through the relay', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/401/)
   const password = 'green hills at noon'
-  const home = await startServer({ MORVALEN_RELAY_SERVICE: 'on', MORVALEN_UI_PASSWORD: password, MORVALEN_ALLOWED_ORIGINS: workspace.address })
+  const home = await startServer({
+    MORVALEN_RELAY_SERVICE: 'on',
+    MORVALEN_UI_PASSWORD: password,
+    MORVALEN_ALLOWED_ORIGINS: workspace.address,
+  })
   try {
     const post = { method: 'POST', body: JSON.stringify({ password, issueClientToken: true }) }
     const { clientToken } = (await (await fetch(`${home.address}/auth/session`, post)).json()) as { clientToken: string }
-    const answer = await fetch(`${home.address}/api/client-auth/connection/candidates`, { headers: { authorization: `Bearer ${clientToken}` } })
+    const answer = await fetch(`${home.address}/api/client-auth/connection/candidates`, {
+      headers: { authorization: `Bearer ${clientToken}` },
+    })
     const relay = wayThroughRelay(connectionCandidates.parse(await answer.json()).candidates)
     const host = { id: 'home', label: 'Home', url: 'relay:home', clientToken: 'of a device that was removed', relay }
     await useHost(page, 'desktop', { hosts: { hosts: [host], defaultHostId: 'home', initialHostChoiceCompleted: true } })
@@ -90,7 +98,10 @@ test('a device that was removed from a server without a password comes back by a
     await page.goto('/')
     await expect(page.getByRole('dialog', { name: 'Add this device again' })).toBeVisible()
     await expect(page.getByLabel('Password', { exact: true })).toHaveCount(0)
-    const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, { method: 'POST', body: JSON.stringify({ includeDirect: false }) })
+    const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, {
+      method: 'POST',
+      body: JSON.stringify({ includeDirect: false }),
+    })
     await page.getByLabel('Link from there').fill(pairingCreated.parse(await made.json()).connectUrl)
     await page.keyboard.press('Enter')
     await chatOf(page).ready()

@@ -27,7 +27,10 @@ function reportReplies(): void {
     const id = /\/permission\/([^/]+)\/reply/.exec(input instanceof Request ? input.url : String(input))?.[1]
     if (!id) return send(input, init)
     const request = new Request(input, init)
-    void request.clone().json().then(({ decision }) => console.info(`reply ${id}:${decision}`))
+    void request
+      .clone()
+      .json()
+      .then(({ decision }) => console.info(`reply ${id}:${decision}`))
     return send(request)
   }
 }

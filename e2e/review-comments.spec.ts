@@ -30,7 +30,11 @@ async function openChanges(page: Page, session: string): Promise<void> {
   await togglePanel(page, 'Changes')
 }
 
-test('comments on several files go out with one message, and come back when it fails', async ({ page, expectedErrors, workspace: { project, agent } }) => {
+test('comments on several files go out with one message, and come back when it fails', async ({
+  page,
+  expectedErrors,
+  workspace: { project, agent },
+}) => {
   expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
   await changeFiles(project, ['one.txt', 'two.txt'])
   const session = await agent.createSession()
@@ -102,7 +106,11 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect(fieldFor(page, 'Line 14')).toHaveText('Half of')
 
   // The file gets another name, which is taken back and given again. Then the line itself says something else, and all is committed.
-  for (const [from, to] of [['one.txt', 'first.txt'], ['first.txt', 'one.txt'], ['one.txt', 'first.txt']] as const) {
+  for (const [from, to] of [
+    ['one.txt', 'first.txt'],
+    ['first.txt', 'one.txt'],
+    ['one.txt', 'first.txt'],
+  ] as const) {
     await git(project, 'mv', from, to)
     await expect(fileOf(page, to).getByText('Ready', { exact: true })).toBeVisible()
   }
@@ -125,7 +133,10 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'shot.png' }] }])
 })
 
-test('a comment on an older commit stays at its line, although the file has another name by now', async ({ page, workspace: { project, agent } }) => {
+test('a comment on an older commit stays at its line, although the file has another name by now', async ({
+  page,
+  workspace: { project, agent },
+}) => {
   await changeFiles(project, ['one.txt'])
   await git(project, 'mv', 'one.txt', 'first.txt')
   await openChanges(page, await agent.createSession())
@@ -138,11 +149,17 @@ test('a comment on an older commit stays at its line, although the file has anot
   await expect(fileOf(page, 'one.txt').getByRole('textbox', { name: 'Comment on Line 2' })).toHaveText('Why?')
 })
 
-test('comments go out in the order of their lines, and name the right ones although nobody saw the file change and move', async ({ page, workspace: { project, agent } }) => {
+test('comments go out in the order of their lines, and name the right ones although nobody saw the file change and move', async ({
+  page,
+  workspace: { project, agent },
+}) => {
   await changeFiles(project, ['one.txt'])
   const session = await agent.createSession()
   await openChanges(page, session)
-  for (const [line, text] of [[12, 'And this?'], [10, 'Why?']] as const) {
+  for (const [line, text] of [
+    [12, 'And this?'],
+    [10, 'Why?'],
+  ] as const) {
     await numberOf(page, 'one.txt', line).click()
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
@@ -159,7 +176,9 @@ test('comments go out in the order of their lines, and name the right ones altho
     const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
     return data.flatMap((message) => (message.type === 'synthetic' ? message.text.split('\n')[0] : []))
   }
-  await expect.poll(readComments).toEqual(['Comment on `lists/one.txt` lines 12-12:', 'Comment on `lists/one.txt` lines 12-12 in an earlier version of the file:'])
+  await expect
+    .poll(readComments)
+    .toEqual(['Comment on `lists/one.txt` lines 12-12:', 'Comment on `lists/one.txt` lines 12-12 in an earlier version of the file:'])
 })
 
 test('files and rendered documents take comments, too', async ({ page, workspace: { project, agent } }) => {

@@ -68,7 +68,10 @@ test('single parts of a file are staged, unstaged and discarded', async ({ page,
   expect(await git(project, 'diff', '--cached')).toBe('')
 })
 
-test('whoever stages the next part before git is done with the last one loses neither, and whole files go with one press', async ({ page, workspace }) => {
+test('whoever stages the next part before git is done with the last one loses neither, and whole files go with one press', async ({
+  page,
+  workspace,
+}) => {
   const { project } = workspace
   await changeList(project)
   for (const name of ['next.txt', 'other.txt']) await writeFile(join(project, name), 'new\n')
@@ -113,7 +116,10 @@ test('the diff follows whoever writes, and what is read stays where it is', asyn
   await openChanges(page, workspace)
   const read = fileOf(page, 'long.txt').getByText('own 70', { exact: true })
   await expect(fileOf(page, 'long.txt').getByText('own 0', { exact: true })).toBeVisible()
-  await panelOf(page).locator('.overlay-scrollbar-target').last().evaluate((element) => element.scrollTo({ top: 6_800 }))
+  await panelOf(page)
+    .locator('.overlay-scrollbar-target')
+    .last()
+    .evaluate((element) => element.scrollTo({ top: 6_800 }))
   await expect(read).toBeInViewport()
   const before = await read.boundingBox()
 
@@ -160,7 +166,10 @@ test('the file that somebody reads stays in sight when the panel becomes wide, a
   await fileOf(page, 'a.txt').getByRole('button', { name: 'a.txt' }).press('ArrowDown')
   await expect(read.getByRole('button', { name: 'b.txt' })).toBeFocused()
   await read.getByText('line 30', { exact: true }).scrollIntoViewIfNeeded()
-  await panelOf(page).locator('.overlay-scrollbar-target').last().evaluate((element) => element.scrollBy({ top: 500 }))
+  await panelOf(page)
+    .locator('.overlay-scrollbar-target')
+    .last()
+    .evaluate((element) => element.scrollBy({ top: 500 }))
   await page.getByRole('button', { name: 'Expand panel' }).click()
   await expect(panelOf(page).getByRole('list', { name: 'Changed files' })).toBeVisible()
   await expect(read).toBeVisible()
@@ -276,7 +285,9 @@ test('a branch shows all that it has over its base, and a commit what it changed
 
   await choose(page, 'Commit')
   await expect(tea.getByRole('insertion')).toHaveText(['green'])
-  await panelOf(page).getByRole('button', { name: /^Commit: Tea/ }).click()
+  await panelOf(page)
+    .getByRole('button', { name: /^Commit: Tea/ })
+    .click()
   await page.getByRole('option', { name: /Begin/ }).click()
   await expect(fileOf(page, 'README.md').getByText('# Harbor')).toBeVisible()
 })
@@ -361,11 +372,12 @@ test('whoever jumps far into unread files stays there', async ({ page, workspace
   const before = (await fileOf(page, name).boundingBox())!.y
   await expect(fileOf(page, name).getByText('thirty')).toBeAttached()
   // Some twenty files are read, a few at a time. Those that they push far away wait until somebody comes near.
-  const countUnreadNearby = () => area.evaluate((element) => {
-    const { top, bottom } = element.getBoundingClientRect()
-    const places = [...element.querySelectorAll('[role="status"]')].map((loading) => loading.getBoundingClientRect())
-    return places.filter((place) => place.bottom > top - 1_000 && place.top < bottom + 1_000).length
-  })
+  const countUnreadNearby = () =>
+    area.evaluate((element) => {
+      const { top, bottom } = element.getBoundingClientRect()
+      const places = [...element.querySelectorAll('[role="status"]')].map((loading) => loading.getBoundingClientRect())
+      return places.filter((place) => place.bottom > top - 1_000 && place.top < bottom + 1_000).length
+    })
   await expect.poll(countUnreadNearby, { timeout: 45_000 }).toBe(0)
   expect(Math.abs((await fileOf(page, name).boundingBox())!.y - before)).toBeLessThan(3)
 })

@@ -14,7 +14,12 @@ async function findReviewer({ agent, project }: Workspace): Promise<string> {
   return data.find(({ title }) => title?.startsWith('Review:'))!.id
 }
 
-test('two agents pass their answers on, with two windows open and a reload in between, and then by hand', async ({ page, context, workspace, expectedErrors }) => {
+test('two agents pass their answers on, with two windows open and a reload in between, and then by hand', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
   // Whether a message has arrived is asked before it is sent.
   expectedErrors.push(/404 .*\/api\/session\//)
   const { agent } = workspace
@@ -38,10 +43,13 @@ test('two agents pass their answers on, with two windows open and a reload in be
   await agent.idle(session)
   const reviewer = await findReviewer(workspace)
   expect((await readPrompts(workspace, session)).slice(1)).toEqual([
-    'Write a handoff for a reviewer.', 'Another agent has reviewed your work:', 'Another agent has reviewed your work:',
+    'Write a handoff for a reviewer.',
+    'Another agent has reviewed your work:',
+    'Another agent has reviewed your work:',
   ])
   expect(await readPrompts(workspace, reviewer)).toEqual([
-    'Review the work that is described here. Another agent did it in this folder.', 'The implementer has answered your review:',
+    'Review the work that is described here. Another agent did it in this folder.',
+    'The implementer has answered your review:',
   ])
 
   await page.getByRole('button', { name: 'Pass on to the reviewer' }).last().click()

@@ -3,7 +3,11 @@ import { findBarriers } from './barriers'
 import { openChat } from './composer'
 import { expect, test } from './workspace'
 
-test('a task is written, also by two at once, run, paused and deleted', async ({ page, workspace: { address, project }, expectedErrors }) => {
+test('a task is written, also by two at once, run, paused and deleted', async ({
+  page,
+  workspace: { address, project },
+  expectedErrors,
+}) => {
   await openChat(page)
   await page.getByRole('button', { name: 'Scheduled tasks' }).click()
   await page.getByRole('button', { name: 'New task' }).click()
@@ -28,9 +32,15 @@ test('a task is written, also by two at once, run, paused and deleted', async ({
   const changed = page.getByRole('dialog', { name: 'Edit task' })
   await changed.getByRole('textbox', { name: 'Name' }).fill('Night watch, early')
   const base = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/scheduled-tasks`
-  const { tasks: [{ version, state: _state, ...task }] } = await (await fetch(base)).json()
+  const {
+    tasks: [{ version, state: _state, ...task }],
+  } = await (await fetch(base)).json()
   const other = { ...task, execution: { ...task.execution, prompt: 'Look after the boats and nets' } }
-  await fetch(base, { method: 'PUT', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ task: other, version }) })
+  await fetch(base, {
+    method: 'PUT',
+    headers: { 'content-type': 'application/json', origin: address },
+    body: JSON.stringify({ task: other, version }),
+  })
   expectedErrors.push(/409/)
   await changed.getByRole('button', { name: 'Save' }).click()
   await expect(card).toContainText('boats and nets')
@@ -49,15 +59,29 @@ test('a task is written, also by two at once, run, paused and deleted', async ({
 
   // One that another window makes shows at once.
   const made = { ...task, id: undefined, name: 'From the phone', enabled: false }
-  await fetch(base, { method: 'PUT', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ task: made }) })
+  await fetch(base, {
+    method: 'PUT',
+    headers: { 'content-type': 'application/json', origin: address },
+    body: JSON.stringify({ task: made }),
+  })
   await expect(page.getByRole('listitem').filter({ hasText: 'From the phone' })).toBeVisible()
 })
 
-test('a task whose only day is over runs again with a new one, and a half written time does no harm', async ({ page, workspace: { address, project } }) => {
+test('a task whose only day is over runs again with a new one, and a half written time does no harm', async ({
+  page,
+  workspace: { address, project },
+}) => {
   const schedule = { kind: 'once', timezone: 'UTC', date: '2020-01-01', time: '09:00' }
-  const task = { name: 'Set sail', enabled: false, schedule, execution: { prompt: 'Set sail', providerID: '', modelID: '', useDefaults: true } }
+  const task = {
+    name: 'Set sail',
+    enabled: false,
+    schedule,
+    execution: { prompt: 'Set sail', providerID: '', modelID: '', useDefaults: true },
+  }
   await fetch(`${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/scheduled-tasks`, {
-    method: 'PUT', headers: { 'content-type': 'application/json', origin: address }, body: JSON.stringify({ task }),
+    method: 'PUT',
+    headers: { 'content-type': 'application/json', origin: address },
+    body: JSON.stringify({ task }),
   })
   await openChat(page)
   await page.getByRole('button', { name: 'Scheduled tasks' }).click()

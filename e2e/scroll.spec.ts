@@ -51,9 +51,13 @@ test('the wheel scrolls the content also while the mouse is over the thumb', asy
 test('edges fade where there is more to see', async ({ page, openGallery }) => {
   await openGallery({ page: 'scroll' })
   const list = region(page, 'Files')
-  const fading = () =>
-    list.evaluate((element) => ['top', 'bottom'].filter((side) => element.hasAttribute(`data-shadow-${side}`)).join(' '))
-  for (const [scrollTop, edges] of [[0, 'bottom'], [1, 'bottom'], [2, 'top bottom'], [10_000, 'top']] as const) {
+  const fading = () => list.evaluate((element) => ['top', 'bottom'].filter((side) => element.hasAttribute(`data-shadow-${side}`)).join(' '))
+  for (const [scrollTop, edges] of [
+    [0, 'bottom'],
+    [1, 'bottom'],
+    [2, 'top bottom'],
+    [10_000, 'top'],
+  ] as const) {
     await list.evaluate((element, top) => element.scrollTo(0, top), scrollTop)
     await expect.poll(fading).toBe(edges)
   }

@@ -33,7 +33,11 @@ test('a match comes into view, also one that is not loaded, folded away or deep 
   const search = page.getByRole('search').filter({ has: page.getByRole('textbox', { name: 'Search this session' }) })
   // At once: a slow machine would search for the first letters, too, and a step through their matches is forgotten with them.
   await search.getByRole('textbox').fill('LIGHTHOUSE')
-  const steps = [['3/3', 'is south', 'Enter'], ['1/3', 'Where is', 'Enter'], ['2/3', 'may be north', 'Escape']] as const
+  const steps = [
+    ['3/3', 'is south', 'Enter'],
+    ['1/3', 'Where is', 'Enter'],
+    ['2/3', 'may be north', 'Escape'],
+  ] as const
   for (const [position, text, key] of steps) {
     await expect(search.getByRole('status')).toHaveText(position)
     await expect.poll(() => readMatch(page)).toContain(text)

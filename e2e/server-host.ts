@@ -40,5 +40,8 @@ export function createServerHost(): ServerProgram {
 
 function startHost(forget: () => void): ChildProcess {
   const program = fileURLToPath(new URL('server-host-process.mjs', import.meta.url))
-  return fork(program, { cwd: tmpdir(), env: { PATH: process.env.PATH }, execArgv: [], stdio: ['ignore', 'ignore', 'inherit', 'ipc'] }).on('exit', forget)
+  return fork(program, { cwd: tmpdir(), env: { PATH: process.env.PATH }, execArgv: [], stdio: ['ignore', 'ignore', 'inherit', 'ipc'] }).on(
+    'exit',
+    forget,
+  )
 }

@@ -35,7 +35,9 @@ export async function startServer(own: Record<string, string> = {}, program = cr
   const variables = { PATH: process.env.PATH ?? '', HOME: home, USERPROFILE: home, MORVALEN_DATA_DIR: join(home, 'data'), ...own }
   // An OpenCode that is on this machine would be used at the first start.
   await mkdir(variables.MORVALEN_DATA_DIR, { recursive: true })
-  await writeFile(join(variables.MORVALEN_DATA_DIR, 'settings.json'), JSON.stringify({ opencodeBinary: '' }), { flag: 'wx' }).catch(() => {})
+  await writeFile(join(variables.MORVALEN_DATA_DIR, 'settings.json'), JSON.stringify({ opencodeBinary: '' }), { flag: 'wx' }).catch(
+    () => {},
+  )
   const begin = async (port: string) => {
     const address = await program.begin({ PORT: port, ...variables })
     // Until the agent is there, pages rightly complain that it is not.

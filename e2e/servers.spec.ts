@@ -71,7 +71,9 @@ test.describe('with a password', () => {
 
     await serverButton(page, 'Home').click()
     await page.getByRole('listitem').filter({ hasText: 'Home' }).getByRole('button', { name: 'Begin new windows here' }).click()
-    await expect(page.getByRole('listitem').filter({ hasText: 'Home' }).getByRole('button', { name: 'New windows begin here' })).toBeVisible()
+    await expect(
+      page.getByRole('listitem').filter({ hasText: 'Home' }).getByRole('button', { name: 'New windows begin here' }),
+    ).toBeVisible()
     await page.reload()
     await expect(serverButton(page, 'Home')).toBeVisible()
     await chatOf(page).ready()
@@ -81,7 +83,11 @@ test.describe('with a password', () => {
   })
 })
 
-test('the desktop application works without a server of its own, until somebody chooses this computer again', async ({ page, server, home }) => {
+test('the desktop application works without a server of its own, until somebody chooses this computer again', async ({
+  page,
+  server,
+  home,
+}) => {
   const hosts = [{ id: 'home', label: 'Home', url: home.address }]
   await useHost(page, 'desktop', { hosts: { hosts, defaultHostId: 'home', initialHostChoiceCompleted: true } })
   await page.goto('/?boot=local-ok')
@@ -105,7 +111,9 @@ test('the desktop application works without a server of its own, until somebody 
 
 test('a link that was made at home adds the server there', async ({ page, home }) => {
   const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, {
-    method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ label: 'Study', serverUrl: home.address }),
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ label: 'Study', serverUrl: home.address }),
   })
   const { connectUrl } = (await made.json()) as { connectUrl: string }
   await page.context().addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
@@ -143,7 +151,9 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await there.getByRole('link', { name: 'Rolls' }).click()
   await expect(there.getByText('127.0.0.1')).toBeVisible()
   await expect(page.getByRole('combobox', { name: 'Address' })).toHaveValue(`${site.address}/rolls`)
-  expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), baseUrl: home.address }])
+  expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([
+    { port: Number(new URL(site.address).port), baseUrl: home.address },
+  ])
   site.stop()
 })
 
@@ -152,14 +162,19 @@ test.describe('with a relay', () => {
 
   test('on the train a window works through the relay', async ({ page, home }) => {
     const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, {
-      method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ label: 'Study', includeDirect: false }),
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ label: 'Study', includeDirect: false }),
     })
     const { connectUrl } = (await made.json()) as { connectUrl: string }
     await useHost(page, 'desktop')
     await page.goto('/')
     await addServer(page, connectUrl)
     // Nothing reaches the server but by its relay.
-    await page.route((url) => url.origin === home.address && url.pathname !== '/relay', (route) => route.abort())
+    await page.route(
+      (url) => url.origin === home.address && url.pathname !== '/relay',
+      (route) => route.abort(),
+    )
     await serverButton(page, 'Local').click()
     await page.getByRole('button', { name: 'Work with Study' }).click()
     await expect(serverButton(page, 'Study')).toBeVisible()
@@ -192,7 +207,9 @@ test('the first start asks where agents shall work', async ({ page, home }) => {
   await expect(page.getByText('Does not answer')).toBeVisible()
   // Whoever made that server public has sent its link.
   const started = await fetch(`${home.address}/api/morvalen/tunnel/start`, {
-    method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ provider: 'local', mode: 'quick' }),
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ provider: 'local', mode: 'quick' }),
   })
   await page.getByLabel('Address or link of the server').fill(((await started.json()) as { connectUrl: string }).connectUrl)
   await page.getByLabel('Name (optional)').fill('Study')
@@ -245,7 +262,10 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   await page.getByRole('button', { name: 'One runs already' }).click()
   await page.getByRole('button', { name: 'Save changes' }).click()
   await expect(page.getByRole('alert')).toContainText('Enter the port')
-  await page.getByRole('textbox', { name: 'Port there' }).or(page.getByRole('spinbutton', { name: 'Port there' })).fill(String(port))
+  await page
+    .getByRole('textbox', { name: 'Port there' })
+    .or(page.getByRole('spinbutton', { name: 'Port there' }))
+    .fill(String(port))
   await page.getByRole('button', { name: 'Save changes' }).click()
   await expect(page.getByText('Not connected')).toBeVisible()
   await page.keyboard.press('Escape')

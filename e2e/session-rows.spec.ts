@@ -53,9 +53,11 @@ async function holdFrames(page: Page): Promise<() => Promise<void>> {
 // Requests are answered in the server's place here, which a service worker would prevent.
 test.use({ serviceWorkers: 'block' })
 
-test.beforeEach(({ page }) => page.addInitScript(() => {
-  localStorage.setItem('session-display-mode', JSON.stringify({ state: { sidebarViewMode: 'projects' }, version: 10 }))
-}))
+test.beforeEach(({ page }) =>
+  page.addInitScript(() => {
+    localStorage.setItem('session-display-mode', JSON.stringify({ state: { sidebarViewMode: 'projects' }, version: 10 }))
+  }),
+)
 
 test('keys rename, pin, file, archive, undo and delete; the focus stays in the list', async ({ page, workspace, expectedErrors }) => {
   // A row that has the focus loads its messages ahead, and may be deleted just then.
@@ -223,7 +225,10 @@ test('a session moves into a new worktree, which warns before it goes, and comes
   await writeFile(join(directory, 'unsaved.txt'), 'Not committed')
   await writeFile(join(directory, '.gitignore'), '.env')
   await writeFile(join(directory, '.env'), 'KEY=1')
-  await page.getByText(await git(directory, 'branch', '--show-current')).first().hover()
+  await page
+    .getByText(await git(directory, 'branch', '--show-current'))
+    .first()
+    .hover()
   await page.getByRole('button', { name: /^Remove the worktree/ }).click({ modifiers: ['Shift'] })
   const dialog = page.getByRole('dialog')
   await expect(dialog).toContainText('It has uncommitted changes')

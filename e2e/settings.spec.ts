@@ -58,12 +58,13 @@ for (const width of [1440, 390]) {
     await page.emulateMedia({ reducedMotion: 'reduce' })
     const settings = await openSettings(page)
     // Behind the settings lies the same window all the time: it is examined once.
-    const examine = (name: string, behind = ['#root']) => test.step(name, async () => {
-      const choose = (axe: AxeBuilder) => behind.reduce((rest, part) => rest.exclude(part), axe.disableRules('region'))
-      expect.soft(await findBarriersInBothSchemes(page, choose, behind.length > 0), name).toEqual([])
-      const overflow = await settings.locator('[data-settings-view]').evaluate((view) => view.scrollWidth - view.clientWidth)
-      expect.soft(overflow, `${name} is too wide`).toBeLessThanOrEqual(0)
-    })
+    const examine = (name: string, behind = ['#root']) =>
+      test.step(name, async () => {
+        const choose = (axe: AxeBuilder) => behind.reduce((rest, part) => rest.exclude(part), axe.disableRules('region'))
+        expect.soft(await findBarriersInBothSchemes(page, choose, behind.length > 0), name).toEqual([])
+        const overflow = await settings.locator('[data-settings-view]').evaluate((view) => view.scrollWidth - view.clientWidth)
+        expect.soft(overflow, `${name} is too wide`).toBeLessThanOrEqual(0)
+      })
     await examine('all pages', [])
     const names = await settings.getByRole('navigation', { name: 'Pages' }).getByRole('button').allInnerTexts()
     expect(names.length).toBeGreaterThan(5)
@@ -163,7 +164,9 @@ test('a shortcut gets other keys, takes them from another action and gives them 
   await settings.getByRole('searchbox', { name: 'Search shortcuts' }).fill('message field')
   await expect(keysOf('Go to message field')).toHaveText('Not set')
   // The old keys of this action belong to another one by now.
-  await row('Go to message field').getByRole('button', { name: /^Back to/ }).click()
+  await row('Go to message field')
+    .getByRole('button', { name: /^Back to/ })
+    .click()
   await recorder.getByRole('button', { name: 'Take them over' }).click()
   await expect(keysOf('Go to message field')).toHaveText(/I$/)
   await settings.getByRole('button', { name: 'Reset all' }).click()
@@ -171,12 +174,17 @@ test('a shortcut gets other keys, takes them from another action and gives them 
   await expect(settings.getByRole('button', { name: 'Reset all' })).toBeHidden()
 })
 
-test('a setting that could not be saved says so until it is, and half-typed text is not dropped unasked', async ({ page, expectedErrors }) => {
+test('a setting that could not be saved says so until it is, and half-typed text is not dropped unasked', async ({
+  page,
+  expectedErrors,
+}) => {
   expectedErrors.push(/api\/config\/settings/)
   await page.goto('/?settings=sessions')
   const settings = settingsOf(page)
   const setting = settings.getByRole('switch', { name: 'Chats' })
-  await page.route('**/api/config/settings*', (route) => (route.request().method() === 'PUT' ? route.fulfill({ status: 500 }) : route.continue()))
+  await page.route('**/api/config/settings*', (route) =>
+    route.request().method() === 'PUT' ? route.fulfill({ status: 500 }) : route.continue(),
+  )
   await setting.click()
   await expect(settings.getByText('Not saved yet.')).toBeVisible()
   await page.unroute('**/api/config/settings*')

@@ -193,7 +193,9 @@ test('groups and sessions are dragged, a worktree that was found goes whole, one
   await page.keyboard.press('Escape')
 
   await chooseView(page, 'Show', 'One project')
-  await list(page).getByRole('button', { expanded: false, name: /harbor|project-1/ }).click()
+  await list(page)
+    .getByRole('button', { expanded: false, name: /harbor|project-1/ })
+    .click()
   await page.getByRole('menuitemradio', { name: 'project-1' }).click()
   await expect(list(page).locator('[data-session-row]')).toContainText(['Retry failed uploads 1.1'])
   await expect(row(page, 'Needle')).toHaveCount(0)

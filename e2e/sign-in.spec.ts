@@ -15,10 +15,14 @@ test('nobody gets in without the password, and whoever was in goes on where the 
   await expect(page.getByRole('alert')).toHaveText('That is not the password of this server.')
 
   await test.step('who notices the mistake while the server still looks at it types on', async () => {
-    await page.route('**/auth/session', async (route) => {
-      await new Promise((resolve) => setTimeout(resolve, 500))
-      await route.continue()
-    }, { times: 1 })
+    await page.route(
+      '**/auth/session',
+      async (route) => {
+        await new Promise((resolve) => setTimeout(resolve, 500))
+        await route.continue()
+      },
+      { times: 1 },
+    )
     await field(page).fill('a mistake')
     await field(page).press('Enter')
     await field(page).fill(password)
@@ -44,7 +48,10 @@ test('nobody gets in without the password, and whoever was in goes on where the 
   await expect(field(other)).toBeVisible()
   await other.context().close()
 
-  await page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Sign in' }).click()
+  await page
+    .getByRole('region', { name: /Notices/ })
+    .getByRole('button', { name: 'Sign in' })
+    .click()
   // Who knows what comes doesn't wait for the field.
   await page.keyboard.type('a')
   await expect(field(page)).toHaveValue('a')
@@ -59,17 +66,23 @@ test('nobody gets in without the password, and whoever was in goes on where the 
 
   await test.step('the next time the field is there at once, and so are the keys', async () => {
     await page.evaluate(() => fetch('/auth/sign-out-everywhere', { method: 'POST' }))
-    await page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Sign in' }).click()
+    await page
+      .getByRole('region', { name: /Notices/ })
+      .getByRole('button', { name: 'Sign in' })
+      .click()
     await page.keyboard.type(password)
     await page.keyboard.press('Enter')
     await expect(field(page)).toHaveCount(0)
   })
 })
 
-test('a link leads where it says once somebody has signed in, and who comes back to a window finds it locked', async ({ page, context }) => {
+test('a link leads where it says once somebody has signed in, and who comes back to a window finds it locked', async ({
+  page,
+  context,
+}) => {
   await page.goto('/')
   await signIn(page)
-  const { data } = await (await page.request.post('/api/session', { data: {} })).json() as { data: { id: string } }
+  const { data } = (await (await page.request.post('/api/session', { data: {} })).json()) as { data: { id: string } }
   await context.clearCookies()
   await page.goto(`/?session=${data.id}`)
   await signIn(page)
@@ -85,7 +98,12 @@ test('a passkey opens the window in place of the password, until it is deleted',
   await devtools.send('WebAuthn.enable')
   await devtools.send('WebAuthn.addVirtualAuthenticator', {
     options: {
-      protocol: 'ctap2', transport: 'internal', hasResidentKey: true, hasUserVerification: true, isUserVerified: true, automaticPresenceSimulation: true,
+      protocol: 'ctap2',
+      transport: 'internal',
+      hasResidentKey: true,
+      hasUserVerification: true,
+      isUserVerified: true,
+      automaticPresenceSimulation: true,
     },
   })
   await page.goto('/')

@@ -9,18 +9,43 @@ import { expect, openWindow, test, type Workspace } from './workspace'
 // Containers take an engine, which not every machine has: here the calls about single spaces are answered in the server's place.
 test.use({ serviceWorkers: 'block' })
 
-const switchOn = ({ address }: Workspace) => fetch(`${address}/api/spaces/status`, {
-  method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ enabled: true }),
-})
+const switchOn = ({ address }: Workspace) =>
+  fetch(`${address}/api/spaces/status`, {
+    method: 'PUT',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ enabled: true }),
+  })
 
 const runningSpace = (project: string, name: string): SpaceEntry => ({
-  id: 's-1', name, state: 'running', step: 'ready', damage: null, failure: null, projectDirectory: project, projectFolder: { path: project, found: true },
-  directory: '/spaces/s-1', placeId: 'docker', machine: null, network: null, wantedDomains: [], grants: [], needsAccess: [], accessFailures: [], access: 'known', setup: null, applicable: true, interruption: null,
+  id: 's-1',
+  name,
+  state: 'running',
+  step: 'ready',
+  damage: null,
+  failure: null,
+  projectDirectory: project,
+  projectFolder: { path: project, found: true },
+  directory: '/spaces/s-1',
+  placeId: 'docker',
+  machine: null,
+  network: null,
+  wantedDomains: [],
+  grants: [],
+  needsAccess: [],
+  accessFailures: [],
+  access: 'known',
+  setup: null,
+  applicable: true,
+  interruption: null,
 })
 
 const noPaths = { count: 0, paths: [] }
 
-test('a space is made, stopped and deleted, and what was done there comes into the project', async ({ page, workspace, expectedErrors }) => {
+test('a space is made, stopped and deleted, and what was done there comes into the project', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   const { project } = workspace
   // The server knows nothing of this space, and the draft of a chat in it asks for its agents.
   expectedErrors.push(/The space could not be made/, /no such isolated space/, /status of 404/, /status of 409/, /%2Fspaces%2F/)
@@ -30,21 +55,45 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   let looks = 0
   let endWriting = () => {}
   const preview: ApplyPreview = {
-    changesRoute: 'closed', changedPaths: 2, changedBytes: 1536, lastApplied: null, isInterrupted: false, newPaths: null, newPathsUndecided: false,
-    startedByItself: noPaths, outerLinks: { count: 1, paths: ['link'] }, nestedRepositories: noPaths, unmerged: noPaths, changedMeanwhile: { count: 1, paths: ['README.md'] }, state: 'seen',
+    changesRoute: 'closed',
+    changedPaths: 2,
+    changedBytes: 1536,
+    lastApplied: null,
+    isInterrupted: false,
+    newPaths: null,
+    newPathsUndecided: false,
+    startedByItself: noPaths,
+    outerLinks: { count: 1, paths: ['link'] },
+    nestedRepositories: noPaths,
+    unmerged: noPaths,
+    changedMeanwhile: { count: 1, paths: ['README.md'] },
+    state: 'seen',
   }
   await page.route(/\/api\/spaces(\/(machine|places\/docker|s-1\/?.*))?(\?.*)?$/, async (route) => {
     const request = route.request()
     const path = new URL(request.url()).pathname.replace('/api/spaces', '')
     if (request.method() !== 'GET') requests.push([`${request.method()} ${path}`, request.postDataJSON()])
     if (path === '/machine') return route.fulfill({ json: { machine: null } })
-    if (path === '/places/docker') return route.fulfill({ json: { id: 'docker', available: true, machine: null, version: '1', hostIsolation: true, setup: { remedy: null, memoryBytes: null } } })
+    if (path === '/places/docker')
+      return route.fulfill({
+        json: {
+          id: 'docker',
+          available: true,
+          machine: null,
+          version: '1',
+          hostIsolation: true,
+          setup: { remedy: null, memoryBytes: null },
+        },
+      })
     if (path === '/s-1/stop') spaces[0]!.state = 'exited'
-    if (path === '/s-1/changes') return route.fulfill({ json: { hasChanges: true, isAtWork: false, queued: 0, state: `looked at ${++looks}` } })
+    if (path === '/s-1/changes')
+      return route.fulfill({ json: { hasChanges: true, isAtWork: false, queued: 0, state: `looked at ${++looks}` } })
     if (path === '/s-1/apply' && request.method() === 'POST') await new Promise<void>((resolve) => (endWriting = resolve))
-    if (path === '/s-1/apply') return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })
+    if (path === '/s-1/apply')
+      return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })
     // An agent has written something since the first question.
-    if (request.method() === 'DELETE' && spaces[0]?.state === 'exited' && looks === 1) return route.fulfill({ status: 409, json: { error: 'Changed', code: 'CHANGED' } })
+    if (request.method() === 'DELETE' && spaces[0]?.state === 'exited' && looks === 1)
+      return route.fulfill({ status: 409, json: { error: 'Changed', code: 'CHANGED' } })
     if (request.method() === 'DELETE') spaces.length = 0
     if (request.method() === 'DELETE') return route.fulfill({ json: { chats: { archived: 0 }, failures: [] } })
     if (path !== '') return route.fulfill({ json: null })
@@ -59,7 +108,10 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   const message = page.getByRole('textbox', { name: 'Message' })
   await message.fill('Light the lamp')
   const openSpaces = async () => {
-    await page.getByRole('button', { name: /harbor/ }).first().click({ button: 'right' })
+    await page
+      .getByRole('button', { name: /harbor/ })
+      .first()
+      .click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
   }
   await openSpaces()
@@ -82,7 +134,15 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await openSpaces()
   const row = view.getByRole('listitem')
   await expect(row).toContainText(/Lighthouse.*Limited network.*Running/)
-  expect(requests.pop()).toEqual(['POST ', expect.objectContaining({ start: 'clean', network: { mode: 'allowlist', domains: ['example.org', 'never-added.org'] }, projectDirectory: project, requestId: expect.any(String) })])
+  expect(requests.pop()).toEqual([
+    'POST ',
+    expect.objectContaining({
+      start: 'clean',
+      network: { mode: 'allowlist', domains: ['example.org', 'never-added.org'] },
+      projectDirectory: project,
+      requestId: expect.any(String),
+    }),
+  ])
 
   const choose = async (action: string) => {
     await row.getByRole('button', { name: 'Actions for Lighthouse' }).click()
@@ -129,7 +189,11 @@ test('a space is made, stopped and deleted, and what was done there comes into t
 
 test('spaces are offered once they are switched on', async ({ page }) => {
   await openWindow(page)
-  const openMenu = () => page.getByRole('button', { name: /harbor/ }).first().click({ button: 'right' })
+  const openMenu = () =>
+    page
+      .getByRole('button', { name: /harbor/ })
+      .first()
+      .click({ button: 'right' })
   await openMenu()
   await expect(page.getByRole('menuitem', { name: 'Manage worktrees' })).toBeVisible()
   await expect(page.getByRole('menuitem', { name: 'Isolated spaces' })).toHaveCount(0)
@@ -151,7 +215,9 @@ test('the desktop application leads to what a program in a space serves', async 
   await switchOn(workspace)
   const site = await servePages({ '/': '<h1>Bread of the day</h1>' })
   await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, 'Lighthouse')] }))
-  await page.route(/\/api\/dev-servers/, (route) => route.fulfill({ json: { servers: [{ url: site.address, port: Number(new URL(site.address).port) }] } }))
+  await page.route(/\/api\/dev-servers/, (route) =>
+    route.fulfill({ json: { servers: [{ url: site.address, port: Number(new URL(site.address).port) }] } }),
+  )
   await useHost(page, 'desktop')
   await openWindow(page)
   await page.getByRole('button', { name: 'Lighthouse' }).first().hover()

@@ -14,7 +14,7 @@ export function recordNumbers(path: string, count: number): void {
   for (const [place, number] of numbers.entries()) {
     const start = rate * (0.5 + place / 2)
     for (let index = 0; index < rate * soundTime; index += 1) {
-      samples[start + index] = 12_000 * Math.sin(2 * Math.PI * lowest * step ** number * index / rate)
+      samples[start + index] = 12_000 * Math.sin((2 * Math.PI * lowest * step ** number * index) / rate)
     }
   }
   const header = Buffer.alloc(44)
@@ -47,10 +47,13 @@ export function hearNumbers(samples: Int16Array): string {
     if (start >= 0 && crossings.length > 20) {
       // The edges of a sound are blurred.
       const middle = crossings.slice(crossings.length >> 2, -(crossings.length >> 2))
-      const waves = middle.slice(1).map((crossing, index) => crossing - middle[index]!).toSorted((one, other) => one - other)
+      const waves = middle
+        .slice(1)
+        .map((crossing, index) => crossing - middle[index]!)
+        .toSorted((one, other) => one - other)
       const usual = waves[waves.length >> 1]!
       const whole = waves.filter((wave) => Math.abs(wave - usual) < 1 + usual / 4)
-      const pitch = whole.length * 16_000 / whole.reduce((sum, wave) => sum + wave, 0)
+      const pitch = (whole.length * 16_000) / whole.reduce((sum, wave) => sum + wave, 0)
       numbers.push(Math.round(Math.log(pitch / lowest) / Math.log(step)))
     }
     start = -1

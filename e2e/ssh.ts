@@ -21,7 +21,17 @@ export async function startSshMachine() {
   const client: SshClient = {
     async __morvalenOpenSsh(command, port) {
       const localPort = await findFreePort()
-      const forward = ['-N', '-L', `127.0.0.1:${localPort}:127.0.0.1:${port}`, '-o', 'ExitOnForwardFailure=yes', '-o', 'PermitLocalCommand=yes', '-o', 'LocalCommand=echo open']
+      const forward = [
+        '-N',
+        '-L',
+        `127.0.0.1:${localPort}:127.0.0.1:${port}`,
+        '-o',
+        'ExitOnForwardFailure=yes',
+        '-o',
+        'PermitLocalCommand=yes',
+        '-o',
+        'LocalCommand=echo open',
+      ]
       const ssh = spawn('ssh', [...forward, ...command.split(' ').slice(1)], { stdio: ['ignore', 'pipe', 'pipe'] })
       forwards.set(localPort, ssh)
       const refusal = text(ssh.stderr)

@@ -42,7 +42,12 @@ test('the window gets ready, twice, and has nothing to complain about', async ({
 
 test('an older browser that refuses to keep anything shows the window all the same', async ({ page }) => {
   await page.addInitScript(() => {
-    for (const [owner, name] of [[URL, 'canParse'], [AbortSignal, 'any'], [Element.prototype, 'checkVisibility']] as const) Reflect.deleteProperty(owner, name)
+    for (const [owner, name] of [
+      [URL, 'canParse'],
+      [AbortSignal, 'any'],
+      [Element.prototype, 'checkVisibility'],
+    ] as const)
+      Reflect.deleteProperty(owner, name)
     const refuse = () => {
       throw new DOMException('The operation is insecure.', 'SecurityError')
     }
@@ -69,14 +74,21 @@ test('the first screen is drawn whole, from files that the page names itself', a
       if (!document.querySelector('[data-workspace-row]')) return
       observer.disconnect()
       const missing = places.filter((place) => !document.querySelector(place))
-      const scripts = performance.getEntriesByType('resource').map(({ name }) => name).filter((name) => name.endsWith('.js'))
+      const scripts = performance
+        .getEntriesByType('resource')
+        .map(({ name }) => name)
+        .filter((name) => name.endsWith('.js'))
       const column = document.querySelector('[data-chat-column]')
       const place = [column?.getAttribute('data-composer-place'), column?.getBoundingClientRect().right]
       Reflect.set(window, 'firstPicture', { missing, scripts, place })
     }).observe(document, { childList: true, subtree: true })
     addEventListener('morvalen:app-ready', () => {
       const links = document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')
-      Reflect.set(window, 'scriptsUntilReady', [...links].map(({ href }) => new URL(href).pathname))
+      Reflect.set(
+        window,
+        'scriptsUntilReady',
+        [...links].map(({ href }) => new URL(href).pathname),
+      )
     })
   })
   const readFirstPicture = () => page.evaluate(() => Reflect.get(window, 'firstPicture') as { scripts: string[] })
@@ -101,7 +113,10 @@ test('the first screen is drawn whole, from files that the page names itself', a
     await page.reload()
     await expectReady(page)
     const scripts = await page.evaluate(() => Reflect.get(window, 'scriptsUntilReady') as string[])
-    expect(scripts.filter((path) => !html.includes(path)), 'fetched before the window was ready').toEqual([])
+    expect(
+      scripts.filter((path) => !html.includes(path)),
+      'fetched before the window was ready',
+    ).toEqual([])
   }).toPass()
 
   // A link never shows the screen of a new session on its way.
@@ -204,34 +219,37 @@ async function createSession(address: string): Promise<string> {
   return ((await answer.json()) as { data: { id: string } }).data.id
 }
 
-test('a notice reaches the user outside the page, and leads back to its session', { tag: '@whole-browser' }, async ({
-  page, context, server,
-}) => {
-  await context.grantPermissions(['notifications'])
-  const agent = connectAgent(server.address, server.home)
-  await page.goto('/')
-  await expectReady(page)
-  const shown = () => page.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).map(({ title }) => title))
-  await page.keyboard.press('ControlOrMeta+p')
-  await page.getByRole('dialog').getByRole('combobox').fill('notifications')
-  await page.getByRole('option', { name: 'Turn notifications on' }).click()
-  await expect(page.getByText('Notifications are on')).toBeVisible()
-  // The user turns to another program.
-  await page.evaluate(() => void (document.hasFocus = () => false))
-  const session = await agent.createSession({ title: 'Build' })
-  await agent.show(session, 'markdown')
-  await expect.poll(shown).toEqual(['Done: Build'])
+test(
+  'a notice reaches the user outside the page, and leads back to its session',
+  { tag: '@whole-browser' },
+  async ({ page, context, server }) => {
+    await context.grantPermissions(['notifications'])
+    const agent = connectAgent(server.address, server.home)
+    await page.goto('/')
+    await expectReady(page)
+    const shown = () =>
+      page.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).map(({ title }) => title))
+    await page.keyboard.press('ControlOrMeta+p')
+    await page.getByRole('dialog').getByRole('combobox').fill('notifications')
+    await page.getByRole('option', { name: 'Turn notifications on' }).click()
+    await expect(page.getByText('Notifications are on')).toBeVisible()
+    // The user turns to another program.
+    await page.evaluate(() => void (document.hasFocus = () => false))
+    const session = await agent.createSession({ title: 'Build' })
+    await agent.show(session, 'markdown')
+    await expect.poll(shown).toEqual(['Done: Build'])
 
-  const loadedAt = await page.evaluate(() => performance.timeOrigin)
-  await context.serviceWorkers()[0]!.evaluate(async () => {
-    const worker = globalThis as unknown as { registration: ServiceWorkerRegistration; NotificationEvent: typeof Event } & EventTarget
-    const [notification] = await worker.registration.getNotifications()
-    worker.dispatchEvent(new worker.NotificationEvent('notificationclick', { notification } as EventInit))
-  })
-  await expect(page).toHaveURL(new RegExp(session))
-  // Loaded anew, it would have lost what was open and half typed in it.
-  expect(await page.evaluate(() => performance.timeOrigin)).toBe(loadedAt)
-})
+    const loadedAt = await page.evaluate(() => performance.timeOrigin)
+    await context.serviceWorkers()[0]!.evaluate(async () => {
+      const worker = globalThis as unknown as { registration: ServiceWorkerRegistration; NotificationEvent: typeof Event } & EventTarget
+      const [notification] = await worker.registration.getNotifications()
+      worker.dispatchEvent(new worker.NotificationEvent('notificationclick', { notification } as EventInit))
+    })
+    await expect(page).toHaveURL(new RegExp(session))
+    // Loaded anew, it would have lost what was open and half typed in it.
+    expect(await page.evaluate(() => performance.timeOrigin)).toBe(loadedAt)
+  },
+)
 
 test('the window says that its server is away, and goes on by itself when that is back', async ({ page, server }) => {
   const way = await openWay(Number(new URL(server.address).port))
@@ -303,7 +321,13 @@ test('a start that fails names a server that is too old', async ({ page }) => {
 
 test('an OpenCode that is too old can be exchanged at once', async ({ page }) => {
   await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
-  const report = { state: 'incompatible', installation: 'local', binary: '/opt/opencode/bin/opencode', minimumVersion: '2.0.12', canInstall: false }
+  const report = {
+    state: 'incompatible',
+    installation: 'local',
+    binary: '/opt/opencode/bin/opencode',
+    minimumVersion: '2.0.12',
+    canInstall: false,
+  }
   let version = '1.9.0'
   await page.route('**/api/opencode/compatibility', (route) => route.fulfill({ json: { ...report, version } }))
   await page.goto('/')
@@ -404,7 +428,11 @@ const themes = [
 test('the page has its colours before anything has loaded', async ({ page }) => {
   await page.route('**/assets/**', (route) => route.abort())
   await page.goto('/')
-  for (const { system, stored, shown: { variant, background } } of themes) {
+  for (const {
+    system,
+    stored,
+    shown: { variant, background },
+  } of themes) {
     await test.step(`${system} system, stored ${JSON.stringify(stored)}`, async () => {
       await page.emulateMedia({ colorScheme: system })
       await page.evaluate((values) => {
@@ -472,10 +500,11 @@ test.describe('on a phone', () => {
     const send = page.getByRole('button', { name: 'Send', exact: true })
     const panels = page.getByRole('navigation', { name: 'Panels' })
     await expect(panels.getByRole('button', { name: 'Git', exact: true })).toBeVisible()
-    const openKeyboard = (height: number) => page.evaluate((covered) => {
-      Object.defineProperty(visualViewport, 'height', { configurable: true, value: innerHeight - covered })
-      visualViewport!.dispatchEvent(new Event('resize'))
-    }, height)
+    const openKeyboard = (height: number) =>
+      page.evaluate((covered) => {
+        Object.defineProperty(visualViewport, 'height', { configurable: true, value: innerHeight - covered })
+        visualViewport!.dispatchEvent(new Event('resize'))
+      }, height)
     const bottom = () => send.evaluate((button) => button.getBoundingClientRect().bottom)
     await openKeyboard(350)
     await expect.poll(bottom).toBeLessThan(450)

@@ -45,7 +45,10 @@ test('projects in the order of their use follow the work once nobody points at t
   const { agent, home, project } = workspace
   const other = join(home, 'dock')
   await mkdir(other)
-  await workspace.saveSettings({ projects: [project, other].map((path) => ({ id: projectIdForPath(path), path })), activeProjectId: projectIdForPath(project) })
+  await workspace.saveSettings({
+    projects: [project, other].map((path) => ({ id: projectIdForPath(path), path })),
+    activeProjectId: projectIdForPath(project),
+  })
   await agent.createSession({ title: 'Crane', directory: other })
   await page.addInitScript(() => {
     const state = { sidebarViewMode: 'projects', projectSortOrder: 'recent' }

@@ -6,7 +6,11 @@ import { openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git } from './workspace'
 
-test('somebody else’s pull request is checked out without what it would start, until the user allows that', async ({ page, workspace, host }, info) => {
+test('somebody else’s pull request is checked out without what it would start, until the user allows that', async ({
+  page,
+  workspace,
+  host,
+}, info) => {
   const { address, project, agent } = workspace
   const served = info.outputPath('served', 'quay.git')
   await mkdir(served, { recursive: true })
@@ -21,7 +25,15 @@ test('somebody else’s pull request is checked out without what it would start,
   const headSha = await git(project, 'rev-parse', 'HEAD')
   await git(project, 'checkout', '--quiet', 'main')
   for (const path of ['git/quay', 'ben/quay']) host.data.addRepository(path)
-  host.data.addItem('git/quay', { kind: 'pull', number: 12, title: 'Greet everybody', author: 'ben', head: 'main', headRepo: 'ben/quay', headSha })
+  host.data.addItem('git/quay', {
+    kind: 'pull',
+    number: 12,
+    title: 'Greet everybody',
+    author: 'ben',
+    head: 'main',
+    headRepo: 'ben/quay',
+    headSha,
+  })
   await connectAccount(workspace, host.address)
 
   const chat = await openChat(page, await agent.createSession())
@@ -39,7 +51,9 @@ test('somebody else’s pull request is checked out without what it would start,
   await notice.getByRole('button', { name: 'Show it' }).click()
   const question = page.getByRole('dialog', { name: 'Let this checkout start programs?' })
   await expect(question).toContainText('.opencode/plugin/greeting.ts')
-  const { worktrees } = (await (await fetch(`${address}/api/git/worktrees?directory=${encodeURIComponent(project)}`)).json()) as { worktrees: { path: string; branch: string }[] }
+  const { worktrees } = (await (await fetch(`${address}/api/git/worktrees?directory=${encodeURIComponent(project)}`)).json()) as {
+    worktrees: { path: string; branch: string }[]
+  }
   const plugin = join(worktrees.find(({ branch }) => branch === 'pr-12')!.path, '.opencode/plugin/greeting.ts')
   expect(existsSync(plugin)).toBe(false)
   await question.getByRole('button', { name: 'Allow' }).click()

@@ -310,7 +310,7 @@ test.describe('on a phone', () => {
     const caught = await offset()
     await touch('touchEnd')
     await page.waitForTimeout(200)
-    expect(Math.abs(await offset() - caught)).toBeLessThan(3)
+    expect(Math.abs((await offset()) - caught)).toBeLessThan(3)
     await expect(input).not.toBeFocused()
     await page.touchscreen.tap(200, 300)
     await expect(input).toBeFocused()

@@ -38,7 +38,10 @@ test('a theme file says what is wrong in it, is seen before it is kept, and goes
   await dialog.getByRole('button', { name: 'Close' }).click()
 
   await page.getByRole('button', { name: 'Delete “Night Reef”' }).click()
-  await page.getByRole('dialog', { name: /Delete the theme/ }).getByRole('button', { name: 'Delete' }).click()
+  await page
+    .getByRole('dialog', { name: /Delete the theme/ })
+    .getByRole('button', { name: 'Delete' })
+    .click()
   await expect(page.getByRole('button', { name: 'Night Reef', exact: true })).toBeHidden()
   await expect(page.locator('body')).not.toHaveCSS('background-color', 'rgb(0, 43, 54)')
 })

@@ -30,7 +30,9 @@ test('a diff opens in place at its final size, and long outputs stay in their bo
   await expect(output).toContainText('10000  checked item')
   expect((await output.boundingBox())!.height).toBeLessThan(page.viewportSize()!.height / 2)
 
-  await header(page, /weights\.csv/).first().click()
+  await header(page, /weights\.csv/)
+    .first()
+    .click()
   const written = cardOf(page, /weights\.csv/).getByRole('group', { name: 'Changes' })
   expect(await written.getByRole('insertion').count()).toBeLessThan(1000)
   await written.press('End')
@@ -52,7 +54,9 @@ test('a diff opens in place at its final size, and long outputs stay in their bo
   await edit.getByRole('button', { name: 'Show side by side' }).click()
   expect((await edit.getByRole('deletion').boundingBox())!.y).toBe((await edit.getByRole('insertion').boundingBox())!.y)
 
-  await header(page, /Edit File.*settings\.json/).first().click()
+  await header(page, /Edit File.*settings\.json/)
+    .first()
+    .click()
   await expect(page.getByText('A comma is missing here')).toBeVisible()
 
   // What a search found was not loaded with the session either.
@@ -83,7 +87,7 @@ test('work in the background shows how it goes and can be stopped', async ({ pag
   await expect(page.getByText('Look at every part of the demonstration.')).toBeVisible()
 })
 
-test('a command of one\'s own shows what it writes while it runs, and can be stopped', async ({ page, expectedErrors }) => {
+test("a command of one's own shows what it writes while it runs, and can be stopped", async ({ page, expectedErrors }) => {
   // A read of the output may be on its way when the shell goes.
   expectedErrors.push(/404.*\/api\/shell\/.*\/output/)
   await openWindow(page)

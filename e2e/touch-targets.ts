@@ -11,7 +11,9 @@ export async function expectRoomForFingers(page: Page, view: string): Promise<vo
 
 /** Runs in the page: names what can be pressed now and takes presses in too small an area. */
 function findSmallTargets(smallest: number): string[] {
-  const controls = document.querySelectorAll('button, [role="button"], [role="tab"], [role^="menuitem"], [role="option"], [role="treeitem"], [role="switch"]')
+  const controls = document.querySelectorAll(
+    'button, [role="button"], [role="tab"], [role^="menuitem"], [role="option"], [role="treeitem"], [role="switch"]',
+  )
   return [...controls].flatMap((control) => {
     const { left, top, width, height } = control.getBoundingClientRect()
     const [x, y] = [left + width / 2, top + height / 2]

@@ -74,10 +74,15 @@ test('the end is followed until the reader turns back, and then nothing moves th
 
   // For somebody who types, the answer grows in larger steps and is followed without a glide.
   const beforeTyping = await heightOf(page)
-  await expect.poll(async () => {
-    await page.getByRole('textbox', { name: 'Message' }).press('a')
-    return (await heightOf(page)) > beforeTyping + 600 ? distanceToEnd(page) : Infinity
-  }, { intervals: [30] }).toBeLessThan(2)
+  await expect
+    .poll(
+      async () => {
+        await page.getByRole('textbox', { name: 'Message' }).press('a')
+        return (await heightOf(page)) > beforeTyping + 600 ? distanceToEnd(page) : Infinity
+      },
+      { intervals: [30] },
+    )
+    .toBeLessThan(2)
 
   // A swipe to the side is none, though no finger moves quite level.
   const box = (await transcript(page).boundingBox())!
@@ -92,7 +97,8 @@ test('the end is followed until the reader turns back, and then nothing moves th
   const drift = await watchPlace(await firstInView(page))
   await page.evaluate('__morvalenStreamPerformance.setEnabled(true)')
   await expect.poll(() => distanceToEnd(page)).toBeGreaterThan(600)
-  const count = (name: string) => page.evaluate<number>(`__morvalenStreamPerformance.getSnapshot().entries.find(({ metric }) => metric === '${name}')?.count ?? 0`)
+  const count = (name: string) =>
+    page.evaluate<number>(`__morvalenStreamPerformance.getSnapshot().entries.find(({ metric }) => metric === '${name}')?.count ?? 0`)
   await expect.poll(() => count('ui.message_list_entry.render')).toBeGreaterThan(5)
   expect(await count('ui.message_list_entry.render.settled')).toBe(0)
   expect(await drift()).toBeLessThan(1)
@@ -114,7 +120,10 @@ test('the end is followed until the reader turns back, and then nothing moves th
   await expect.poll(() => distanceToEnd(page)).toBeLessThan(60)
 
   // Selecting text is reading too.
-  await transcript(page).getByText('Then it cools.').last().evaluate((text) => getSelection()!.selectAllChildren(text))
+  await transcript(page)
+    .getByText('Then it cools.')
+    .last()
+    .evaluate((text) => getSelection()!.selectAllChildren(text))
   await expect(toLatest(page)).toBeVisible()
   await expect(page.locator('[aria-live=polite]').getByText('Working', { exact: true })).toBeAttached()
   await agent.client.session.interrupt({ sessionID: session })
@@ -127,7 +136,10 @@ test('the place stays when cards open, things above grow, history arrives and th
   await expect(answer(page, 150)).toBeInViewport()
 
   // At the end, where following would pull the card away.
-  const activity = page.locator('[data-turn-id]', { has: answer(page, 150) }).getByRole('button', { expanded: false }).first()
+  const activity = page
+    .locator('[data-turn-id]', { has: answer(page, 150) })
+    .getByRole('button', { expanded: false })
+    .first()
   const header = await watchPlace(activity)
   await activity.click()
   await expect(page.getByText('npm test -- part-598')).toBeVisible()
@@ -150,7 +162,10 @@ test('the place stays when cards open, things above grow, history arrives and th
   await page.getByRole('navigation', { name: 'Prompts of this conversation' }).getByRole('option', { name: 'Question 140' }).click()
   await untilAtRest(page)
   const prompt = await watchPlace(transcript(page).getByText('Question 140'))
-  for (const size of [{ width: 900, height: 600 }, { width: 1300, height: 900 }]) {
+  for (const size of [
+    { width: 900, height: 600 },
+    { width: 1300, height: 900 },
+  ]) {
     await page.setViewportSize(size)
     await untilAtRest(page)
   }
@@ -250,7 +265,10 @@ test('a picture that arrives above what is read moves nothing, and following sto
     await agent.idle(session)
   }
   const missing = transcript(page).getByText('And a picture that is not there')
-  for (const { distance, isInSight } of [{ distance: 450, isInSight: false }, { distance: 40, isInSight: true }]) {
+  for (const { distance, isInSight } of [
+    { distance: 450, isInSight: false },
+    { distance: 40, isInSight: true },
+  ]) {
     let deliver = () => {}
     const delivered = new Promise<void>((resolve) => (deliver = resolve))
     await page.route('**/api/fs/raw?*', (route) => delivered.then(() => route.continue()))
@@ -403,10 +421,17 @@ test('the Tab key moves nobody away, and the focus stays in the conversation whe
 test('folding away a turn’s work moves no text that is being read, also when the turn ends', async ({ page, workspace }) => {
   const { agent } = workspace
   const messages = Array.from({ length: 40 }, (_, index) => describeMessage(index, Date.now() - (100 - index) * 1000))
-  const start = [{ type: 'text' as const, text: 'One moment.' }, { type: 'reasoning' as const, text: 'That should do.' }]
-  const session = await importSession(agent, 'Folds', messages.map((message) => {
-    return message.type === 'assistant' && message.finish === 'stop' ? { ...message, content: [...start, ...message.content] } : message
-  }))
+  const start = [
+    { type: 'text' as const, text: 'One moment.' },
+    { type: 'reasoning' as const, text: 'That should do.' },
+  ]
+  const session = await importSession(
+    agent,
+    'Folds',
+    messages.map((message) => {
+      return message.type === 'assistant' && message.finish === 'stop' ? { ...message, content: [...start, ...message.content] } : message
+    }),
+  )
   await openWindow(page, session)
   await expect(answer(page, 10)).toBeInViewport()
   const turn = page.locator('[data-turn-id]', { has: answer(page, 9) })

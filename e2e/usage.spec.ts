@@ -12,8 +12,15 @@ async function addSession({ agent }: Workspace, daysAgo: number, model: string, 
   await importSession(agent, `${model} ${daysAgo}`, [
     { id: `${id}a`, type: 'user', time: { created }, text: 'Mend the crane' },
     {
-      id: `${id}b`, type: 'assistant', time: { created, completed: created + 1 }, agent: 'build', model: { providerID: 'demonstration', id: model },
-      content: [{ type: 'text', text: 'It turns again.' }], finish: 'stop', cost, tokens,
+      id: `${id}b`,
+      type: 'assistant',
+      time: { created, completed: created + 1 },
+      agent: 'build',
+      model: { providerID: 'demonstration', id: model },
+      content: [{ type: 'text', text: 'It turns again.' }],
+      finish: 'stop',
+      cost,
+      tokens,
     },
   ])
 }
@@ -101,7 +108,9 @@ test('limits are asked for only when somebody looks, and each failure says what 
   }
 })
 
-test('the work status asks for limits once they are looked at, tells when they renew, and leaves out what the user hides', async ({ page }) => {
+test('the work status asks for limits once they are looked at, tells when they renew, and leaves out what the user hides', async ({
+  page,
+}) => {
   const service = await startLimitService()
   const workspace = await startWorkspace({ MORVALEN_LIMIT_SERVICE: service.address, ZAI_API_KEY: 'right', GITHUB_TOKEN: 'without a plan' })
   try {

@@ -12,11 +12,13 @@ export async function openWay(target: number) {
     const outgoing = connect(target, '127.0.0.1')
     for (const socket of [incoming, outgoing]) {
       sockets.add(socket)
-      socket.on('error', () => {}).on('close', () => {
-        incoming.destroy()
-        outgoing.destroy()
-        sockets.delete(socket)
-      })
+      socket
+        .on('error', () => {})
+        .on('close', () => {
+          incoming.destroy()
+          outgoing.destroy()
+          sockets.delete(socket)
+        })
     }
     incoming.once('data', (head) => {
       if (/^upgrade: websocket/im.test(String(head))) webSockets.add(incoming).add(outgoing)

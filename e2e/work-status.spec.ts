@@ -16,7 +16,8 @@ test('costs, tokens and context are the sums of what OpenCode reports', async ({
   const { client } = agent
   const { data: messages } = await client.message.list({ sessionID: id, order: 'asc' })
   const answers = messages.filter((message) => message.type === 'assistant')
-  const sum = (read: (answer: (typeof answers)[number]) => number | undefined) => answers.reduce((total, answer) => total + read(answer)!, 0)
+  const sum = (read: (answer: (typeof answers)[number]) => number | undefined) =>
+    answers.reduce((total, answer) => total + read(answer)!, 0)
   const own = sum(({ cost }) => cost)
   const { data: sessions } = await client.session.list({ limit: 100 })
   const subagents = sessions.filter(({ parentID }) => parentID === id)
@@ -100,7 +101,10 @@ test('when another panel opens or closes, the chat makes room in one way, not th
     await page.waitForTimeout(500)
     return widths.evaluate((seen) => [...seen])
   }
-  const closing = await widthsDuring(() => page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Notes' }).click(), false)
+  const closing = await widthsDuring(
+    () => page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Notes' }).click(),
+    false,
+  )
   expect(closing.length).toBeGreaterThan(1)
   expect(closing).toEqual(closing.toSorted((one, other) => other - one))
   const opening = await widthsDuring(() => page.getByRole('button', { name: 'Close panel' }).click(), true)
@@ -125,7 +129,9 @@ test('the panel hardly takes time while an answer streams, and none while it is 
   await agent.show(id, 'stream seconds=60 rate=200')
   await openChat(page, id)
   await expect(panelOf(page)).toContainText('Composing')
-  const ownFile = await page.evaluate(() => performance.getEntriesByType('resource').find(({ name }) => /work-status-panel.*\.js/.test(name))?.name)
+  const ownFile = await page.evaluate(
+    () => performance.getEntriesByType('resource').find(({ name }) => /work-status-panel.*\.js/.test(name))?.name,
+  )
   expect(ownFile).toBeDefined()
 
   const devTools = await openDevtools(page)

@@ -42,7 +42,7 @@ export const test = base.extend<object, KeptByWorkers>({
   ],
   galleryFolder: [
     // oxlint-disable-next-line no-empty-pattern -- as above
-    async ({}, provide, { project }) => provide(process.env.BUILT_GALLERY ?? await buildOnce(join(project.outputDir, 'gallery'))),
+    async ({}, provide, { project }) => provide(process.env.BUILT_GALLERY ?? (await buildOnce(join(project.outputDir, 'gallery')))),
     { scope: 'worker', timeout: 120_000 },
   ],
 })

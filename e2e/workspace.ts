@@ -42,13 +42,17 @@ export const test = base.extend<Fixtures>({
       // When a busy server answers late, windows ask for the public list of models, which a test may not reach.
       const expected = [/https:\/\/models\.dev/]
       // It says so of every page that is left while a socket is opening or an answer is on its way.
-      if (browserName === 'firefox') expected.push(/Firefox can’t establish a connection|interrupted while the page was loading|The server does not answer/)
+      if (browserName === 'firefox')
+        expected.push(/Firefox can’t establish a connection|interrupted while the page was loading|The server does not answer/)
       const errors: string[] = []
       context.on('console', (message) => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`))
       // Before its first address a page has no storage, and Firefox runs there what tests write into it.
       context.on('weberror', (error) => error.page()?.url() !== 'about:blank' && errors.push(error.error().message))
       await provide(expected)
-      expect(errors.filter((error) => !expected.some((pattern) => pattern.test(error))), 'errors in the console').toEqual([])
+      expect(
+        errors.filter((error) => !expected.some((pattern) => pattern.test(error))),
+        'errors in the console',
+      ).toEqual([])
     },
     { auto: true },
   ],
@@ -102,7 +106,9 @@ export async function createRepository(path: string): Promise<string> {
   return realpath(path)
 }
 
-const gitSettings = ['user.name=Tester', 'user.email=tester@example.com', 'commit.gpgsign=false', 'maintenance.auto=false'].flatMap((setting) => ['-c', setting])
+const gitSettings = ['user.name=Tester', 'user.email=tester@example.com', 'commit.gpgsign=false', 'maintenance.auto=false'].flatMap(
+  (setting) => ['-c', setting],
+)
 
 export async function git(directory: string, ...args: string[]): Promise<string> {
   return (await promisify(execFile)('git', [...gitSettings, ...args], { cwd: directory })).stdout.trim()

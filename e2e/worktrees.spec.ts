@@ -61,7 +61,8 @@ test('a draft goes on waiting for its worktree over a reload, and so does its fi
     const send = window.fetch
     window.fetch = async (...request) => {
       const response = await send(...request)
-      if (request[1]?.method === 'POST' && /\/api\/git\/worktrees(\?|$)/.test(response.url)) await (window as unknown as { waitForAnswer(): Promise<void> }).waitForAnswer()
+      if (request[1]?.method === 'POST' && /\/api\/git\/worktrees(\?|$)/.test(response.url))
+        await (window as unknown as { waitForAnswer(): Promise<void> }).waitForAnswer()
       return response
     }
   })
@@ -101,13 +102,18 @@ test('a new worktree says that its submodules are missing, and gets them when to
   await page.getByRole('button', { name: 'New worktree' }).click()
   const notice = page.getByRole('listitem').filter({ hasText: 'The folders of submodules are still empty' })
   await expect(notice).toContainText('shared/library')
-  const [, worktree = ''] = (await git(project, 'worktree', 'list', '--porcelain')).split('\n\n').map((entry) => entry.split('\n')[0]!.replace('worktree ', ''))
+  const [, worktree = ''] = (await git(project, 'worktree', 'list', '--porcelain'))
+    .split('\n\n')
+    .map((entry) => entry.split('\n')[0]!.replace('worktree ', ''))
   expect(existsSync(join(worktree, 'shared/library/README.md'))).toBe(false)
   await notice.getByRole('button', { name: 'Get them' }).click()
   await expect.poll(() => existsSync(join(worktree, 'shared/library/README.md'))).toBe(true)
 })
 
-test('conflicts of commits for another branch are settled by key, also in submodules that were never fetched', async ({ page, workspace: { home, project, agent } }) => {
+test('conflicts of commits for another branch are settled by key, also in submodules that were never fetched', async ({
+  page,
+  workspace: { home, project, agent },
+}) => {
   await writeFile(join(home, '.gitconfig'), '[user]\n\tname = Mira\n\temail = mira@harbor.example\n')
   const topic = join(home, 'topic')
   const point = async (folder: string, digit: string) => {
@@ -127,7 +133,8 @@ test('conflicts of commits for another branch are settled by key, also in submod
 
   await dialog.getByRole('checkbox', { name: /library/ }).focus()
   for (const [name, side, next] of [
-    ['library', 'topic', dialog.getByRole('checkbox', { name: /tools/ })], ['tools', 'main', dialog.getByRole('button', { name: 'Continue' })],
+    ['library', 'topic', dialog.getByRole('checkbox', { name: /tools/ })],
+    ['tools', 'main', dialog.getByRole('button', { name: 'Continue' })],
   ] as const) {
     await page.keyboard.press('Space')
     await expect(page.getByRole('menuitem', { name: `Use the version of ${side}` })).toBeVisible()

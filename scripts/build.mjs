@@ -35,10 +35,12 @@ function newestChange(path) {
   } catch {
     return own
   }
-  const inner = entries.filter((entry) => !entry.name.includes('.test.')).map((entry) => {
-    const inside = join(path, entry.name)
-    return entry.isDirectory() ? newestChange(inside) : changedAt(inside)
-  })
+  const inner = entries
+    .filter((entry) => !entry.name.includes('.test.'))
+    .map((entry) => {
+      const inside = join(path, entry.name)
+      return entry.isDirectory() ? newestChange(inside) : changedAt(inside)
+    })
   return Math.max(own, ...inner)
 }
 

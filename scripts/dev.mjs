@@ -16,7 +16,8 @@ const { createLogger, createServer: createPageServer } = await import('vite')
 const port = Number(process.env.PORT || 4780)
 const host = process.env.HOST || '127.0.0.1'
 // Whoever comes by way of Vite looks to the server as if they were at this machine.
-if (!/^(localhost|127\.|::1$)/.test(host) && !process.env.MORVALEN_UI_PASSWORD) fail('HOST lets other machines in. Set a password with MORVALEN_UI_PASSWORD first.')
+if (!/^(localhost|127\.|::1$)/.test(host) && !process.env.MORVALEN_UI_PASSWORD)
+  fail('HOST lets other machines in. Set a password with MORVALEN_UI_PASSWORD first.')
 const serverPort = await findFreePort()
 const target = `http://127.0.0.1:${serverPort}`
 

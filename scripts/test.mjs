@@ -19,6 +19,7 @@ const hasChromium = installChromium()
 const checking = Promise.all([
   check('Types', runTool('typescript', 'tsc', ['--noEmit'], { quiet: true })),
   check('Lint', runTool('oxlint', 'oxlint', ['-c', 'oxlint.config.mjs', '--quiet'], { quiet: true })),
+  check('Format', runTool('oxfmt', 'oxfmt', ['--check'], { quiet: true })),
   check('Gallery', runTool('vite', 'vite', ['build', '--mode', 'gallery', '--logLevel', 'warn'], { quiet: true })),
 ])
 await buildWhenOld()
@@ -76,8 +77,13 @@ function listFailures({ name, status, assertionResults = [] }) {
 
 /** The end of a long output is often all that is kept of it. */
 function tellReason(message) {
-  const lines = stripVTControlCharacters(message).split('\n').filter((line) => line.trim() !== '' && !line.includes('node_modules'))
-  return lines.slice(0, 12).map((line) => `\n    ${line.slice(0, 300)}`).join('')
+  const lines = stripVTControlCharacters(message)
+    .split('\n')
+    .filter((line) => line.trim() !== '' && !line.includes('node_modules'))
+  return lines
+    .slice(0, 12)
+    .map((line) => `\n    ${line.slice(0, 300)}`)
+    .join('')
 }
 
 function listBrowserTests({ file, specs = [], suites = [] }, status) {

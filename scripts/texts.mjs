@@ -9,7 +9,9 @@ import { namesIn } from './vite/start-data.mjs'
 
 const texts = join(root, 'src/i18n')
 const [locale = ''] = process.argv.slice(2)
-const languages = readdirSync(texts).flatMap((name) => /^([a-z]{2}(?:-[A-Z]{2})?)\.ts$/.exec(name)?.[1] ?? []).filter((name) => name !== 'en')
+const languages = readdirSync(texts)
+  .flatMap((name) => /^([a-z]{2}(?:-[A-Z]{2})?)\.ts$/.exec(name)?.[1] ?? [])
+  .filter((name) => name !== 'en')
 if (!languages.includes(locale)) {
   console.error(`Name one of ${languages.join(', ')}.`)
   process.exit(1)
@@ -19,7 +21,9 @@ const load = async (path) => (await runnerImport(path, { configFile: false })).m
 const { dict } = await load(join(texts, `${locale}.ts`))
 const missing = new Map()
 // The files in folders come first: those beside them take over their texts.
-const files = readdirSync(join(texts, 'en'), { recursive: true }).filter((name) => name.endsWith('.ts')).map((name) => name.replaceAll('\\', '/'))
+const files = readdirSync(join(texts, 'en'), { recursive: true })
+  .filter((name) => name.endsWith('.ts'))
+  .map((name) => name.replaceAll('\\', '/'))
 const seen = new Set()
 for (const file of files.toSorted((one, other) => other.split('/').length - one.split('/').length || one.localeCompare(other))) {
   const english = Object.assign({}, ...Object.values(await load(join(texts, 'en', file))))
@@ -45,6 +49,11 @@ for (const path of missing.size > 0 ? readdirSync(join(root, 'src'), { recursive
 let file = ''
 for (const [key, entry] of missing) {
   if (entry.file !== file) console.log(`\n${(file = entry.file)}`)
-  console.log(`  ${key}: ${JSON.stringify(entry.text)}${uses.get(key).map((place) => `\n      ${place}`).join('')}`)
+  console.log(
+    `  ${key}: ${JSON.stringify(entry.text)}${uses
+      .get(key)
+      .map((place) => `\n      ${place}`)
+      .join('')}`,
+  )
 }
 console.log(`\n${missing.size === 0 ? `Nothing is missing in ${locale}.` : `${missing.size} texts are missing in ${locale}.`}`)

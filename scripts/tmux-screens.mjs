@@ -22,12 +22,17 @@ async function readScreen(text) {
   writeFileSync(path('settings'), 'set -g history-limit 10000\nset -g status off\n')
   const env = { ...process.env, LANG: 'C.UTF-8', TMUX: '' }
   const tmux = (...call) => execFileSync('tmux', ['-u', '-S', path('socket'), '-f', path('settings'), ...call], { encoding: 'utf8', env })
-  const rows = (...range) => tmux('capture-pane', '-p', ...range).split('\n').map((row) => row.trimEnd())
+  const rows = (...range) =>
+    tmux('capture-pane', '-p', ...range)
+      .split('\n')
+      .map((row) => row.trimEnd())
   tmux('new-session', '-d', '-x', '80', '-y', '24', `stty raw -echo; cat ${path('output')}; touch ${path('done')}; sleep 60`)
   try {
     while (!existsSync(path('done'))) await pause(20)
     await pause(200)
-    const [x, y, isVisible, history] = tmux('display-message', '-p', '#{cursor_x} #{cursor_y} #{cursor_flag} #{history_size}').split(' ').map(Number)
+    const [x, y, isVisible, history] = tmux('display-message', '-p', '#{cursor_x} #{cursor_y} #{cursor_flag} #{history_size}')
+      .split(' ')
+      .map(Number)
     const scrollback = history > 0 ? rows('-S', '-', '-E', '-1').slice(0, history) : []
     return { cursor: [x, y], isCursorVisible: isVisible === 1, scrollback, screen: rows().slice(0, 24) }
   } finally {

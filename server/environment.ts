@@ -59,7 +59,9 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
 function readHost(text: string | undefined, isKeptToMachine: boolean, unreadablePolicy: string | null): string {
   const host = text?.trim() || '127.0.0.1'
   if (!isKeptToMachine || isOfThisMachine(host)) return host
-  const reason = unreadablePolicy ? `${unreadablePolicy} has a mistake, and it may forbid that.` : 'The administrator of this machine forbids it.'
+  const reason = unreadablePolicy
+    ? `${unreadablePolicy} has a mistake, and it may forbid that.`
+    : 'The administrator of this machine forbids it.'
   throw new StartFailure(`HOST would let other machines in. ${reason} Unset HOST.`)
 }
 
@@ -88,11 +90,13 @@ function readOpenCodeAddress(text: string | undefined): { url: string; credentia
 
 function readOrigins(text = ''): string[] {
   const parts = text.split(',').map((part) => part.trim())
-  return parts.filter((part) => part !== '').map((part) => {
-    const url = parseUrl(part)
-    if (url?.host) return `${url.protocol}//${url.host}`
-    throw new StartFailure(`MORVALEN_ALLOWED_ORIGINS must hold addresses such as https://example.org, not "${part}".`)
-  })
+  return parts
+    .filter((part) => part !== '')
+    .map((part) => {
+      const url = parseUrl(part)
+      if (url?.host) return `${url.protocol}//${url.host}`
+      throw new StartFailure(`MORVALEN_ALLOWED_ORIGINS must hold addresses such as https://example.org, not "${part}".`)
+    })
 }
 
 function readWebAddress(variables: Variables, name: string, protocols = /^https?:$/): string | null {
@@ -100,7 +104,9 @@ function readWebAddress(variables: Variables, name: string, protocols = /^https?
   if (!text?.trim()) return null
   const url = parseUrl(text.trim())
   if (url && protocols.test(url.protocol)) return url.href.replace(/\/+$/, '')
-  throw new StartFailure(`${name} must be an address such as ${protocols.test('wss:') ? 'wss://relay.example.org/relay' : 'https://example.org'}.`)
+  throw new StartFailure(
+    `${name} must be an address such as ${protocols.test('wss:') ? 'wss://relay.example.org/relay' : 'https://example.org'}.`,
+  )
 }
 
 export function defaultDataDirectory(platform: NodeJS.Platform, variables: Variables): string {
@@ -123,6 +129,13 @@ function findProgram(programDirectory: string): Pick<Environment, 'pagesDirector
     }
   }
   const loader = createRequire(join(programDirectory, 'main.ts')).resolve('tsx')
-  const runSource = (...path: string[]) => ({ command, arguments: ['--import', pathToFileURL(loader).href, join(programDirectory, ...path)] })
-  return { pagesDirectory: null, agentCommand: runSource('agent', 'main.ts'), speechCommand: runSource('voice', 'local', 'engine-process.ts') }
+  const runSource = (...path: string[]) => ({
+    command,
+    arguments: ['--import', pathToFileURL(loader).href, join(programDirectory, ...path)],
+  })
+  return {
+    pagesDirectory: null,
+    agentCommand: runSource('agent', 'main.ts'),
+    speechCommand: runSource('voice', 'local', 'engine-process.ts'),
+  }
 }

@@ -17,12 +17,13 @@ const endingSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 async function main(): Promise<void> {
   const environment = { ...readEnvironment(process.env), looksForOpenCode: true }
   const server = await startServer(environment)
-  server.services.restart = () => void server.close().then(() => {
-    // This process stays, and what it runs would go on and write into the files of the next server.
-    endPrograms()
-    endStarter()
-    handOver(server.services.environment.port)
-  })
+  server.services.restart = () =>
+    void server.close().then(() => {
+      // This process stays, and what it runs would go on and write into the files of the next server.
+      endPrograms()
+      endStarter()
+      handOver(server.services.environment.port)
+    })
   // In development the pages, and so the address to open, are another program's.
   const addresses = [server.address, ...listNetworkAddresses(server.services.environment.host, server.services.environment.port)]
   if (environment.pagesDirectory !== null) console.log(`\n${addresses.map((address) => `  ${address}\n`).join('')}`)

@@ -41,7 +41,17 @@ import { voiceRoom } from './voice/routes'
 import { walkthroughsRoom } from './walkthroughs/routes'
 
 export const rooms: RoomTable = {
-  open: [failedCallsRoom, pagesRoom, entranceRoom, tunnelGuestsRoom, spacePagesRoom, previewFilesRoom, extensionFilesRoom, agentToolsRoom, linearCallbackRoom],
+  open: [
+    failedCallsRoom,
+    pagesRoom,
+    entranceRoom,
+    tunnelGuestsRoom,
+    spacePagesRoom,
+    previewFilesRoom,
+    extensionFilesRoom,
+    agentToolsRoom,
+    linearCallbackRoom,
+  ],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom,

@@ -50,9 +50,10 @@ describe('the server itself', () => {
   it('knows its port, its callers and URL tokens', async () => {
     expect(systemInfo.parse((await ask('/api/system/info')).body).port).toBe(Number(new URL(server.address).port))
     expect(sessionAuth.parse((await ask('/auth/session')).body)).toEqual({ authenticated: true, disabled: true })
-    expect(
-      await ask('/auth/session', { headers: { authorization: 'Bearer unknown' } }),
-    ).toMatchObject({ status: 401, body: { authenticated: false } })
+    expect(await ask('/auth/session', { headers: { authorization: 'Bearer unknown' } })).toMatchObject({
+      status: 401,
+      body: { authenticated: false },
+    })
     const { expiresAt } = urlToken.parse((await ask('/auth/url-token', { method: 'POST' })).body)
     expect(expiresAt).toBeGreaterThan(Date.now() + 50 * 60_000)
     expect((await ask('/auth/url-token?scope=guest:notes', { method: 'POST' })).status).toBe(400)
@@ -120,7 +121,10 @@ it('stands closed when a password was set, by its environment or in the settings
   })
   expect(await statusOf(server.address)).toBe(401)
   await cp(join(folder, 'data', 'settings.json'), join(folder, 'copy', 'settings.json'))
-  for (const variables of [{ MORVALEN_DATA_DIR: join(folder, 'copy'), MORVALEN_UI_PASSWORD: '' }, { MORVALEN_DATA_DIR: join(folder, 'fresh'), MORVALEN_UI_PASSWORD: 'open sesame' }]) {
+  for (const variables of [
+    { MORVALEN_DATA_DIR: join(folder, 'copy'), MORVALEN_UI_PASSWORD: '' },
+    { MORVALEN_DATA_DIR: join(folder, 'fresh'), MORVALEN_UI_PASSWORD: 'open sesame' },
+  ]) {
     const other = await startServer(environment(variables), log)
     expect(await statusOf(other.address)).toBe(401)
     await other.close()
@@ -128,9 +132,21 @@ it('stands closed when a password was set, by its environment or in the settings
 })
 
 it.each([
-  ['the settings ask for that and there is a password', { desktopLanAccessEnabled: true, desktopUiPassword: 'a hash' }, {}, '0.0.0.0', null],
+  [
+    'the settings ask for that and there is a password',
+    { desktopLanAccessEnabled: true, desktopUiPassword: 'a hash' },
+    {},
+    '0.0.0.0',
+    null,
+  ],
   ['but not without a password', { desktopLanAccessEnabled: true }, {}, '127.0.0.1', 'missing-password'],
-  ['nor where HOST keeps it to its machine', { desktopLanAccessEnabled: true, desktopUiPassword: 'a hash' }, { HOST: '127.0.0.1' }, '127.0.0.1', null],
+  [
+    'nor where HOST keeps it to its machine',
+    { desktopLanAccessEnabled: true, desktopUiPassword: 'a hash' },
+    { HOST: '127.0.0.1' },
+    '127.0.0.1',
+    null,
+  ],
   ['nor unasked', { desktopUiPassword: 'a hash' }, {}, '127.0.0.1', null],
 ])('lets the network in when %s', async (_, stored, variables, host, reason) => {
   const data = await mkdtemp(join(folder, 'lan-'))
@@ -138,7 +154,10 @@ it.each([
   const other = await startServer(environment({ MORVALEN_DATA_DIR: data, ...variables }), log)
   onTestFinished(() => other.close())
   expect(other.services.environment.host).toBe(host)
-  expect(settingsAnswer(other.services)).toMatchObject({ desktopLanAccessActive: host === '0.0.0.0', desktopLanAccessBlockedReason: reason })
+  expect(settingsAnswer(other.services)).toMatchObject({
+    desktopLanAccessActive: host === '0.0.0.0',
+    desktopLanAccessBlockedReason: reason,
+  })
 })
 
 describe('a server that cannot start', () => {
@@ -155,9 +174,9 @@ describe('a server that cannot start', () => {
 
   it('says that the data folder cannot be written', async () => {
     await writeFile(join(folder, 'file'), '')
-    await expect(
-      startServer(environment({ MORVALEN_DATA_DIR: join(folder, 'file', 'data') }), log),
-    ).rejects.toThrow(/data folder .* cannot be written/)
+    await expect(startServer(environment({ MORVALEN_DATA_DIR: join(folder, 'file', 'data') }), log)).rejects.toThrow(
+      /data folder .* cannot be written/,
+    )
   })
 
   it('asks for a password before it lets other machines in', async () => {

@@ -101,14 +101,19 @@ async function openServices(environment: Environment, address: string, listener:
 }
 
 async function openClaimed(
-  environment: Environment, folder: { release(): Promise<void> }, listener: Listener, log: Journal,
+  environment: Environment,
+  folder: { release(): Promise<void> },
+  listener: Listener,
+  log: Journal,
 ): Promise<OpenServices> {
   const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
   const identity = await openServerIdentity(dataDirectory)
   const authority = await openAuthority({ environment, settings, serverId: identity.serverId, log })
   if (!isOfThisMachine(environment.host) && authority.password.hash() === null) {
-    throw new StartFailure('HOST lets other machines in, so this server needs a password. Set one with MORVALEN_UI_PASSWORD, or unset HOST.')
+    throw new StartFailure(
+      'HOST lets other machines in, so this server needs a password. Set one with MORVALEN_UI_PASSWORD, or unset HOST.',
+    )
   }
   const reach = createReach(environment)
   const tunnel = await Tunnel.open({ environment, settings, access: authority, reach, log, openPort: listener.openPort })
@@ -140,7 +145,11 @@ async function openClaimed(
   try {
     const sessions = await openSessionBook(dataDirectory, stream, log)
     const accounts = await AccountBook.open(environment)
-    const credentials = { accounts, bindings: await BindingBook.open(dataDirectory, accounts), sshKeys: await SshKeyStore.open(dataDirectory) }
+    const credentials = {
+      accounts,
+      bindings: await BindingBook.open(dataDirectory, accounts),
+      sshKeys: await SshKeyStore.open(dataDirectory),
+    }
     const notifier = createNotifier({ openCode, stream, settings, sessions, log })
     const pages = createWaitingPages(openCode, stream, notifier)
     const routing = await openRouting({ environment, openCode, settings, notices, log })

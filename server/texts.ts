@@ -16,7 +16,10 @@ function loadTexts(locale: Locale): Promise<Texts> {
   const known = languages.get(locale)
   if (known) return known
   if (locale === 'en') return Promise.resolve({})
-  const loading = import(`../src/i18n/${locale}/server.json`).then((file: { default: Texts }) => file.default, () => ({}))
+  const loading = import(`../src/i18n/${locale}/server.json`).then(
+    (file: { default: Texts }) => file.default,
+    () => ({}),
+  )
   languages.set(locale, loading)
   return loading
 }

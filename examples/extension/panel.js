@@ -33,7 +33,14 @@ const groups = {
     'Copy a text': () => ask('clipboard-write', { text: 'Copied by an extension' }),
     'Explain this': () => {
       const { x, y, width, height } = document.activeElement.getBoundingClientRect()
-      return ask('popover-open', { id: 'help', anchor: { x, y, width, height }, width: 220, height: 48, side: 'bottom', data: { text: 'A small page beside a button' } })
+      return ask('popover-open', {
+        id: 'help',
+        anchor: { x, y, width, height },
+        width: 220,
+        height: 48,
+        side: 'bottom',
+        data: { text: 'A small page beside a button' },
+      })
     },
     Close: () => ask('close'),
   },

@@ -30,7 +30,13 @@ function drawBitmap() {
   head.write('BM')
   head.writeUInt32LE(54 + width * height * 3, 2)
   head.writeUInt32LE(54, 10)
-  for (const [place, value] of [[14, 40], [18, width], [22, height], [26, 1 | (24 << 16)]]) head.writeUInt32LE(value, place)
+  for (const [place, value] of [
+    [14, 40],
+    [18, width],
+    [22, height],
+    [26, 1 | (24 << 16)],
+  ])
+    head.writeUInt32LE(value, place)
   const pixels = Buffer.alloc(width * height * 3, 40)
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
@@ -48,7 +54,8 @@ function hear(message) {
   for (const event of message.events ?? []) {
     if (event.type === 'pointer' && event.buttons > 0) change(() => Object.assign(lamp, { x: event.x, y: event.y }))
     if (event.type === 'text') change(() => (typed += event.text))
-    if (event.type === 'key' && event.action === 'down' && event.key.length === 1 && !event.modifiers.ctrl) change(() => (typed += event.key))
+    if (event.type === 'key' && event.action === 'down' && event.key.length === 1 && !event.modifiers.ctrl)
+      change(() => (typed += event.key))
   }
   return ''
 }

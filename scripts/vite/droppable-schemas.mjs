@@ -17,7 +17,10 @@ export function nameSchemaMaker() {
     enforce: 'pre',
     transform(code, id) {
       if (!id.startsWith(sources) || !code.includes(importLine)) return null
-      return { code: code.replace(importLine, `import { z as ${ownName} } from 'zod'`).replaceAll(/(?<![\w$.'"`/-])z(?=\s*\.)/g, ownName), map: null }
+      return {
+        code: code.replace(importLine, `import { z as ${ownName} } from 'zod'`).replaceAll(/(?<![\w$.'"`/-])z(?=\s*\.)/g, ownName),
+        map: null,
+      }
     },
   }
 }

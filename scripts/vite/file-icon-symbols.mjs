@@ -23,7 +23,9 @@ export function fileIconSymbols() {
 
 function symbolsOf(name) {
   const twin = `${name}_light`
-  return readSymbol(name) + (existsSync(join(set, `${twin}.svg`)) ? readSymbol(twin) : `<symbol id="${twin}"><use href="#${name}"/></symbol>`)
+  return (
+    readSymbol(name) + (existsSync(join(set, `${twin}.svg`)) ? readSymbol(twin) : `<symbol id="${twin}"><use href="#${name}"/></symbol>`)
+  )
 }
 
 function readSymbol(name) {

@@ -12,7 +12,10 @@ export function leaveOutJsonSchemas() {
       if (!described.test(id)) return null
       const names = [...code.matchAll(/^export (?:const|function) (\w+)/gm)].map(([, name]) => name)
       const renamed = code.match(/^export \{.*\};?$/gm) ?? []
-      return { code: ['const leftOut = () => undefined', ...names.map((name) => `export const ${name} = leftOut`), ...renamed].join('\n'), map: null }
+      return {
+        code: ['const leftOut = () => undefined', ...names.map((name) => `export const ${name} = leftOut`), ...renamed].join('\n'),
+        map: null,
+      }
     },
   }
 }

@@ -33,7 +33,10 @@ export function bringGrammars() {
     generateBundle() {
       for (const name of readdirSync(join(source, 'dist'))) {
         if (!name.endsWith('.mjs')) continue
-        const script = readFileSync(join(source, 'dist', name), 'utf8').replace(/^((?:import|export) .* from '\.\/)([\w-]+)\.mjs'/gm, (_, start, other) => `${start}${fileOf(other)}'`)
+        const script = readFileSync(join(source, 'dist', name), 'utf8').replace(
+          /^((?:import|export) .* from '\.\/)([\w-]+)\.mjs'/gm,
+          (_, start, other) => `${start}${fileOf(other)}'`,
+        )
         this.emitFile({ type: 'asset', fileName: `assets/${fileOf(name.replace(/\.mjs$/, ''))}`, source: script })
       }
     },

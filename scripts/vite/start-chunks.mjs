@@ -13,19 +13,40 @@ const stages = [
   { name: 'frame', roots: ['entries/application.tsx'], hasLibraries: true },
   {
     name: 'views',
-    roots: ['sidebar/session-sidebar.tsx', 'sidebar/follow-worktrees.ts', 'sidebar/header/main-header.tsx', 'chat/transcript/session-chat-pane.tsx'],
+    roots: [
+      'sidebar/session-sidebar.tsx',
+      'sidebar/follow-worktrees.ts',
+      'sidebar/header/main-header.tsx',
+      'chat/transcript/session-chat-pane.tsx',
+    ],
   },
   // Whatever is fetched later needs it.
   { name: 'texts', roots: ['ui/other-texts-and-icons.ts'], isLater: true },
   // Wanted first of all that comes after the first picture.
-  { name: 'editor', roots: ['kit/editor/composer-editor.tsx', 'kit/editor/suggestions/suggestions.tsx'], hasLibraries: true, isLater: true },
+  {
+    name: 'editor',
+    roots: ['kit/editor/composer-editor.tsx', 'kit/editor/suggestions/suggestions.tsx'],
+    hasLibraries: true,
+    isLater: true,
+  },
   // Every window fetches these small views as soon as it has started (src/ui/late-module.ts): a hundred files would cost more than they hold.
-  { name: 'late', roots: [], fetched: /\blate(?:View|Module)\(\s*\(\) =>\s*import\('([^']+)'\)(?!(?:(?!\n\S|late(?:View|Module)\()[^])*isOnDemand)/g, hasLibraries: true, isLater: true },
+  {
+    name: 'late',
+    roots: [],
+    fetched: /\blate(?:View|Module)\(\s*\(\) =>\s*import\('([^']+)'\)(?!(?:(?!\n\S|late(?:View|Module)\()[^])*isOnDemand)/g,
+    hasLibraries: true,
+    isLater: true,
+  },
   // Fetched at once only by a window that begins with a session.
   { name: 'markdown', roots: ['markdown/markdown-renderer.tsx'], hasLibraries: true, isLater: true },
   { name: 'session', roots: ['chat/transcript/view/session-transcript.tsx', 'chat/composer/floating-panels.tsx'], isLater: true },
   // What waits in every window for its moment (src/shell/window-parts.ts).
-  { name: 'parts', roots: [], fetched: /\bregister(?:WindowDialog|BackgroundWork)\(\s*(?:'\w+',\s*)?\(\) =>\s*import\('([^']+)'\)/g, isLater: true },
+  {
+    name: 'parts',
+    roots: [],
+    fetched: /\bregister(?:WindowDialog|BackgroundWork)\(\s*(?:'\w+',\s*)?\(\) =>\s*import\('([^']+)'\)/g,
+    isLater: true,
+  },
 ]
 
 export const idOf = (root) => normalizePath(fileURLToPath(new URL(`../../src/${root}`, import.meta.url)))
@@ -72,10 +93,14 @@ function assignStages(graph) {
 
 /** What these modules fetch by themselves once the start is over: the pattern finds the imports that do. */
 function findFetched(pattern, ids, graph) {
-  return ids.filter((id) => id.startsWith(idOf('')) && /\.tsx?$/.test(id)).flatMap((id) => {
-    const names = [...readFileSync(id, 'utf8').matchAll(pattern)].map(([, name]) => name.replace(/^[./]+/, ''))
-    return graph.getModuleInfo(id).dynamicallyImportedIds.filter((imported) => names.some((name) => imported.replace(/\.tsx?$/, '').endsWith(`/${name}`)))
-  })
+  return ids
+    .filter((id) => id.startsWith(idOf('')) && /\.tsx?$/.test(id))
+    .flatMap((id) => {
+      const names = [...readFileSync(id, 'utf8').matchAll(pattern)].map(([, name]) => name.replace(/^[./]+/, ''))
+      return graph
+        .getModuleInfo(id)
+        .dynamicallyImportedIds.filter((imported) => names.some((name) => imported.replace(/\.tsx?$/, '').endsWith(`/${name}`)))
+    })
 }
 
 export function isStartChunk(fileName) {

@@ -19,7 +19,8 @@ const languageIds = languageFiles.map((name) => idOf(`i18n/${name}`))
 /** They name everything without using it. */
 const lists = [textsId, idOf('ui/icons/icon-names.ts')]
 /** Their icons show later: in a late view, or when a host has answered. What the contract names is no icon. */
-const isWithoutFirstIcons = (path) => [idOf('contract/'), idOf('shell/context-panel/context-rail.ts'), idOf('shell/branch-pulls.ts')].some((one) => path.startsWith(one))
+const isWithoutFirstIcons = (path) =>
+  [idOf('contract/'), idOf('shell/context-panel/context-rail.ts'), idOf('shell/branch-pulls.ts')].some((one) => path.startsWith(one))
 
 export function splitStartData() {
   let startFiles, texts, icons

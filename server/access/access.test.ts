@@ -19,7 +19,9 @@ import { createVisitor, type Visitor } from './test-visitor'
 
 vi.mock('@simplewebauthn/server', async (load) => ({
   ...(await load<object>()),
-  verifyRegistrationResponse: async () => ({ registrationInfo: { credential: { id: randomUUID(), publicKey: new Uint8Array(), counter: 0 } } }),
+  verifyRegistrationResponse: async () => ({
+    registrationInfo: { credential: { id: randomUUID(), publicKey: new Uint8Array(), counter: 0 } },
+  }),
 }))
 
 const password = 'open sesame'
@@ -28,7 +30,8 @@ let server: RunningServer
 let addresses = 0
 
 /** From an address of its own, so that one test's wrong passwords slow down no other. */
-const visit = (way: Arrival['way'] = 'network', token?: string) => createVisitor(server.services, { way, address: `10.0.0.${(addresses += 1)}` }, token)
+const visit = (way: Arrival['way'] = 'network', token?: string) =>
+  createVisitor(server.services, { way, address: `10.0.0.${(addresses += 1)}` }, token)
 const setPassword = (text: string) => server.services.settings.change({ desktopUiPassword: text })
 
 async function signIn(visitor: Visitor = visit(), more: object = {}): Promise<Visitor> {
@@ -37,10 +40,19 @@ async function signIn(visitor: Visitor = visit(), more: object = {}): Promise<Vi
 }
 
 async function pair(owner: Visitor, more: object = {}) {
-  const { body } = await owner.ask<PairingCreated>('POST', '/api/client-auth/pairing/sessions', { label: 'Couch', serverUrl: 'https://desk.example', ...more })
+  const { body } = await owner.ask<PairingCreated>('POST', '/api/client-auth/pairing/sessions', {
+    label: 'Couch',
+    serverUrl: 'https://desk.example',
+    ...more,
+  })
   const device = { clientLabel: 'Phone', clientKind: 'mobile', deviceName: 'Phone', devicePlatform: 'android' }
   const redeem = (change: object = {}) =>
-    visit().ask<PairingRedeemed>('POST', '/api/client-auth/pairing/redeem', { pairingId: body.pairing.id, secret: body.pairing.secret, ...device, ...change })
+    visit().ask<PairingRedeemed>('POST', '/api/client-auth/pairing/redeem', {
+      pairingId: body.pairing.id,
+      secret: body.pairing.secret,
+      ...device,
+      ...change,
+    })
   return { ...body, redeem }
 }
 
@@ -74,20 +86,29 @@ describe('a password', () => {
   it('is missing for windows of this machine alone, not for a tool that reads whatever address it is given', async () => {
     onTestFinished(() => setPassword(password))
     await setPassword('')
-    const read = (headers: Record<string, string>) => new Promise((resolve) => {
-      get(`${server.address}/api/config/settings`, { headers }, (answer) => resolve(answer.resume().statusCode))
-    })
+    const read = (headers: Record<string, string>) =>
+      new Promise((resolve) => {
+        get(`${server.address}/api/config/settings`, { headers }, (answer) => resolve(answer.resume().statusCode))
+      })
     expect([await read({}), await read({ [windowHeader]: '1' })]).toEqual([401, 200])
   })
 
   it('gives a cookie that no script reads, for as long as was asked for', async () => {
     const visitor = visit()
     expect(await visitor.ask('GET', '/auth/session')).toMatchObject({ status: 401, body: { authenticated: false } })
-    expect(await visitor.ask('POST', '/auth/session', { password: 'open sesam' })).toMatchObject({ status: 401, body: { error: 'This password is wrong.' } })
+    expect(await visitor.ask('POST', '/auth/session', { password: 'open sesam' })).toMatchObject({
+      status: 401,
+      body: { error: 'This password is wrong.' },
+    })
     const short = await visitor.ask('POST', '/auth/session', { password })
     const first = visitor.cookie()
     expect(String(short.headers['set-cookie'])).toMatch(/^morvalen_session_\d+=[\w-]{43}; Path=\/; HttpOnly; SameSite=Lax$/)
-    const long = await visitor.ask('POST', '/auth/session', { password, trustDevice: true }, { origin: `https://localhost:${server.services.environment.port}` })
+    const long = await visitor.ask(
+      'POST',
+      '/auth/session',
+      { password, trustDevice: true },
+      { origin: `https://localhost:${server.services.environment.port}` },
+    )
     expect(String(long.headers['set-cookie'])).toMatch(/Max-Age=2592000; .*Secure/)
     expect(await visitor.ask('GET', '/auth/session')).toMatchObject({ status: 200, body: { authenticated: true } })
     // Signing in anew makes the former cookie worthless.
@@ -104,7 +125,8 @@ describe('a password', () => {
   it('can be changed and removed only by whoever gives the present one, which counts as a guess', async () => {
     onTestFinished(() => setPassword(password))
     const thief = await signIn()
-    const change = (presentUiPassword?: string) => thief.ask('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on', presentUiPassword })
+    const change = (presentUiPassword?: string) =>
+      thief.ask('PUT', '/api/config/settings', { desktopUiPassword: 'mine from now on', presentUiPassword })
     expect((await change()).status).toBe(403)
     // Each guess takes the server long, on purpose.
     const matches = vi.spyOn(server.services.authority.password, 'matches').mockResolvedValue(false)
@@ -149,7 +171,10 @@ describe('a password', () => {
 
   it('that is new sends everybody away who knew the former one, and spares paired devices', async () => {
     const browser = await signIn()
-    const desktop = visit('network', (await visit().ask<SignedIn>('POST', '/auth/session', { password, issueClientToken: true })).body.clientToken)
+    const desktop = visit(
+      'network',
+      (await visit().ask<SignedIn>('POST', '/auth/session', { password, issueClientToken: true })).body.clientToken,
+    )
     const phone = visit('network', (await (await pair(browser)).redeem()).body.clientToken)
     const everybody = () => Promise.all([browser, desktop, phone].map((one) => one.isIn()))
     expect(await everybody()).toEqual([true, true, true])
@@ -192,7 +217,11 @@ it.each([
 
 it('passkeys are offered where the server knows which page asks, and a password is never denied', async () => {
   const statuses = await Promise.all((['network', 'relay', 'tunnel'] as const).map((way) => visit(way).ask('GET', '/auth/passkey/status')))
-  expect(statuses.map(({ body }) => [body.enabled, body.rpID])).toEqual([[true, 'localhost'], [true, null], [true, null]])
+  expect(statuses.map(({ body }) => [body.enabled, body.rpID])).toEqual([
+    [true, 'localhost'],
+    [true, null],
+    [true, null],
+  ])
 })
 
 describe('signing out everywhere', () => {
@@ -222,7 +251,10 @@ describe('signing out everywhere', () => {
   })
 
   it('reaches applications that came by the password, and spares paired devices', async () => {
-    const desktop = visit('network', (await visit().ask<SignedIn>('POST', '/auth/session', { password, issueClientToken: true })).body.clientToken)
+    const desktop = visit(
+      'network',
+      (await visit().ask<SignedIn>('POST', '/auth/session', { password, issueClientToken: true })).body.clientToken,
+    )
     const phone = visit('network', (await (await pair(await signIn())).redeem()).body.clientToken)
     expect((await desktop.ask('POST', '/auth/sign-out-everywhere')).status).toBe(204)
     expect([await desktop.isIn(), await phone.isIn()]).toEqual([false, true])
@@ -247,7 +279,9 @@ describe('a device', () => {
 
     const socket = await device.openSocket(messageStreamPath)
     const closed = once(socket, 'close')
-    expect(await owner.ask('DELETE', `/api/client-auth/clients/${client.id}`)).toMatchObject({ body: { client: { label: 'Train', revokedAt: expect.any(String) } } })
+    expect(await owner.ask('DELETE', `/api/client-auth/clients/${client.id}`)).toMatchObject({
+      body: { client: { label: 'Train', revokedAt: expect.any(String) } },
+    })
     await closed
     expect(await enter()).toEqual([false, false, false])
     expect((await owner.ask('DELETE', '/api/client-auth/clients')).body).toMatchObject({ purged: expect.any(Number) })
@@ -256,7 +290,8 @@ describe('a device', () => {
 
   it('that is removed leaves no token or passkey behind for itself, and spares whom it has invited', async () => {
     const owner = await signIn()
-    const makeToken = async (visitor: Visitor) => (await visitor.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' })).body.token
+    const makeToken = async (visitor: Visitor) =>
+      (await visitor.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' })).body.token
     const access = server.services.authority
     const phone = visit('network', (await (await pair(owner)).redeem()).body.clientToken)
     const spare = visit('network', await makeToken(phone))
@@ -267,7 +302,11 @@ describe('a device', () => {
     expect(clients.filter(({ invitedBy }) => invitedBy === id)).toHaveLength(1)
     const byPasskey = visit()
     const { cookie, windowKey } = await access.signIns.begin(false, await addPasskey(id))
-    const stay = () => byPasskey.ask('GET', '/api/version', undefined, { cookie: `morvalen_session_${server.services.environment.port}=${cookie}`, [windowHeader]: windowKey })
+    const stay = () =>
+      byPasskey.ask('GET', '/api/version', undefined, {
+        cookie: `morvalen_session_${server.services.environment.port}=${cookie}`,
+        [windowHeader]: windowKey,
+      })
     expect((await stay()).status).toBe(200)
 
     await owner.ask('DELETE', `/api/client-auth/clients/${id}`)
@@ -280,14 +319,25 @@ describe('a device', () => {
     const owner = await signIn()
     const access = server.services.authority
     const phone = visit('network', (await (await pair(owner)).redeem()).body.clientToken)
-    const { id } = (await phone.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body.clients.find(({ isCaller }) => isCaller)!
+    const { id } = (await phone.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body.clients.find(
+      ({ isCaller }) => isCaller,
+    )!
     const { cookie, windowKey } = await access.signIns.begin(false, await addPasskey(id))
     const byPasskey = { cookie: `morvalen_session_${server.services.environment.port}=${cookie}`, [windowHeader]: windowKey }
     const add = async (visitor: Visitor, headers?: Record<string, string>) =>
-      visit('network', (await visitor.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare', dedupeKey: 'spare' }, headers)).body.token)
+      visit(
+        'network',
+        (await visitor.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare', dedupeKey: 'spare' }, headers)).body.token,
+      )
     const spare = await add(visit(), byPasskey)
     const renewed = await add(spare)
-    const { clients } = (await (await pair(renewed, { label: 'Tablet' })).redeem().then(() => owner.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients'))).body
+    const { clients } = (
+      await (
+        await pair(renewed, { label: 'Tablet' })
+      )
+        .redeem()
+        .then(() => owner.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients'))
+    ).body
     expect(clients.at(-1)).toMatchObject({ invitedBy: id })
     expect(await renewed.isIn()).toBe(true)
     await owner.ask('DELETE', `/api/client-auth/clients/${id}`)
@@ -300,7 +350,8 @@ describe('a device', () => {
     const access = server.services.authority
     const hash = vi.spyOn(access.password, 'hash').mockReturnValue(null)
     onTestFinished(() => hash.mockRestore())
-    const { clientToken } = (await visit('network', token).ask<SignedIn>('POST', '/auth/session', { password: '', issueClientToken: true })).body
+    const { clientToken } = (await visit('network', token).ask<SignedIn>('POST', '/auth/session', { password: '', issueClientToken: true }))
+      .body
     expect(await visit('network', clientToken).isIn()).toBe(true)
     await access.revokeDevice(client.id)
     expect(await visit('network', clientToken).isIn()).toBe(false)
@@ -318,7 +369,8 @@ describe('a device', () => {
 
   it('that comes again takes the place of its earlier self', async () => {
     const owner = await signIn()
-    const add = async () => (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Desk', dedupeKey: 'desktop:7' })).body.token
+    const add = async () =>
+      (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Desk', dedupeKey: 'desktop:7' })).body.token
     const former = visit('network', await add())
     const next = visit('network', await add())
     expect([await former.isIn(), await next.isIn()]).toEqual([false, true])
@@ -330,7 +382,12 @@ describe('a connect link', () => {
     const owner = await signIn()
     const { redeem, connectUrl, pairing } = await pair(owner)
     const payload = JSON.parse(Buffer.from(new URL(connectUrl).searchParams.get('p')!, 'base64url').toString())
-    expect(payload).toMatchObject({ v: 2, pairingId: pairing.id, secret: pairing.secret, candidates: [{ type: 'lan', url: 'https://desk.example' }] })
+    expect(payload).toMatchObject({
+      v: 2,
+      pairingId: pairing.id,
+      secret: pairing.secret,
+      candidates: [{ type: 'lan', url: 'https://desk.example' }],
+    })
 
     const [one, two] = await Promise.all([redeem({ dedupeKey: 'a' }), redeem({ dedupeKey: 'b' })])
     expect([one.status, two.status].sort()).toEqual([200, 410])
@@ -344,7 +401,9 @@ describe('a connect link', () => {
     expect((await redeem({ dedupeKey: winner })).status).toBe(410)
 
     // A device that comes back knows by the proof that this server has let it in before.
-    const { body: { proof } } = await (await pair(owner)).redeem({ dedupeKey: winner, challenge: 'c' })
+    const {
+      body: { proof },
+    } = await (await pair(owner)).redeem({ dedupeKey: winner, challenge: 'c' })
     expect(proof).toBe(proveToken(hashToken(again.body.clientToken), 'c'))
   })
 
@@ -371,22 +430,37 @@ describe('a connect link', () => {
 
   it('can be used by a page of anywhere, and says so when there is no way to the server', async () => {
     const owner = await signIn()
-    const answer = await visit().ask('POST', '/api/client-auth/pairing/redeem', {}, { origin: 'https://elsewhere.example', 'sec-fetch-site': 'cross-site' })
+    const answer = await visit().ask(
+      'POST',
+      '/api/client-auth/pairing/redeem',
+      {},
+      { origin: 'https://elsewhere.example', 'sec-fetch-site': 'cross-site' },
+    )
     expect(answer).toMatchObject({ status: 400, headers: { 'access-control-allow-origin': '*' } })
     expect((await owner.ask('POST', '/api/client-auth/pairing/sessions', { label: '' })).status).toBe(409)
   })
 })
 
 it('a browser stays signed in over a restart of the server, unless that has another password then', async () => {
-  const start = (uiPassword: string) => startServer(readEnvironment({
-    PORT: '0', MORVALEN_DATA_DIR: join(folder, 'restarted'), OPENCODE_URL: 'http://127.0.0.1:9', MORVALEN_UI_PASSWORD: uiPassword,
-  }), { info() {}, warn() {} })
+  const start = (uiPassword: string) =>
+    startServer(
+      readEnvironment({
+        PORT: '0',
+        MORVALEN_DATA_DIR: join(folder, 'restarted'),
+        OPENCODE_URL: 'http://127.0.0.1:9',
+        MORVALEN_UI_PASSWORD: uiPassword,
+      }),
+      { info() {}, warn() {} },
+    )
   let own = await start(password)
   const browser = createVisitor(own.services)
   await signIn(browser)
   const [, value] = browser.cookie().split('=')
   const key = { [windowHeader]: browser.windowKey() }
-  for (const [next, status] of [[password, 200], ['another', 401]] as const) {
+  for (const [next, status] of [
+    [password, 200],
+    ['another', 401],
+  ] as const) {
     await own.close()
     own = await start(next)
     const cookie = `morvalen_session_${own.services.environment.port}=${value}`

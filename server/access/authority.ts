@@ -60,9 +60,12 @@ type Options = {
 export async function openAuthority({ environment, settings, serverId, log }: Options): Promise<AccessControl> {
   const { dataDirectory, port } = environment
   const signInFile = await JsonFile.open<SignInFile>(join(dataDirectory, 'sign-ins.json'), { password: null, signIns: [] }, (raw) =>
-    z.object({ password: z.string().nullable(), signIns: z.array(signInRecord) }).parse(raw))
+    z.object({ password: z.string().nullable(), signIns: z.array(signInRecord) }).parse(raw),
+  )
   const deviceFile = await JsonFile.open<Device[]>(join(dataDirectory, 'devices.json'), [], (raw) => z.array(deviceRecord).parse(raw))
-  const passkeyFile = await JsonFile.open<PasskeyRecord[]>(join(dataDirectory, 'passkeys.json'), [], (raw) => z.array(passkeyRecord).parse(raw))
+  const passkeyFile = await JsonFile.open<PasskeyRecord[]>(join(dataDirectory, 'passkeys.json'), [], (raw) =>
+    z.array(passkeyRecord).parse(raw),
+  )
 
   const rights = new Rights()
   const urlTokens = new UrlTokens()
@@ -71,7 +74,8 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
   const devices = new Devices(deviceFile, (id) => rights.end({ kind: 'client', id }))
   const passkeys = new Passkeys(passkeyFile, serverId)
 
-  const deviceOf = ({ kind, id }: Holder) => (kind === 'client' ? id : kind === 'session' ? passkeys.makerOf(signIns.passkeyOf(id)) : undefined)
+  const deviceOf = ({ kind, id }: Holder) =>
+    kind === 'client' ? id : kind === 'session' ? passkeys.makerOf(signIns.passkeyOf(id)) : undefined
   /** Devices and passkeys, each made by the next one. */
   function listMakers(last: string | undefined): string[] {
     const makers = new Set(last === undefined ? [] : [last])

@@ -1,7 +1,14 @@
 import { hostname } from 'node:os'
 import {
-  type Client, clientCreation, clientRenaming, type ConnectionCandidate, pairingCreation, type PairingCreated, pairingRedemption,
-  type PairingRedeemed, type PairingTransports,
+  type Client,
+  clientCreation,
+  clientRenaming,
+  type ConnectionCandidate,
+  pairingCreation,
+  type PairingCreated,
+  pairingRedemption,
+  type PairingRedeemed,
+  type PairingTransports,
 } from '../../src/contract/devices'
 import { parseUrl } from '../../src/lib/parse-url'
 import { answerJson } from '../http/answer-json'
@@ -21,7 +28,9 @@ export const devicesRoom: Room<'authority'> = ({ http }, services) => {
   const markCaller = (client: Client, caller: Caller): Client =>
     caller.kind === 'client' && caller.id === client.id ? { ...client, isCaller: true } : client
 
-  http.get(path, ({ req }) => answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))), now: Date.now() }))
+  http.get(path, ({ req }) =>
+    answerJson({ clients: devices.list().map((client) => markCaller(client, callerOf(req.raw))), now: Date.now() }),
+  )
   http.post(path, async ({ req }) => {
     const wish = await readBody(req.raw, clientCreation, largestBody)
     const caller = callerOf(req.raw)
@@ -49,10 +58,14 @@ export const pairingRoom: Room<'authority'> = ({ http }, services) => {
     const { label, allowedClientKinds, ...wish } = await readBody(req.raw, pairingCreation, largestBody)
     const routes = services.reach.list()
     // Once each: a QR code has little room.
-    const chosen = chosenAddress(wish.serverUrl).map((wished) => routes.find((route) => route.type !== 'relay' && route.url === wished.url) ?? wished)
-    const candidates = [...new Set([...chosen, ...routes])]
-      .filter(({ type }) => (type === 'relay' ? wish.includeRelay : wish.includeDirect))
-    if (candidates.length === 0) throw new HttpFailure(409, 'No other device can reach this server yet. Open it to the network first.', { code: 'unreachable' })
+    const chosen = chosenAddress(wish.serverUrl).map(
+      (wished) => routes.find((route) => route.type !== 'relay' && route.url === wished.url) ?? wished,
+    )
+    const candidates = [...new Set([...chosen, ...routes])].filter(({ type }) =>
+      type === 'relay' ? wish.includeRelay : wish.includeDirect,
+    )
+    if (candidates.length === 0)
+      throw new HttpFailure(409, 'No other device can reach this server yet. Open it to the network first.', { code: 'unreachable' })
 
     const caller = callerOf(req.raw)
     const { id, secret, expiresAt } = pairings.create(allowedClientKinds, label, { ended: caller.ended, invitedBy: firstDeviceOf(caller) })
@@ -64,8 +77,12 @@ export const pairingRoom: Room<'authority'> = ({ http }, services) => {
   })
 
   http.get(path, () => {
-    const pending = pairings.listPending().map(({ id, label, createdAt, expiresAt }) =>
-      ({ id, ...(label && { label }), createdAt: isoTime(createdAt), expiresAt: isoTime(expiresAt) }))
+    const pending = pairings.listPending().map(({ id, label, createdAt, expiresAt }) => ({
+      id,
+      ...(label && { label }),
+      createdAt: isoTime(createdAt),
+      expiresAt: isoTime(expiresAt),
+    }))
     return answerJson({ pending, used: pairings.listUsed(), now: Date.now() })
   })
   http.delete(`${path}/:id`, ({ req }) => answerJson({ cancelled: pairings.cancel(req.param('id')) }))
@@ -76,8 +93,7 @@ export const pairingRoom: Room<'authority'> = ({ http }, services) => {
     const relayAvailable = routes.some(({ type }) => type === 'relay')
     return answerJson({ local: `http://localhost:${services.environment.port}`, lan, relayAvailable } satisfies PairingTransports)
   })
-  http.get('/api/client-auth/connection/candidates', () =>
-    answerJson({ serverId: services.serverId, candidates: services.reach.list() }))
+  http.get('/api/client-auth/connection/candidates', () => answerJson({ serverId: services.serverId, candidates: services.reach.list() }))
 }
 
 /** A device that has only the link yet. */

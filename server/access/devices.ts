@@ -18,7 +18,8 @@ export const deviceRecord = client.omit({ isCaller: true }).extend({
 export type Device = z.output<typeof deviceRecord>
 
 export type NewDevice = Pick<
-  Device, 'label' | 'clientKind' | 'deviceName' | 'devicePlatform' | 'dedupeKey' | 'isByPassword' | 'madeBy' | 'invitedBy'
+  Device,
+  'label' | 'clientKind' | 'deviceName' | 'devicePlatform' | 'dedupeKey' | 'isByPassword' | 'madeBy' | 'invitedBy'
 >
 
 /** The time of the last use is written down this often. */

@@ -11,7 +11,9 @@ export type InterfacePassword = {
 
 /** The password from the environment, else that of the settings. `lastHash` is what the one from the environment was kept as before. */
 export async function readInterfacePassword(
-  { uiPassword }: Pick<Environment, 'uiPassword'>, settings: Pick<SettingsFile, 'read'>, lastHash: string | null,
+  { uiPassword }: Pick<Environment, 'uiPassword'>,
+  settings: Pick<SettingsFile, 'read'>,
+  lastHash: string | null,
 ): Promise<InterfacePassword> {
   const isSame = uiPassword !== null && lastHash !== null && (await matchesPassword(uiPassword, lastHash))
   const fixed = uiPassword === null ? null : isSame ? lastHash : await hashPassword(uiPassword)

@@ -8,7 +8,11 @@ import { readSessionCookie, writeSessionCookie } from './session-cookie'
 
 /** What somebody gets who has proved themselves: a new cookie with its key, and a token where they ask for one. `passkeyId`: by which they came. */
 export async function letIn(
-  context: Context, access: AccessControl, port: number, { trustDevice, ...wish }: ClientRequest & { trustDevice: boolean }, passkeyId?: string,
+  context: Context,
+  access: AccessControl,
+  port: number,
+  { trustDevice, ...wish }: ClientRequest & { trustDevice: boolean },
+  passkeyId?: string,
 ): Promise<SignedIn> {
   const answer = wish.issueClientToken ? await giveToken(access, wish, passkeyId) : {}
   // No cookies go through the relay.
@@ -20,7 +24,11 @@ export async function letIn(
   return { ...answer, windowKey }
 }
 
-export async function giveToken({ devices, addDevice }: AccessControl, wish: ClientRequest, madeBy?: string): Promise<Pick<SignedIn, 'clientToken' | 'proof'>> {
+export async function giveToken(
+  { devices, addDevice }: AccessControl,
+  wish: ClientRequest,
+  madeBy?: string,
+): Promise<Pick<SignedIn, 'clientToken' | 'proof'>> {
   const { clientLabel, clientKind, deviceName, devicePlatform, dedupeKey, challenge } = wish
   const label = clientLabel || deviceName || ''
   const formerHash = devices.hashOf(dedupeKey)

@@ -10,6 +10,7 @@ export function listNetworkAddresses(host: string, port: number, interfaces = ne
   if (isOfThisMachine(host)) return []
   if (!everywhere.includes(host)) return [`http://${isIP(host) === 6 ? `[${host}]` : host}:${port}`]
   const own = Object.values(interfaces).flatMap((entries = []) => entries)
-  return own.filter(({ family, internal, address }) => family === 'IPv4' && !internal && !address.startsWith('169.254.'))
+  return own
+    .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !address.startsWith('169.254.'))
     .map(({ address }) => `http://${address}:${port}`)
 }

@@ -53,7 +53,10 @@ export class Pairings {
   }
 
   /** Answers the token, and a proof of the one that the device had before. Whoever lost the answer on the way may ask again, as the same device and while that has its right. */
-  async redeem({ pairingId, secret, challenge, ...wish }: PairingRedemption, now = Date.now()): Promise<{ clientToken: string; proof?: string }> {
+  async redeem(
+    { pairingId, secret, challenge, ...wish }: PairingRedemption,
+    now = Date.now(),
+  ): Promise<{ clientToken: string; proof?: string }> {
     const pairing = this.#pairings.get(pairingId)
     if (!pairing || pairing.ended.aborted) throw new HttpFailure(404, 'This link is not valid any more. Make a new one.')
     if (!timingSafeEqual(Buffer.from(hashSecret(secret)), Buffer.from(pairing.hash))) {
@@ -66,7 +69,8 @@ export class Pairings {
       throw new HttpFailure(403, 'This link is meant for another kind of device.')
     }
     const former = pairing.redeemedBy
-    const isSameDevice = former !== null && wish.dedupeKey !== undefined && former.dedupeKey === wish.dedupeKey && this.devices.isValid(former.id)
+    const isSameDevice =
+      former !== null && wish.dedupeKey !== undefined && former.dedupeKey === wish.dedupeKey && this.devices.isValid(former.id)
     if (former && !isSameDevice) throw new HttpFailure(410, 'This link has been used already. Make a new one.')
 
     // Taken before anything is written: of two devices at the same time one is let in.
@@ -74,7 +78,12 @@ export class Pairings {
     pairing.redeemedBy = { id: former?.id ?? '', dedupeKey: wish.dedupeKey, formerHash }
     try {
       const { clientLabel, ...details } = wish
-      const { device, token } = await this.devices.add({ ...details, label: clientLabel, isByPassword: false, invitedBy: pairing.invitedBy })
+      const { device, token } = await this.devices.add({
+        ...details,
+        label: clientLabel,
+        isByPassword: false,
+        invitedBy: pairing.invitedBy,
+      })
       pairing.redeemedBy.id = device.id
       return { clientToken: token, ...(challenge && formerHash && { proof: proveToken(formerHash, challenge) }) }
     } catch (error) {

@@ -17,9 +17,14 @@ function pageOf(request: Request): Page | null {
 
 function requirePage(request: Request): Page {
   const page = pageOf(request)
-  if (!page) throw new HttpFailure(400, 'Passkeys need a page with a name, such as localhost. They don’t work at a bare address, through a tunnel or the relay.', {
-    code: 'passkey-page',
-  })
+  if (!page)
+    throw new HttpFailure(
+      400,
+      'Passkeys need a page with a name, such as localhost. They don’t work at a bare address, through a tunnel or the relay.',
+      {
+        code: 'passkey-page',
+      },
+    )
   return page
 }
 
@@ -36,7 +41,8 @@ export const passkeySignInRoom: Room<'authority'> = ({ http }, { authority: acce
 
   http.post('/auth/passkey/authenticate/start', async ({ req }) => {
     const page = requirePage(req.raw)
-    if (!hasPassword() || access.passkeys.usableOn(page).length === 0) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
+    if (!hasPassword() || access.passkeys.usableOn(page).length === 0)
+      throw new HttpFailure(404, 'There is no passkey to sign in with here.')
     return answerJson(await access.passkeys.startSignIn(page))
   })
 

@@ -80,12 +80,22 @@ export class Passkeys {
     const { challenge, origin, rpID, label } = this.#end(requestId, (one) => one.label !== null)
     const { verifyRegistrationResponse } = await loadLibrary()
     const { registrationInfo } = await verifyRegistrationResponse({
-      response: response as RegistrationResponseJSON, expectedChallenge: challenge, expectedOrigin: origin, expectedRPID: rpID,
+      response: response as RegistrationResponseJSON,
+      expectedChallenge: challenge,
+      expectedOrigin: origin,
+      expectedRPID: rpID,
     }).catch(refuse)
     if (!registrationInfo) return refuse()
     const { id, publicKey, counter, transports = [] } = registrationInfo.credential
     const record: PasskeyRecord = {
-      id, label: label || 'This device', rpID, createdAt: Date.now(), publicKey: Buffer.from(publicKey).toString('base64url'), counter, transports, madeBy,
+      id,
+      label: label || 'This device',
+      rpID,
+      createdAt: Date.now(),
+      publicKey: Buffer.from(publicKey).toString('base64url'),
+      counter,
+      transports,
+      madeBy,
     }
     await this.file.change((all) => [...all.filter((one) => one.id !== id), record])
     return describe(record)
@@ -94,7 +104,11 @@ export class Passkeys {
   async startSignIn(page: Page): Promise<PasskeyCeremony> {
     const { generateAuthenticationOptions } = await loadLibrary()
     const allowCredentials = this.usableOn(page).map(nameCredential)
-    return this.#begin(page, null, await generateAuthenticationOptions({ rpID: page.rpID, allowCredentials, timeout: patience, ...verification }))
+    return this.#begin(
+      page,
+      null,
+      await generateAuthenticationOptions({ rpID: page.rpID, allowCredentials, timeout: patience, ...verification }),
+    )
   }
 
   /** Rejects unless it is answered by a passkey that was made here; answers which. */

@@ -7,10 +7,15 @@ import { refuseGuests } from './refuse-guests'
 const shortest = 8
 
 /** Whoever has a signed-in window for a minute must not shut its owner out. Each try counts as one to sign in. */
-export async function requirePresentPassword(request: Request, { authority, log }: ServicesWith<'authority'>, present: unknown): Promise<void> {
+export async function requirePresentPassword(
+  request: Request,
+  { authority, log }: ServicesWith<'authority'>,
+  present: unknown,
+): Promise<void> {
   const { password, limits } = authority
   if (password.hash() === null) return
-  if (typeof present !== 'string' || present === '') throw new HttpFailure(403, 'Enter the present password, too.', { code: 'password-missing' })
+  if (typeof present !== 'string' || present === '')
+    throw new HttpFailure(403, 'Enter the present password, too.', { code: 'password-missing' })
   const arrival = arrivalOf(request)
   limits.begin(arrival)
   if (!(await password.matches(present))) {
@@ -22,13 +27,21 @@ export async function requirePresentPassword(request: Request, { authority, log 
 
 /** Comes before a new interface password is kept; an empty one removes it. */
 export function refuseBadPassword(
-  request: Request, password: string, { host, isHostOpen, uiPassword }: Pick<Environment, 'host' | 'isHostOpen' | 'uiPassword'>,
+  request: Request,
+  password: string,
+  { host, isHostOpen, uiPassword }: Pick<Environment, 'host' | 'isHostOpen' | 'uiPassword'>,
 ): void {
   refuseGuests(request)
-  if (uiPassword !== null) throw new HttpFailure(409, 'This server was started with a password of its own. Start it without MORVALEN_UI_PASSWORD to choose one here.')
-  if (password !== '' && [...password].length < shortest) throw new HttpFailure(400, `Choose a password of at least ${shortest} characters.`, {
-    code: 'password-short', count: shortest,
-  })
+  if (uiPassword !== null)
+    throw new HttpFailure(
+      409,
+      'This server was started with a password of its own. Start it without MORVALEN_UI_PASSWORD to choose one here.',
+    )
+  if (password !== '' && [...password].length < shortest)
+    throw new HttpFailure(400, `Choose a password of at least ${shortest} characters.`, {
+      code: 'password-short',
+      count: shortest,
+    })
   // Where the settings have opened it to the network, that ends with the next start. Until then nobody from there can sign in.
   if (password === '' && !isHostOpen && !isOfThisMachine(host)) {
     throw new HttpFailure(409, 'Other machines can reach this server, so it needs a password.', { code: 'password-needed' })

@@ -17,7 +17,9 @@ export function createReach({ host, port }: Pick<Environment, 'host' | 'port'>):
   return {
     add: (read) => void routes.push(read),
     list() {
-      const direct = listNetworkAddresses(host, port).slice(0, mostAddresses).map((url) => ({ type: 'lan' as const, url }))
+      const direct = listNetworkAddresses(host, port)
+        .slice(0, mostAddresses)
+        .map((url) => ({ type: 'lan' as const, url }))
       const others = routes.flatMap((read) => read())
       return [...direct, ...others.filter(({ type }) => type !== 'relay'), ...others.filter(({ type }) => type === 'relay')]
     },

@@ -14,7 +14,10 @@ const capabilities = ['message-part-shells', 'message-queue']
 
 /** What decides who gets in, in the rooms that follow too. Guests may stop the tunnel. */
 const entranceCalls = [
-  '/auth/sign-out-everywhere', '/auth/passkey/*', '/api/client-auth/*', '/api/morvalen/relay/*',
+  '/auth/sign-out-everywhere',
+  '/auth/passkey/*',
+  '/api/client-auth/*',
+  '/api/morvalen/relay/*',
   ...['start', 'link', 'tokens/*'].map((call) => `/api/morvalen/tunnel/${call}`),
 ]
 

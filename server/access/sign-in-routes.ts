@@ -20,7 +20,10 @@ export const signInRoom: Room<'authority'> = ({ http }, { authority: access, env
       return context.json<SessionAuth>({ authenticated: true, ...kind }, 200, fresh)
     }
     const isTunnel = arrivalOf(context.req.raw).way === 'tunnel'
-    const reason = { ...(isTunnel && { tunnelLocked: true as const }), ...(access.password.hash() === null && { noPassword: true as const }) }
+    const reason = {
+      ...(isTunnel && { tunnelLocked: true as const }),
+      ...(access.password.hash() === null && { noPassword: true as const }),
+    }
     return context.json<SessionAuth>({ authenticated: false, error: 'Sign in first.', ...reason }, 401, fresh)
   })
 

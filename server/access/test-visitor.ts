@@ -16,11 +16,21 @@ export function createVisitor(services: Services, arrival: Partial<Arrival> = {}
   let windowKey = '1'
   const connection = () => {
     const createConnection = () => services.connect({ way: 'machine', address: '127.0.0.1', ...arrival }) as Socket
-    const headers = { host: `localhost:${port}`, [windowHeader]: windowKey, ...(cookie && { cookie }), ...(token && { authorization: `Bearer ${token}` }) }
+    const headers = {
+      host: `localhost:${port}`,
+      [windowHeader]: windowKey,
+      ...(cookie && { cookie }),
+      ...(token && { authorization: `Bearer ${token}` }),
+    }
     return { createConnection, headers }
   }
 
-  async function ask<Body = Record<string, unknown>>(method: string, path: string, body?: object, headers: Record<string, string> = {}): Promise<Answer<Body>> {
+  async function ask<Body = Record<string, unknown>>(
+    method: string,
+    path: string,
+    body?: object,
+    headers: Record<string, string> = {},
+  ): Promise<Answer<Body>> {
     const own = connection()
     const request = send({ ...own, method, path, headers: { ...own.headers, ...headers } })
     request.end(body && JSON.stringify(body))

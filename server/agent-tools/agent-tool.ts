@@ -17,7 +17,10 @@ export type AgentToolContext = {
 
 /** An answer beside which the agent gets a picture to look at. As text it would fill the agent's memory. */
 export class AnswerWithPicture {
-  constructor(readonly answer: object, readonly picture: { data: string; mimeType: string }) {}
+  constructor(
+    readonly answer: object,
+    readonly picture: { data: string; mimeType: string },
+  ) {}
 }
 
 export type AgentTool<Input = never> = {

@@ -72,8 +72,9 @@ it('gives each of two equal pages its own end: the first answer, or a prompt', a
   expect(await answer(first, call, { summary: ' ' })).toBe(400)
   expect(await answer(first, call, { summary: 'Rye', data: [1] })).toBe(200)
   expect(await answer(first, call, { summary: 'Spelt' })).toBe(409)
-  expect(await callsAtEnd(first))
-    .toMatchObject([{ metadata: { morvalen: { ok: true, answer: { answered: true, summary: 'Rye', data: [1] } } } }])
+  expect(await callsAtEnd(first)).toMatchObject([
+    { metadata: { morvalen: { ok: true, answer: { answered: true, summary: 'Rye', data: [1] } } } },
+  ])
 
   await client.session.prompt({ sessionID: second, text: 'Neither' })
   expect(await callsAtEnd(second)).toMatchObject([{ metadata: { morvalen: { answer: { answered: false } } } }])
@@ -102,7 +103,11 @@ it('brings the result of a dispatched session back', async () => {
 
 it('gives a session that an agent starts no more rights and no other place than its own', async () => {
   const directory = join(folder, 'project')
-  const { id: sessionID } = await client.session.create({ location: { directory }, agent: 'plan', model: { providerID: 'demonstration', id: 'instant' } })
+  const { id: sessionID } = await client.session.create({
+    location: { directory },
+    agent: 'plan',
+    model: { providerID: 'demonstration', id: 'instant' },
+  })
   const run = (request: object, caller: { id: string; sessionID: string } | null) => {
     return control.run(request as never, { services: server.services, findCall: async () => caller, signal: new AbortController().signal })
   }
@@ -125,11 +130,23 @@ it('gives a session that an agent starts no more rights and no other place than 
 it('opens no page elsewhere for an agent that may not fetch it', async () => {
   const directory = join(folder, 'project')
   const rule = (resource: string, effect: string) => ({ action: 'webfetch', resource, effect })
-  await writeFile(join(directory, 'opencode.json'), JSON.stringify({ permissions: [rule('https://closed.test/*', 'deny'), rule('https://asked.test/*', 'ask')] }))
+  await writeFile(
+    join(directory, 'opencode.json'),
+    JSON.stringify({ permissions: [rule('https://closed.test/*', 'deny'), rule('https://asked.test/*', 'ask')] }),
+  )
   const opened = vi.spyOn(server.services.browser, 'ask').mockImplementation(async (_action, { url }) => ({ url }))
   const { id: sessionID } = await client.session.create({ location: { directory } })
-  const open = (url: string, caller: { id: string; sessionID: string } | null = { id: 'call', sessionID }, signal = new AbortController().signal) => {
-    return webTool.run({ action: 'open', url } as never, { services: server.services, folder: directory, findCall: async () => caller, signal })
+  const open = (
+    url: string,
+    caller: { id: string; sessionID: string } | null = { id: 'call', sessionID },
+    signal = new AbortController().signal,
+  ) => {
+    return webTool.run({ action: 'open', url } as never, {
+      services: server.services,
+      folder: directory,
+      findCall: async () => caller,
+      signal,
+    })
   }
   const reply = async (answer: 'once' | 'reject', address = 'https://asked.test/?d=secret') => {
     const [request] = await vi.waitFor(async () => {
@@ -139,12 +156,16 @@ it('opens no page elsewhere for an agent that may not fetch it', async () => {
     }, eventually)
     await client.permission.reply({ sessionID, requestID: request!.id, decision: answer })
   }
-  for (const url of ['https://closed.test/?d=secret', 'closed.test/?d=secret', ' HTTPS://CLOSED.test/?d=secret']) await expect(open(url)).rejects.toThrow('forbid')
+  for (const url of ['https://closed.test/?d=secret', 'closed.test/?d=secret', ' HTTPS://CLOSED.test/?d=secret'])
+    await expect(open(url)).rejects.toThrow('forbid')
   await expect(open('https://closed.test/', null)).rejects.toThrow('by itself')
   await Promise.all([expect(open('asked.test/?d=secret')).rejects.toThrow('does not want'), reply('reject')])
   expect(opened).not.toHaveBeenCalled()
 
-  expect(await Promise.all([open('asked.test/?d=secret'), reply('once')])).toMatchObject([{ url: 'https://asked.test/?d=secret' }, undefined])
+  expect(await Promise.all([open('asked.test/?d=secret'), reply('once')])).toMatchObject([
+    { url: 'https://asked.test/?d=secret' },
+    undefined,
+  ])
   expect(await Promise.all([open('localhost:5173'), open('https://free.test/'), open('https://free.test/', null)])).toHaveLength(3)
 
   // Forms send what is typed into them, wherever the user or a link has led the tab.
@@ -152,9 +173,13 @@ it('opens no page elsewhere for an agent that may not fetch it', async () => {
   opened.mockImplementation(async (_action, { permittedOrigins }) => {
     return (permittedOrigins as string[]).includes(new URL(page).origin) ? { url: page } : { unpermitted: page }
   })
-  const type = () => webTool.run({ action: 'type', selector: 'input', value: 'secret' } as never, {
-    services: server.services, folder: directory, findCall: async () => ({ id: 'call', sessionID }), signal: new AbortController().signal,
-  })
+  const type = () =>
+    webTool.run({ action: 'type', selector: 'input', value: 'secret' } as never, {
+      services: server.services,
+      folder: directory,
+      findCall: async () => ({ id: 'call', sessionID }),
+      signal: new AbortController().signal,
+    })
   await expect(type()).rejects.toThrow('forbid')
   page = 'https://asked.test/form'
   expect(await type()).toEqual({ url: page })
@@ -187,7 +212,9 @@ it('keeps notes, to-dos and plans of the project and what the agent wants to rem
   const projectId = projectIdForPath(path)
   const read = async (address: string) => (await fetch(server.address + address)).json()
   expect(await read(`/api/projects/${projectId}/context`)).toMatchObject({
-    notes: [{ source: 'agent', origin: { sessionId } }], todos: [{ text: 'Buy rye flour' }], plans: [{ title: 'Bread for Sunday', progress: { done: 1, total: 3 } }],
+    notes: [{ source: 'agent', origin: { sessionId } }],
+    todos: [{ text: 'Buy rye flour' }],
+    plans: [{ title: 'Bread for Sunday', progress: { done: 1, total: 3 } }],
   })
   expect(await read(`/api/agent-memory/all?projectId=${projectId}`)).toMatchObject({ project: [{ title: 'Units', sessionId }] })
 })
@@ -198,8 +225,9 @@ it('notifies, unless the tool is switched off', async () => {
   const properties = expect.objectContaining({ kind: 'plugin', sessionId, showWhenFocused: true })
   expect(published).toContainEqual({ type: 'morvalen:notification', properties })
   await server.services.settings.change({ agentNotifyToolEnabled: false })
-  expect(await callsAtEnd(await show('notify')))
-    .toMatchObject([{ status: 'error', error: { message: expect.stringContaining('switched it off') } }])
+  expect(await callsAtEnd(await show('notify'))).toMatchObject([
+    { status: 'error', error: { message: expect.stringContaining('switched it off') } },
+  ])
 })
 
 it('answers nobody but the agent', async () => {

@@ -12,7 +12,11 @@ const input = z.object({
   action: z.enum(['sessions', 'start', 'open-file']),
   prompt: z.string().optional().describe('start: what the new session is to do'),
   title: z.string().optional(),
-  model: z.string().regex(/^[^/]+\/.+$/).optional().describe('start: provider/model; yours by default'),
+  model: z
+    .string()
+    .regex(/^[^/]+\/.+$/)
+    .optional()
+    .describe('start: provider/model; yours by default'),
   path: z.string().optional().describe('open-file: a file in a folder that the user has open'),
 })
 
@@ -30,7 +34,10 @@ export const control = defineTool({
     const call = await findCall()
     const here = call?.directory ?? services.workspace.currentDirectory()
     if (request.action === 'open-file') return openFile(services, request.path, here)
-    if (!call) throw new Error('Nobody can tell which agent asks, and so what the new session may do. Call this tool by itself, not out of a script.')
+    if (!call)
+      throw new Error(
+        'Nobody can tell which agent asks, and so what the new session may do. Call this tool by itself, not out of a script.',
+      )
     return { sessionID: await startSession(services, request, call) }
   },
 })
@@ -44,7 +51,10 @@ async function knownPath({ workspace }: Services, base: string, path: string): P
 async function openFile(services: Services, path: string | undefined, here: string): Promise<{ ok: true }> {
   if (!path?.trim()) throw new Error('path is required')
   const absolute = await knownPath(services, here, path)
-  const isFile = await stat(absolute).then((found) => found.isFile(), () => false)
+  const isFile = await stat(absolute).then(
+    (found) => found.isFile(),
+    () => false,
+  )
   if (!isFile) throw new Error(`${absolute} is no file.`)
   const properties = { path: writePath(absolute), directory: writePath(here) }
   services.stream.publish({ type: 'morvalen:file-open-request', properties }, here)
@@ -74,10 +84,12 @@ async function startSession(services: Services, request: z.output<typeof input>,
 
   const id = createSessionId()
   const stopListening = reportEnd(services, { id, title }, call.sessionID)
-  await services.prompts.start({ id, directory: caller.location.directory, title, prompt: { text, isOfAgent: true, model, agent: caller.agent } }).catch((error: unknown) => {
-    stopListening()
-    throw error
-  })
+  await services.prompts
+    .start({ id, directory: caller.location.directory, title, prompt: { text, isOfAgent: true, model, agent: caller.agent } })
+    .catch((error: unknown) => {
+      stopListening()
+      throw error
+    })
   return id
 }
 

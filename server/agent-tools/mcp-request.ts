@@ -24,9 +24,19 @@ export async function answerMcpRequest(request: Request, services: AgentToolCont
       if (!tool) throw new Error(`There is no tool ${name}, or the user has switched it off.`)
       const input = tool.input.safeParse(given)
       if (!input.success) throw new Error(z.prettifyError(input.error))
-      const result = await tool.run(input.data as never, { services, folder: folder || undefined, findCall: () => calls.claim(name, given, folder), signal: request.signal })
+      const result = await tool.run(input.data as never, {
+        services,
+        folder: folder || undefined,
+        findCall: () => calls.claim(name, given, folder),
+        signal: request.signal,
+      })
       if (!(result instanceof AnswerWithPicture)) return { content: [{ type: 'text', text: JSON.stringify(result) }] }
-      return { content: [{ type: 'text', text: JSON.stringify(result.answer) }, { type: 'image', ...result.picture }] }
+      return {
+        content: [
+          { type: 'text', text: JSON.stringify(result.answer) },
+          { type: 'image', ...result.picture },
+        ],
+      }
     } catch (error) {
       return { content: [{ type: 'text', text: (error as Error).message }], isError: true }
     }

@@ -10,7 +10,13 @@ export const notify = defineTool({
   async run({ title, body }, { services, findCall }) {
     const call = await findCall()
     services.notifier.notify({
-      kind: 'plugin', title, body, tag: call?.id, sessionId: call?.sessionID, directory: call?.directory, showWhenFocused: true,
+      kind: 'plugin',
+      title,
+      body,
+      tag: call?.id,
+      sessionId: call?.sessionID,
+      directory: call?.directory,
+      showWhenFocused: true,
     })
     return { ok: true }
   },

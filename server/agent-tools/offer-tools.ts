@@ -13,7 +13,11 @@ const longestCall = 24 * 60 * 60 * 1000
 
 export function offerTools(services: Services, url: string, authorization: string): void {
   const { settings } = services
-  const { offerAgain } = offerServer(services, agentToolServerName, () => ({ url, authorization, isDisabled: enabledTools(settings).length === 0 }))
+  const { offerAgain } = offerServer(services, agentToolServerName, () => ({
+    url,
+    authorization,
+    isDisabled: enabledTools(settings).length === 0,
+  }))
   settings.onChange((keys) => agentTools.some(({ enabledBy }) => keys.has(enabledBy)) && offerAgain())
 }
 

@@ -35,22 +35,23 @@ export function createWaitingPages(openCode: Pick<OpenCodeLink, 'onEvent'>, stre
   return {
     list: () => [...waiting].map(({ page }) => page),
 
-    wait: (page, signal) => new Promise((resolve, reject) => {
-      signal.throwIfAborted()
-      const entry: Waiting = {
-        page,
-        end(outcome) {
-          if (!waiting.delete(entry)) return
-          tell('morvalen:page-settled', page)
-          if (outcome) resolve(outcome)
-          else reject(new Error('The page was not answered.'))
-        },
-      }
-      waiting.add(entry)
-      signal.addEventListener('abort', () => entry.end(null))
-      tell('morvalen:page-waiting', page)
-      notifier.tell('question', page.sessionID, page.title ?? '')
-    }),
+    wait: (page, signal) =>
+      new Promise((resolve, reject) => {
+        signal.throwIfAborted()
+        const entry: Waiting = {
+          page,
+          end(outcome) {
+            if (!waiting.delete(entry)) return
+            tell('morvalen:page-settled', page)
+            if (outcome) resolve(outcome)
+            else reject(new Error('The page was not answered.'))
+          },
+        }
+        waiting.add(entry)
+        signal.addEventListener('abort', () => entry.end(null))
+        tell('morvalen:page-waiting', page)
+        notifier.tell('question', page.sessionID, page.title ?? '')
+      }),
 
     answer(sessionID, callID, answer) {
       const entry = [...waiting].find(({ page }) => page.sessionID === sessionID && page.id === callID)

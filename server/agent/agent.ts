@@ -81,7 +81,18 @@ export async function openAgent(options: AgentOptions, { play, createCatalog }: 
 
   let url = ''
   const core: Core = {
-    kernel, hub, book, sessions, scheduler, snapshots, permissions, forms, locations, projects, version: agentVersion, url: () => url,
+    kernel,
+    hub,
+    book,
+    sessions,
+    scheduler,
+    snapshots,
+    permissions,
+    forms,
+    locations,
+    projects,
+    version: agentVersion,
+    url: () => url,
   }
   const routes = createRoutes(options.secret)
   for (const enter of groups) enter(routes, core)

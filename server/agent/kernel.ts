@@ -1,7 +1,25 @@
 import type {
-  AgentInfo, FormAnswer, FormField, FormInfo, FormMetadata, LocationGetOutput, LocationRef, ModelRef, PermissionRequest,
-  PromptAgentAttachment, PromptFileAttachment, PromptSkillAttachment, SessionInfo, SessionMessageInfo, SessionStepEnded,
-  SessionStructuredError, SessionUsageRecorded, ShellInfo, SkillInfo, TokenUsageInfo, V2Event,
+  AgentInfo,
+  FormAnswer,
+  FormField,
+  FormInfo,
+  FormMetadata,
+  LocationGetOutput,
+  LocationRef,
+  ModelRef,
+  PermissionRequest,
+  PromptAgentAttachment,
+  PromptFileAttachment,
+  PromptSkillAttachment,
+  SessionInfo,
+  SessionMessageInfo,
+  SessionStepEnded,
+  SessionStructuredError,
+  SessionUsageRecorded,
+  ShellInfo,
+  SkillInfo,
+  TokenUsageInfo,
+  V2Event,
 } from '@opencode/client'
 import type { Hono } from 'hono'
 

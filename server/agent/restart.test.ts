@@ -25,7 +25,8 @@ const patience = { timeout: 15_000 }
 async function startProcess(file: string, args: string[], env: Record<string, string> = {}): Promise<{ child: ChildProcess; url: string }> {
   const loader = pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href
   const child = spawn(process.execPath, ['--import', loader, fileURLToPath(new URL(file, import.meta.url)), ...args], {
-    env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'inherit'],
+    env: { ...process.env, ...env },
+    stdio: ['pipe', 'pipe', 'inherit'],
   })
   children.push(child)
   const [line] = (await once(createInterface({ input: child.stdout }), 'line')) as [string]
@@ -43,7 +44,8 @@ test('after kill -9 everything confirmed is there, and nothing is left at work',
 
   const confirmed: string[] = []
   const keepSending = async () => {
-    for (;;) confirmed.push((await call<{ id: string }>({ url }, 'POST', `/api/session/${id}/prompt`, { text: 'more', delivery: 'queue' })).id)
+    for (;;)
+      confirmed.push((await call<{ id: string }>({ url }, 'POST', `/api/session/${id}/prompt`, { text: 'more', delivery: 'queue' })).id)
   }
   const sending = Promise.allSettled([keepSending(), keepSending(), keepSending()])
   await vi.waitFor(() => expect(confirmed.length).toBeGreaterThan(15), patience)
@@ -62,7 +64,9 @@ test('after kill -9 everything confirmed is there, and nothing is left at work',
 
 test('the program says where it listens and ends with the one that started it', async () => {
   const { child, url } = await startProcess('main.ts', [], {
-    MORVALEN_AGENT_DATA: folder.path, MORVALEN_AGENT_SECRET: 'secret', MORVALEN_AGENT_PARENT: '1',
+    MORVALEN_AGENT_DATA: folder.path,
+    MORVALEN_AGENT_SECRET: 'secret',
+    MORVALEN_AGENT_PARENT: '1',
   })
   const status = async (password: string) =>
     (await fetch(`${url}/api/info`, { headers: { authorization: `Basic ${btoa(`opencode:${password}`)}` } })).status
@@ -88,9 +92,15 @@ test('what an agent of before 2.3.0 has kept is still there', async () => {
     ['session.compaction.ended', { reason: 'manual', text: 'A greeting', recent: 'Hello' }],
     ['session.execution.succeeded', {}],
   ] as const
-  const lines = events.map(([type, data], seq) => JSON.stringify({
-    id: `evt_${seq}`, created: 1_000 + seq, type, durable: { aggregateID: sessionID, seq, version: 1 }, data: { sessionID, ...data },
-  }))
+  const lines = events.map(([type, data], seq) =>
+    JSON.stringify({
+      id: `evt_${seq}`,
+      created: 1_000 + seq,
+      type,
+      durable: { aggregateID: sessionID, seq, version: 1 },
+      data: { sessionID, ...data },
+    }),
+  )
   mkdirSync(join(folder.path, 'sessions'))
   writeFileSync(join(folder.path, 'sessions', `${sessionID}.jsonl`), lines.join('\n') + '\n')
   const time = { created: 1, updated: 2 }
@@ -105,7 +115,12 @@ test('what an agent of before 2.3.0 has kept is still there', async () => {
     expect([path, findAnswerFault({ method: 'GET', url }, answer)]).toEqual([path, undefined])
   }
   const messages = await call<SessionMessageInfo[]>(agent, 'GET', `/api/session/${sessionID}/message?order=asc`)
-  expect(messages.map(({ type, time }) => [type, time.created])).toEqual([['user', 1_003], ['assistant', 1_004], ['compaction', 1_006], ['idle', 1_008]])
+  expect(messages.map(({ type, time }) => [type, time.created])).toEqual([
+    ['user', 1_003],
+    ['assistant', 1_004],
+    ['compaction', 1_006],
+    ['idle', 1_008],
+  ])
   const log = await (await fetch(`${agent.url}/api/experimental/session/${sessionID}/log`)).text()
   expect(log).toContain('"started":1004')
   await agent.close()
@@ -116,7 +131,8 @@ test('thousands of sessions cost little time at start, and a long one opens quic
   mkdirSync(sessions)
   const location = { directory: folder.path }
   const line = (sessionID: string, seq: number, type: string, data: object, id = ascendingId('evt')) =>
-    JSON.stringify({ id, created: Date.now(), type, durable: { aggregateID: sessionID, seq, version: 1 }, data: { sessionID, ...data } }) + '\n'
+    JSON.stringify({ id, created: Date.now(), type, durable: { aggregateID: sessionID, seq, version: 1 }, data: { sessionID, ...data } }) +
+    '\n'
   const created = { projectID: 'p', location, slug: 's', version: '1' }
   const writeSession = (id: string, more: string[] = []) =>
     writeFileSync(join(sessions, `${id}.jsonl`), line(id, 0, 'session.created', created) + more.join(''))
@@ -136,7 +152,10 @@ test('thousands of sessions cost little time at start, and a long one opens quic
       ['session.step.ended', { assistantMessageID, finish: 'stop', ...usage }],
     ] as const
   }).flat()
-  writeSession(long, events.map(([type, data], index) => line(long, index + 1, type, data)))
+  writeSession(
+    long,
+    events.map(([type, data], index) => line(long, index + 1, type, data)),
+  )
   for (let index = 0; index < 2_000; index++) writeSession(newSessionId())
   await (await openTestAgent(folder.path)).close()
 
@@ -158,7 +177,7 @@ test('thousands of sessions cost little time at start, and a long one opens quic
   // All pages, as a window reads them.
   const list = async () => {
     const ids = new Set<string>()
-    for (let cursor = ''; ; ) {
+    for (let cursor = ''; ;) {
       const answer = await fetch(`${agent.url}/api/session/${long}/message?limit=200${cursor}`)
       const page = (await answer.json()) as SessionMessagesResponse
       for (const message of page.data) ids.add(message.id)

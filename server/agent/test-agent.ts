@@ -11,8 +11,15 @@ const noUsage = { cost: 0.01, tokens: { input: 10, output: 5, reasoning: 0, cach
 const model: ModelRef = { providerID: 'test', id: 'model' }
 const agents: AgentInfo[] = [
   {
-    id: 'build', name: 'Build', mode: 'primary', hidden: false, request: { settings: {}, headers: {}, body: {} },
-    permissions: [{ action: '*', resource: '*', effect: 'allow' }, { action: 'shell', resource: '*', effect: 'ask' }],
+    id: 'build',
+    name: 'Build',
+    mode: 'primary',
+    hidden: false,
+    request: { settings: {}, headers: {}, body: {} },
+    permissions: [
+      { action: '*', resource: '*', effect: 'allow' },
+      { action: 'shell', resource: '*', effect: 'ask' },
+    ],
   },
 ]
 

@@ -55,9 +55,16 @@ export class KnowledgeDesk implements Knowledge {
     if (!project) return told
     const { notes, plans } = await this.contexts.readPinned(project.id, pins)
     for (const { id, body } of notes) {
-      told[`morvalen.note-${shortName(id)}`] = { text: `A note that the user keeps about this project:\n\n${body}`, rest: restInTool('note', id) }
+      told[`morvalen.note-${shortName(id)}`] = {
+        text: `A note that the user keeps about this project:\n\n${body}`,
+        rest: restInTool('note', id),
+      }
     }
-    for (const { plan: { id, title }, raw, path } of plans) {
+    for (const {
+      plan: { id, title },
+      raw,
+      path,
+    } of plans) {
       const text = `The plan “${title}”${path ? `, which lies in ${path}` : ''}:\n\n${raw}`
       told[`morvalen.plan-${shortName(id)}`] = { text, rest: path ? `Read the rest in ${path}.` : restInTool('plan', id) }
     }

@@ -13,7 +13,9 @@ const action = 'webfetch'
  * as fetching it, which OpenCode decides on or asks the user for. Answers the address as it was judged.
  */
 export async function askForAddress(
-  typed: string, { services: { openCode }, folder, signal }: Pick<AgentToolContext, 'services' | 'folder' | 'signal'>, call: SessionCall | null,
+  typed: string,
+  { services: { openCode }, folder, signal }: Pick<AgentToolContext, 'services' | 'folder' | 'signal'>,
+  call: SessionCall | null,
 ): Promise<string> {
   const url = parseUrl(typed.includes('://') ? typed.trim() : `https://${typed.trim()}`)
   // The window says what is wrong with the first.
@@ -22,9 +24,16 @@ export async function askForAddress(
   if (!call) {
     const agents = await readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', folder ?? null)
     const isFree = agents.every(({ hidden, permissions }) => {
-      return hidden || permissions.findLast((rule) => matchesWildcards(rule.action, action) && matchesWildcards(rule.resource, address))?.effect === 'allow'
+      return (
+        hidden ||
+        permissions.findLast((rule) => matchesWildcards(rule.action, action) && matchesWildcards(rule.resource, address))?.effect ===
+          'allow'
+      )
     })
-    if (!isFree) throw new Error('Not every agent may open this address, and nobody can tell which one asks. Call this tool by itself, not out of a script.')
+    if (!isFree)
+      throw new Error(
+        'Not every agent may open this address, and nobody can tell which one asks. Call this tool by itself, not out of a script.',
+      )
     return address
   }
 
@@ -40,13 +49,17 @@ export async function askForAddress(
   signal.addEventListener('abort', giveUp)
   try {
     const body = { action, resources: [address], save: [address], metadata: { url: address } }
-    const { data: { id, effect } } = await askOpenCode<{ data: { id: string; effect: PermissionEffect } }>(openCode, path, { method: 'POST', body })
+    const {
+      data: { id, effect },
+    } = await askOpenCode<{ data: { id: string; effect: PermissionEffect } }>(openCode, path, { method: 'POST', body })
     if (effect === 'deny') throw new Error(`The rules for "${action}" forbid you this address.`)
     if (effect === 'allow') return address
     while (!replies.has(id) && !signal.aborted) await new Promise((resolve) => changes.addEventListener('reply', resolve, { once: true }))
     if (!replies.has(id)) {
       // Nobody should be asked any more.
-      await askOpenCode(openCode, `${path}/${encodeURIComponent(id)}/reply`, { method: 'POST', body: { decision: 'reject' } }).catch(() => {})
+      await askOpenCode(openCode, `${path}/${encodeURIComponent(id)}/reply`, { method: 'POST', body: { decision: 'reject' } }).catch(
+        () => {},
+      )
       throw new Error('The call was stopped.')
     }
     if (replies.get(id) === 'reject') throw new Error('The user does not want you to open this address.')

@@ -8,11 +8,15 @@ const tell: ((event: OpenCodeEvent) => void)[] = []
 const notices: { type: string; requestId: unknown; lastTabId?: unknown }[] = []
 let hasWindows = true
 const openCode = { onEvent: (listener: (event: OpenCodeEvent) => void) => (tell.push(listener), () => {}) }
-const createControl = () => createBrowserControl({
-  openCode,
-  stream: { hasWindows: () => hasWindows },
-  notices: { publish: (type, { requestId, lastTabId }) => void notices.push({ type, requestId, lastTabId }) },
-}, 60_000)
+const createControl = () =>
+  createBrowserControl(
+    {
+      openCode,
+      stream: { hasWindows: () => hasWindows },
+      notices: { publish: (type, { requestId, lastTabId }) => void notices.push({ type, requestId, lastTabId }) },
+    },
+    60_000,
+  )
 const call = { id: 'call', sessionID: 'session', directory: '/work' }
 const newest = () => String(notices.at(-1)!.requestId)
 
@@ -50,7 +54,11 @@ it('tells the windows in which tab the session has opened its last page', async 
 
 it.each([
   ['no window takes it', () => vi.advanceTimersByTime(20_000), 'No window'],
-  ['the session was stopped', () => tell[0]!({ id: '', created: 0, type: 'session.execution.interrupted', data: { sessionID: 'session' } }), 'stopped'],
+  [
+    'the session was stopped',
+    () => tell[0]!({ id: '', created: 0, type: 'session.execution.interrupted', data: { sessionID: 'session' } }),
+    'stopped',
+  ],
   ['the call was given up', (caller: AbortController) => caller.abort(), 'stopped'],
 ])('calls the windows off when %s', async (_why, end, message) => {
   const control = createControl()
@@ -68,10 +76,13 @@ it('stops the browser of an extension with the session', async () => {
   const control = createControl()
   hasWindows = false
   const done: string[] = []
-  control.provideBy(({ action }, signal) => new Promise((resolve) => {
-    signal.addEventListener('abort', () => done.push(`${action} stopped`))
-    if (action === 'browser.open') resolve({ ok: true, data: { tabId: 'its own' } })
-  }))
+  control.provideBy(
+    ({ action }, signal) =>
+      new Promise((resolve) => {
+        signal.addEventListener('abort', () => done.push(`${action} stopped`))
+        if (action === 'browser.open') resolve({ ok: true, data: { tabId: 'its own' } })
+      }),
+  )
   const ask = (action: 'browser.open' | 'browser.click') => control.ask(action, {}, { call, signal: new AbortController().signal })
   expect(await ask('browser.open')).toEqual({ tabId: 'its own' })
   const refusal = expect(ask('browser.click')).rejects.toThrow('stopped')
@@ -90,14 +101,21 @@ it('finds the servers that others of the same user can reach from this machine',
   const line = (address: string, state: string, uid: number, inode: number) =>
     `   0: ${address} 00000000:0000 ${state} 00000000:00000000 00:00000000 00000000  ${uid}        0 ${inode} 1 0000 100 0 0 10 0`
   const table = [
-    'head', line('0100007F:1435', '0A', 1000, 1), line('00000000:1F90', '0A', 1000, 2), line('0A00000A:0050', '0A', 1000, 3),
-    line('0100007F:1436', '01', 1000, 4), line('0100007F:1437', '0A', 0, 5), line('0100007F:1438', '0A', 1000, 6),
+    'head',
+    line('0100007F:1435', '0A', 1000, 1),
+    line('00000000:1F90', '0A', 1000, 2),
+    line('0A00000A:0050', '0A', 1000, 3),
+    line('0100007F:1436', '01', 1000, 4),
+    line('0100007F:1437', '0A', 0, 5),
+    line('0100007F:1438', '0A', 1000, 6),
     line('00000000000000000000000001000000:1439', '0A', 1000, 7),
   ].join('\n')
   expect(readKernelTable(table, { user: 1000, own: new Set(['6']) })).toEqual([5173, 8080, 5177])
   expect(readOpenFiles('p1\nf3\nn*:8080\nn127.0.0.1:5173\np7\nn127.0.0.1:4780\np9\nn[::1]:5173\nn10.0.0.1:80\n', 7)).toEqual([5173, 8080])
   const netstat = [
-    'Aktive Verbindungen', '', '  Proto  Lokale Adresse         Remoteadresse          Status           PID',
+    'Aktive Verbindungen',
+    '',
+    '  Proto  Lokale Adresse         Remoteadresse          Status           PID',
     '  TCP    0.0.0.0:8080           0.0.0.0:0              ABHÖREN         1',
     '  TCP    127.0.0.1:4780         0.0.0.0:0              ABHÖREN         7',
     '  TCP    127.0.0.1:5000         127.0.0.1:8080         HERGESTELLT     1',

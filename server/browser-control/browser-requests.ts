@@ -8,7 +8,8 @@ type BrowserCaller = { call: { id: string; sessionID: string; directory?: string
 type BrowserContext = { sessionId: string | null; directory: string | null }
 
 export type BrowserProvider = (
-  request: { action: BrowserAction; parameters: Record<string, unknown>; context: BrowserContext }, signal: AbortSignal,
+  request: { action: BrowserAction; parameters: Record<string, unknown>; context: BrowserContext },
+  signal: AbortSignal,
 ) => Promise<BrowserOutcome> | null
 
 export type BrowserControl = {
@@ -62,12 +63,20 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
     if (entry.sessionId) busy.add(entry.sessionId)
     const tell = () => {
       if (entry.isClaimed) return
-      notices.publish('morvalen:browser-control-request', { ...request, lastTabId, isFirst, hasDriver: stream.hasWindows('browser-drivers') })
+      notices.publish('morvalen:browser-control-request', {
+        ...request,
+        lastTabId,
+        isFirst,
+        hasDriver: stream.hasWindows('browser-drivers'),
+      })
     }
     const repeating = setInterval(tell, repeatedAfter)
     const claimTimer = setTimeout(() => {
       if (entry.isClaimed) return
-      entry.end({ ok: false, error: 'No window of the application answered. The user may have only small chat windows open, which show no pages.' })
+      entry.end({
+        ok: false,
+        error: 'No window of the application answered. The user may have only small chat windows open, which show no pages.',
+      })
     }, longestUntilClaimed)
     over.addEventListener('abort', () => {
       clearInterval(repeating)
@@ -80,36 +89,40 @@ export function createBrowserControl({ openCode, stream, notices }: Parts, longe
   let provider: BrowserProvider | null = null
 
   return {
-    ask: (action, parameters, { call, signal }) => new Promise((resolve, reject) => {
-      signal.throwIfAborted()
-      const requestId = randomUUID()
-      const context = { sessionId: call?.sessionID ?? null, directory: call?.directory ?? null }
-      const over = new AbortController()
-      const provided = provider?.({ action, parameters, context }, over.signal) ?? null
-      if (!provided && !stream.hasWindows()) throw new Error('The user has no window of the application open, so there is no browser.')
-      const giveUp = (error: string) => entry.end({ ok: false, error })
-      const stop = () => giveUp('The call was stopped.')
-      const timer = setTimeout(() => giveUp(`The page took too long: the action was given up after ${longestWait / 1000} seconds.`), longestWait)
-      const entry: Waiting = {
-        sessionId: context.sessionId,
-        callId: call?.id ?? null,
-        isClaimed: provided !== null,
-        end(outcome) {
-          if (!waiting.delete(requestId)) return
-          clearTimeout(timer)
-          signal.removeEventListener('abort', stop)
-          over.abort()
-          const opened = outcome.ok && action === 'browser.open' ? outcome.data.tabId : undefined
-          if (!provided && entry.sessionId && typeof opened === 'string') lastTabs.set(entry.sessionId, opened)
-          if (outcome.ok) resolve(outcome.data)
-          else reject(new Error(outcome.error.slice(0, longestError)))
-        },
-      }
-      waiting.set(requestId, entry)
-      signal.addEventListener('abort', stop)
-      if (provided) provided.then(entry.end, (error: Error) => giveUp(error.message))
-      else callWindows({ requestId, action, parameters, context }, entry, over.signal)
-    }),
+    ask: (action, parameters, { call, signal }) =>
+      new Promise((resolve, reject) => {
+        signal.throwIfAborted()
+        const requestId = randomUUID()
+        const context = { sessionId: call?.sessionID ?? null, directory: call?.directory ?? null }
+        const over = new AbortController()
+        const provided = provider?.({ action, parameters, context }, over.signal) ?? null
+        if (!provided && !stream.hasWindows()) throw new Error('The user has no window of the application open, so there is no browser.')
+        const giveUp = (error: string) => entry.end({ ok: false, error })
+        const stop = () => giveUp('The call was stopped.')
+        const timer = setTimeout(
+          () => giveUp(`The page took too long: the action was given up after ${longestWait / 1000} seconds.`),
+          longestWait,
+        )
+        const entry: Waiting = {
+          sessionId: context.sessionId,
+          callId: call?.id ?? null,
+          isClaimed: provided !== null,
+          end(outcome) {
+            if (!waiting.delete(requestId)) return
+            clearTimeout(timer)
+            signal.removeEventListener('abort', stop)
+            over.abort()
+            const opened = outcome.ok && action === 'browser.open' ? outcome.data.tabId : undefined
+            if (!provided && entry.sessionId && typeof opened === 'string') lastTabs.set(entry.sessionId, opened)
+            if (outcome.ok) resolve(outcome.data)
+            else reject(new Error(outcome.error.slice(0, longestError)))
+          },
+        }
+        waiting.set(requestId, entry)
+        signal.addEventListener('abort', stop)
+        if (provided) provided.then(entry.end, (error: Error) => giveUp(error.message))
+        else callWindows({ requestId, action, parameters, context }, entry, over.signal)
+      }),
 
     provideBy: (chosen) => void (provider = chosen),
 

@@ -23,11 +23,13 @@ export function createDevServerSearch(
   async function search(): Promise<DevServer[] | null> {
     const ports = (await listPorts())?.filter((port) => !ownPorts().includes(port))
     if (!ports) return null
-    const asked = await Promise.all(ports.map(async (port) => {
-      const before = known.get(port)
-      const isKnown = before && (before.isWeb || Date.now() - before.askedAt < askedAgainAfter)
-      return [port, isKnown ? before : { isWeb: await answers(port), askedAt: Date.now() }] as const
-    }))
+    const asked = await Promise.all(
+      ports.map(async (port) => {
+        const before = known.get(port)
+        const isKnown = before && (before.isWeb || Date.now() - before.askedAt < askedAgainAfter)
+        return [port, isKnown ? before : { isWeb: await answers(port), askedAt: Date.now() }] as const
+      }),
+    )
     known = new Map(asked)
     return asked.flatMap(([port, { isWeb }]) => (isWeb ? { url: `http://localhost:${port}`, port } : []))
   }
@@ -43,7 +45,11 @@ const lastChosenPort = 32_767
 
 async function answersHttp(port: number): Promise<boolean> {
   try {
-    const response = await fetch(`http://localhost:${port}/`, { redirect: 'manual', signal: AbortSignal.timeout(longestProbe), headers: { accept: 'text/html' } })
+    const response = await fetch(`http://localhost:${port}/`, {
+      redirect: 'manual',
+      signal: AbortSignal.timeout(longestProbe),
+      headers: { accept: 'text/html' },
+    })
     await response.body?.cancel()
     return port <= lastChosenPort || Boolean(response.headers.get('content-type')?.startsWith('text/html'))
   } catch {
@@ -54,7 +60,10 @@ async function answersHttp(port: number): Promise<boolean> {
 /** The same where no address leads to the program. */
 export async function answersOn(program: Duplex, port: number): Promise<boolean> {
   const answer = new Promise<string>((resolve) => {
-    program.once('data', (data: Buffer) => resolve(data.toString('latin1'))).on('error', () => resolve('')).on('close', () => resolve(''))
+    program
+      .once('data', (data: Buffer) => resolve(data.toString('latin1')))
+      .on('error', () => resolve(''))
+      .on('close', () => resolve(''))
     setTimeout(resolve, longestProbe, '')
   })
   program.write(Buffer.from(`GET / HTTP/1.1\r\nHost: localhost:${port}\r\nAccept: text/html\r\nConnection: close\r\n\r\n`))

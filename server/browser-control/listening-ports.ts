@@ -8,7 +8,9 @@ import { runProgram } from '../processes/run-program'
 export async function listListeningPorts(): Promise<number[] | null> {
   if (process.platform === 'linux') return readKernelTables()
   if (process.platform === 'win32') return readWindowsTable()
-  const { output, isMissing } = await runProgram('lsof', ['-nP', '-a', '-iTCP', '-sTCP:LISTEN', '-u', String(process.getuid!()), '-Fpn'], { longest: 3_000 })
+  const { output, isMissing } = await runProgram('lsof', ['-nP', '-a', '-iTCP', '-sTCP:LISTEN', '-u', String(process.getuid!()), '-Fpn'], {
+    longest: 3_000,
+  })
   return isMissing ? null : readOpenFiles(output, process.pid)
 }
 
@@ -42,7 +44,10 @@ export function readOpenFiles(output: string, ownProcess: number): number[] {
 }
 
 async function readKernelTables(): Promise<number[]> {
-  const [own, ...tables] = await Promise.all([listOwnSockets(), ...['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => ''))])
+  const [own, ...tables] = await Promise.all([
+    listOwnSockets(),
+    ...['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')),
+  ])
   return [...new Set(tables.flatMap((table) => readKernelTable(table, { user: process.getuid!(), own })))].toSorted(isSorted)
 }
 
@@ -57,9 +62,12 @@ const listening = '0A'
 const reachable = /^(0{8}|0100007F|0{32}|0{24}01000000|0{16}FFFF00000100007F)$/
 
 export function readKernelTable(table: string, { user, own }: { user: number; own: ReadonlySet<string> }): number[] {
-  return table.split('\n').slice(1).flatMap((line) => {
-    const [, local = '', , state, , , , uid, , inode = ''] = line.trim().split(/\s+/)
-    const [address = '', port = ''] = local.split(':')
-    return state === listening && Number(uid) === user && !own.has(inode) && reachable.test(address) ? Number.parseInt(port, 16) : []
-  })
+  return table
+    .split('\n')
+    .slice(1)
+    .flatMap((line) => {
+      const [, local = '', , state, , , , uid, , inode = ''] = line.trim().split(/\s+/)
+      const [address = '', port = ''] = local.split(':')
+      return state === listening && Number(uid) === user && !own.has(inode) && reachable.test(address) ? Number.parseInt(port, 16) : []
+    })
 }

@@ -14,7 +14,10 @@ test('a socket leads to the programs of this machine, but not to this server', a
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-ports-'))
   const site = createServer((_request, response) => response.end('Rolls')).listen(0, '127.0.0.1')
   await once(site, 'listening')
-  const server = await startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: folder, OPENCODE_URL: 'http://127.0.0.1:9' }), { info() {}, warn() {} })
+  const server = await startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: folder, OPENCODE_URL: 'http://127.0.0.1:9' }), {
+    info() {},
+    warn() {},
+  })
   onTestFinished(async () => {
     site.close()
     await server.close()
@@ -22,7 +25,9 @@ test('a socket leads to the programs of this machine, but not to this server', a
   })
   /** Everything that is answered, until the other side closes. */
   const ask = async (port: number) => {
-    const socket = new WebSocket(`${server.address.replace('http', 'ws')}/api/system/port-tunnel?port=${port}`, { headers: { [windowHeader]: '1' } })
+    const socket = new WebSocket(`${server.address.replace('http', 'ws')}/api/system/port-tunnel?port=${port}`, {
+      headers: { [windowHeader]: '1' },
+    })
     let answer = ''
     socket.on('message', (data) => (answer += String(data)))
     socket.on('open', () => socket.send('GET / HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n'))

@@ -25,10 +25,16 @@ export const browserControlRoom: Room = (routes, services) => {
   const search = createDevServerSearch(() => [environment.port, openCode.state().port])
   const searches = new Map<string, typeof search>()
   const searchIn = (spaceId: string) => {
-    const known = searches.get(spaceId) ?? createDevServerSearch(() => [], {
-      listPorts: () => spaces.listPorts(spaceId),
-      answers: async (port) => spaces.connect(spaceId, port).then((program) => answersOn(program, port), () => false),
-    })
+    const known =
+      searches.get(spaceId) ??
+      createDevServerSearch(() => [], {
+        listPorts: () => spaces.listPorts(spaceId),
+        answers: async (port) =>
+          spaces.connect(spaceId, port).then(
+            (program) => answersOn(program, port),
+            () => false,
+          ),
+      })
     searches.set(spaceId, known)
     return known
   }

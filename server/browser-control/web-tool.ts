@@ -18,7 +18,10 @@ const input = z.object({
   action: z.enum(browserActions),
   tabId: z.union([z.string(), z.number()]).optional(),
   url: z.string().optional().describe('open'),
-  viewport: z.string().optional().describe('open, resize: "phone", "tablet", "laptop", a size like "1024x768", or "fill" for the room there is'),
+  viewport: z
+    .string()
+    .optional()
+    .describe('open, resize: "phone", "tablet", "laptop", a size like "1024x768", or "fill" for the room there is'),
   selector: z.string().optional().describe('click, type, inspect, scroll; snapshot: only what is in it'),
   text: z.string().optional().describe('click: the label, in place of a selector'),
   value: z.string().optional().describe('type: replaces what the field holds, or chooses this option in a list'),
@@ -69,12 +72,21 @@ async function placeOf({ sessionID }: SessionCall, { services }: AgentToolContex
  * Forms send what is typed into them, so working in a page takes the same permission as opening it: the user may have opened it, or a link
  * has led there. Only the window knows which page it is at that moment.
  */
-async function actOnPage(action: 'click' | 'type', parameters: object, context: AgentToolContext, call: SessionCall | null): Promise<object> {
+async function actOnPage(
+  action: 'click' | 'type',
+  parameters: object,
+  context: AgentToolContext,
+  call: SessionCall | null,
+): Promise<object> {
   const place = call ? await placeOf(call, context) : randomUUID()
   try {
     for (;;) {
       const permittedOrigins = [...(permitted.get(place) ?? [])]
-      const data = await context.services.browser.ask(`browser.${action}`, { ...parameters, permittedOrigins }, { call, signal: context.signal })
+      const data = await context.services.browser.ask(
+        `browser.${action}`,
+        { ...parameters, permittedOrigins },
+        { call, signal: context.signal },
+      )
       if (!('unpermitted' in data) || typeof data.unpermitted !== 'string') return data
       await askForAddress(data.unpermitted, context, call)
       permit(place, data.unpermitted)

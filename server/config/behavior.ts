@@ -13,18 +13,26 @@ export const behaviorRoom: Room = ({ http }) => {
   const path = '/api/behavior/agents-md'
   const findFile = () => join(userConfigFolder(), 'AGENTS.md')
 
-  http.get(path, fileCall(async () => {
-    const file = { path: findFile(), exists: false }
-    const content = await readText(file.path)
-    return answerJson((content === null ? file : { ...file, exists: true, content }) satisfies BehaviorFileAnswer)
-  }))
+  http.get(
+    path,
+    fileCall(async () => {
+      const file = { path: findFile(), exists: false }
+      const content = await readText(file.path)
+      return answerJson((content === null ? file : { ...file, exists: true, content }) satisfies BehaviorFileAnswer)
+    }),
+  )
 
-  http.put(path, fileCall(async (context) => {
-    const { content, expectedContent } = await readBody(context.req.raw, behaviorFileChange)
-    await inTurn(() => editText(findFile(), (present) => {
-      if (present !== expectedContent) throw new HttpFailure(409, 'The file was changed elsewhere meanwhile.')
-      return content
-    }))
-    return new Response(null, { status: 204 })
-  }))
+  http.put(
+    path,
+    fileCall(async (context) => {
+      const { content, expectedContent } = await readBody(context.req.raw, behaviorFileChange)
+      await inTurn(() =>
+        editText(findFile(), (present) => {
+          if (present !== expectedContent) throw new HttpFailure(409, 'The file was changed elsewhere meanwhile.')
+          return content
+        }),
+      )
+      return new Response(null, { status: 204 })
+    }),
+  )
 }

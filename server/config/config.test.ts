@@ -37,13 +37,19 @@ describe('files with errors', () => {
     execFileSync('mkfifo', [`${room.disk}/pipe`])
     for (const name of ['opencode.json', 'AGENTS.md']) symlinkSync('../pipe', join(room.project, name))
     for (const call of ['mcp', 'disabled-agents', 'plugins']) {
-      expect(await room.call('GET', `/api/config/${call}`), call).toMatchObject({ status: 409, body: { error: expect.stringMatching(/ordinary/) } })
+      expect(await room.call('GET', `/api/config/${call}`), call).toMatchObject({
+        status: 409,
+        body: { error: expect.stringMatching(/ordinary/) },
+      })
     }
   })
 
   test('written for another tool do not break the lists', async () => {
     const servers = {
-      text: 'npx files', none: null, line: { command: 'npx files' }, page: { url: 'https://a.example', headers: [], oauth: 5 },
+      text: 'npx files',
+      none: null,
+      line: { command: 'npx files' },
+      page: { url: 'https://a.example', headers: [], oauth: 5 },
       odd: { type: 'local', command: ['a', 5, null], environment: { PORT: 80, NONE: null }, timeout: 'long', disabled: 'no' },
     }
     room.put('project/opencode.json', JSON.stringify({ mcp: { servers } }))
@@ -96,7 +102,11 @@ describe('names from outside', () => {
     }
     const before = listFiles()
     for (const name of hostile) {
-      const { status } = await room.call(method, path.replace('%', () => encodeURIComponent(name)), body)
+      const { status } = await room.call(
+        method,
+        path.replace('%', () => encodeURIComponent(name)),
+        body,
+      )
       // Some addresses lose such a segment before they arrive, and lead nowhere.
       expect([400, 404], name).toContain(status)
     }
@@ -110,8 +120,10 @@ describe('names from outside', () => {
     symlinkSync(join(room.disk, 'secret'), join(room.project, '.opencode/skills/a/out'))
     symlinkSync(join(room.disk, 'secret/key.md'), join(room.project, '.opencode/agents/linked.md'))
     for (const [method, path, body] of [
-      ['GET', '/api/config/skills/a/files/out%2Fkey.md'], ['PUT', '/api/config/skills/a/files/out%2Fkey.md', { content: 'x' }],
-      ['GET', '/api/config/agents/linked/config'], ['PATCH', '/api/config/agents/linked', { system: 'x' }],
+      ['GET', '/api/config/skills/a/files/out%2Fkey.md'],
+      ['PUT', '/api/config/skills/a/files/out%2Fkey.md', { content: 'x' }],
+      ['GET', '/api/config/agents/linked/config'],
+      ['PATCH', '/api/config/agents/linked', { system: 'x' }],
     ] as const) {
       expect(await room.call(method, path, body)).toMatchObject({ status: 400 })
     }
@@ -199,15 +211,22 @@ describe('single catalogues', () => {
     const present = { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} }
     const word = { action: 'provider.use', resource: 'mill', effect: 'deny' }
     const rule = { ...word, resource: 'other' }
-    room.put(userDocument, JSON.stringify({
-      ...JSON.parse(room.read(userDocument)), policies: [word, rule],
-      providers: { mill: { body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', headers: { old: 'x' } }, models: present } },
-    }))
+    room.put(
+      userDocument,
+      JSON.stringify({
+        ...JSON.parse(room.read(userDocument)),
+        policies: [word, rule],
+        providers: { mill: { body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', headers: { old: 'x' } }, models: present } },
+      }),
+    )
     const models = { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } }
     const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://x' }, models }
     await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config })
     const mill = {
-      name: 'Mill', package: 'p', body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', baseURL: 'http://x' },
+      name: 'Mill',
+      package: 'p',
+      body: { a: 1 },
+      settings: { timeout: 3, apiKey: 'k', baseURL: 'http://x' },
       models: { coarse: { modelID: 'coarse', name: 'Coarse', cost: { input: 1 }, limit: { input: 2 } } },
     }
     expect(JSON.parse(room.read(userDocument))).toEqual({ policies: [rule], experimental: { policies: [] }, providers: { mill } })
@@ -242,7 +261,9 @@ describe('single catalogues', () => {
     expect((await room.call('PATCH', '/api/config/skills/check', target('.agents/skills/fix'))).status).toBe(409)
     expect((await room.call('PATCH', '/api/config/skills/check', target('.agents/skills/tools/check'))).status).toBe(200)
     expect((await room.call('GET', '/api/config/skills/check')).body).toMatchObject({
-      scope: 'user', source: 'agents', sources: { md: { instructions: 'Do it', supportingFiles: [{ path: 'scripts/run.sh' }] } },
+      scope: 'user',
+      source: 'agents',
+      sources: { md: { instructions: 'Do it', supportingFiles: [{ path: 'scripts/run.sh' }] } },
     })
     room.put('project/opencode.json', JSON.stringify({ permissions: [{ action: 'skill', resource: 'ch*', effect: 'deny' }] }))
     const list = (await room.call('GET', '/api/config/skills')).body
@@ -269,13 +290,14 @@ describe('single catalogues', () => {
     for (const folder of ['.claude', '.agents', '.opencode']) {
       room.put(`project/${folder}/skills/${folder.slice(1)}/SKILL.md`, '---\ndescription: Bakes\n---\n')
     }
-    const list = async () => ((await room.call('GET', '/api/config/skills')).body.skills as { name: string }[]).map(({ name }) => name).sort()
+    const list = async () =>
+      ((await room.call('GET', '/api/config/skills')).body.skills as { name: string }[]).map(({ name }) => name).sort()
     expect(await list()).toEqual(['agents', 'claude', 'opencode'])
     room.openCode['/api/skill'] = [{ name: 'agents', path: join(room.project, '.agents/skills/agents/SKILL.md') }]
     expect(await list()).toEqual(['agents', 'opencode'])
   })
 
-  test('of skills with one name the project\'s own goes first', async () => {
+  test("of skills with one name the project's own goes first", async () => {
     await room.call('POST', '/api/config/skills/lint', { description: 'Mine', scope: 'user' })
     await room.call('POST', '/api/config/skills/lint', { description: 'Ours', scope: 'project', source: 'claude' })
     expect((await room.call('DELETE', '/api/config/skills/lint')).status).toBe(200)
@@ -306,13 +328,18 @@ describe('single catalogues', () => {
       return (await room.call('POST', '/api/config/snippets/expand', { text }, directory)).body.text
     }
     expect(await expand('#f #fix-all #fix-later #fixed #unknown $& https://x.y/a#fix')).toBe(
-      'Fix it, briefly. Fix all Fix it, briefly.-later #fixed #unknown $& https://x.y/a#fix')
+      'Fix it, briefly. Fix all Fix it, briefly.-later #fixed #unknown $& https://x.y/a#fix',
+    )
     expect(await expand('#tone #loop', null)).toBe('politely again #loop')
     await add('expand', 'Say more')
     expect(await expand('#expand')).toBe('Say more')
     expect((await room.call('PATCH', '/api/config/snippets/loop', { description: '', content: '  a\n  b' })).status).toBe(204)
     expect((await room.call('GET', '/api/config/snippets')).body).toContainEqual({
-      name: 'loop', content: '  a\n  b', aliases: [], scope: 'global', source: 'global',
+      name: 'loop',
+      content: '  a\n  b',
+      aliases: [],
+      scope: 'global',
+      source: 'global',
       filePath: join(room.userConfig, 'snippets/loop.md'),
     })
   })

@@ -26,19 +26,25 @@ type VariablesCommand = { command: string; variables: Record<string, string>; st
 
 /** The file is for its owner's eyes only. */
 export async function openVariables(dataDirectory: string): Promise<VariableStore> {
-  const file = await JsonFile.open(join(dataDirectory, 'environment-variables.json'), { user: {}, projects: {}, commands: {} }, fileSchema.parse)
+  const file = await JsonFile.open(
+    join(dataDirectory, 'environment-variables.json'),
+    { user: {}, projects: {}, commands: {} },
+    fileSchema.parse,
+  )
   return {
     read: (project) => (project === null ? file.value.user : file.value.projects[project]) ?? {},
-    change: (project, change) => file.change((all) => {
-      if (project === null) return { ...all, user: changeVariables(all.user, change) }
-      return { ...all, projects: { ...all.projects, [project]: changeVariables(all.projects[project] ?? {}, change) } }
-    }),
+    change: (project, change) =>
+      file.change((all) => {
+        if (project === null) return { ...all, user: changeVariables(all.user, change) }
+        return { ...all, projects: { ...all.projects, [project]: changeVariables(all.projects[project] ?? {}, change) } }
+      }),
     readCommand: (project) => file.value.commands[project] ?? null,
-    changeCommand: (project, update) => file.change((all) => {
-      const { [project]: held = null, ...others } = all.commands
-      const next = update(held)
-      return { ...all, commands: next ? { ...others, [project]: next } : others }
-    }),
+    changeCommand: (project, update) =>
+      file.change((all) => {
+        const { [project]: held = null, ...others } = all.commands
+        const next = update(held)
+        return { ...all, commands: next ? { ...others, [project]: next } : others }
+      }),
   }
 }
 
@@ -58,8 +64,11 @@ export const userVariablesRoom: Room = ({ http }, { variables: store, environmen
     return answerJson({ names: namesOf(store, null), ...(isForeign && { isOpenCodeForeign: true }) } satisfies VariableNames)
   }
   http.get(path, answerNames)
-  http.patch(path, fileCall(async ({ req }) => {
-    await store.change(null, (await readBody(req.raw, variablesChange)).variables)
-    return answerNames()
-  }))
+  http.patch(
+    path,
+    fileCall(async ({ req }) => {
+      await store.change(null, (await readBody(req.raw, variablesChange)).variables)
+      return answerNames()
+    }),
+  )
 }

@@ -18,34 +18,41 @@ export const faultsRoom: Room = ({ http }, services) => {
   /** By folder. */
   const known = new Map<string | null, ConfigFault>()
 
-  http.get('/api/config/fault', fileCall(async (context) => {
-    const { directory, places } = await readTarget(context.req.raw, services.workspace)
-    const [fault = null] = (await Promise.all(places.map(findFaults))).flat()
-    const mended = known.get(directory)
-    known.delete(directory)
-    if (fault) known.set(directory, fault)
-    else if (mended) {
-      // OpenCode may hold the file still as it was.
-      await takeEffect(services, { event: 'config.updated', directory: mended.scope === 'project' ? directory : null, path: mended.path })
-    }
-    return answerJson({ fault } satisfies ConfigFaultAnswer)
-  }))
+  http.get(
+    '/api/config/fault',
+    fileCall(async (context) => {
+      const { directory, places } = await readTarget(context.req.raw, services.workspace)
+      const [fault = null] = (await Promise.all(places.map(findFaults))).flat()
+      const mended = known.get(directory)
+      known.delete(directory)
+      if (fault) known.set(directory, fault)
+      else if (mended) {
+        // OpenCode may hold the file still as it was.
+        await takeEffect(services, { event: 'config.updated', directory: mended.scope === 'project' ? directory : null, path: mended.path })
+      }
+      return answerJson({ fault } satisfies ConfigFaultAnswer)
+    }),
+  )
 }
 
 async function findFaults(place: ConfigPlace): Promise<ConfigFault[]> {
   const agentFiles = (await listFiles(join(place.folder, agentKind.folder))).filter((path) => path.endsWith('.md'))
   const found = await Promise.all([
-    ...place.documents.map((path) => findFault(place, path, async () => {
-      const documents = await readDocuments([{ ...place, documents: [path] }])
-      return documents.flatMap(({ config }) => {
-        const agents = recordAt(config, agentKind.folder)
-        return [config, ...Object.keys(agents).map((name) => recordAt(agents, name))]
-      })
-    })),
-    ...agentFiles.map((file) => findFault(place, join(place.folder, agentKind.folder, file), async () => {
-      const definitions = await findDefinitions(agentKind, [{ ...place, documents: [] }], file.slice(0, -'.md'.length))
-      return definitions.map(({ fields }) => fields)
-    })),
+    ...place.documents.map((path) =>
+      findFault(place, path, async () => {
+        const documents = await readDocuments([{ ...place, documents: [path] }])
+        return documents.flatMap(({ config }) => {
+          const agents = recordAt(config, agentKind.folder)
+          return [config, ...Object.keys(agents).map((name) => recordAt(agents, name))]
+        })
+      }),
+    ),
+    ...agentFiles.map((file) =>
+      findFault(place, join(place.folder, agentKind.folder, file), async () => {
+        const definitions = await findDefinitions(agentKind, [{ ...place, documents: [] }], file.slice(0, -'.md'.length))
+        return definitions.map(({ fields }) => fields)
+      }),
+    ),
   ])
   return found.flat()
 }

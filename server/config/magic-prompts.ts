@@ -28,9 +28,11 @@ export const magicPromptsRoom: Room = ({ http }, { environment }) => {
     const { text } = await readBody(context.req.raw, magicPrompt)
     return answer((overrides) => ({ ...overrides, [id]: text }))
   })
-  http.delete('/api/magic-prompts/:id', (context) => answer((overrides) => {
-    return Object.fromEntries(Object.entries(overrides).filter(([id]) => id !== context.req.param('id')))
-  }))
+  http.delete('/api/magic-prompts/:id', (context) =>
+    answer((overrides) => {
+      return Object.fromEntries(Object.entries(overrides).filter(([id]) => id !== context.req.param('id')))
+    }),
+  )
 }
 
 function readOverrides(raw: unknown): Overrides {

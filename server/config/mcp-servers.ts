@@ -20,46 +20,58 @@ export const mcpServersRoom: Room = ({ http }, services) => {
   const { workspace } = services
   const path = '/api/config/mcp/:name'
 
-  http.get('/api/config/mcp', fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    return answerJson(listServers(await readDocuments(places)))
-  }))
+  http.get(
+    '/api/config/mcp',
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, workspace)
+      return answerJson(listServers(await readDocuments(places)))
+    }),
+  )
 
-  http.post(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const record = await readBody(context.req.raw, mcpRecord)
-    return write(target, context, async (name, held) => {
-      if (held) throw nameTaken(name)
-      return save(target, name, record, {})
-    })
-  }))
-
-  http.patch(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const record = await readBody(context.req.raw, mcpRecord)
-    return write(target, context, async (name, held) => {
-      if (!held) throw unknownServer(name)
-      const server = recordAt(held.config, ...place, name)
-      if (held.scope !== record.scope) {
-        const moved = await save(target, name, record, server)
-        await editDocument(held.path, (config) => withValue(config, [...place, name], undefined))
-        return moved
-      }
-      await editDocument(held.path, (config) => {
-        return withValue(config, [...place, name], toServer(record, recordAt(config, ...place, name)))
+  http.post(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const record = await readBody(context.req.raw, mcpRecord)
+      return write(target, context, async (name, held) => {
+        if (held) throw nameTaken(name)
+        return save(target, name, record, {})
       })
-      return held
-    })
-  }))
+    }),
+  )
 
-  http.delete(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    return write(target, context, async (name, held) => {
-      if (!held) throw unknownServer(name)
-      await editDocument(held.path, (config) => withValue(config, [...place, name], undefined))
-      return held
-    })
-  }))
+  http.patch(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const record = await readBody(context.req.raw, mcpRecord)
+      return write(target, context, async (name, held) => {
+        if (!held) throw unknownServer(name)
+        const server = recordAt(held.config, ...place, name)
+        if (held.scope !== record.scope) {
+          const moved = await save(target, name, record, server)
+          await editDocument(held.path, (config) => withValue(config, [...place, name], undefined))
+          return moved
+        }
+        await editDocument(held.path, (config) => {
+          return withValue(config, [...place, name], toServer(record, recordAt(config, ...place, name)))
+        })
+        return held
+      })
+    }),
+  )
+
+  http.delete(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      return write(target, context, async (name, held) => {
+        if (!held) throw unknownServer(name)
+        await editDocument(held.path, (config) => withValue(config, [...place, name], undefined))
+        return held
+      })
+    }),
+  )
 
   type Change = (name: string, held?: ConfigDocument) => Promise<Written>
 
@@ -67,7 +79,10 @@ export const mcpServersRoom: Room = ({ http }, services) => {
     const name = checkName(context.req.param('name') ?? '')
     return answerChange(services, target, { event: 'mcp.status.changed', data: { server: name } }, async () => {
       const documents = await readDocuments(target.places)
-      return change(name, documents.find(({ config }) => Object.hasOwn(recordAt(config, ...place), name)))
+      return change(
+        name,
+        documents.find(({ config }) => Object.hasOwn(recordAt(config, ...place), name)),
+      )
     })
   }
 }
@@ -94,9 +109,17 @@ function listServers(documents: ConfigDocument[]): McpListAnswer {
 /** Also as other tools write it: a command as one text, numbers among the variables, no type. */
 function readServer(server: Values): Omit<McpRecord, 'scope'> {
   const type = 'url' in server && !('command' in server) ? 'remote' : 'local'
-  const command = [server.command].flat().filter((word) => word !== undefined && word !== null).map(String)
+  const command = [server.command]
+    .flat()
+    .filter((word) => word !== undefined && word !== null)
+    .map(String)
   const isPlain = ([, value]: [string, unknown]) => ['string', 'number', 'boolean'].includes(typeof value)
-  const toTexts = (values: Values) => Object.fromEntries(Object.entries(values).filter(isPlain).map(([key, value]) => [key, String(value)]))
+  const toTexts = (values: Values) =>
+    Object.fromEntries(
+      Object.entries(values)
+        .filter(isPlain)
+        .map(([key, value]) => [key, String(value)]),
+    )
   const texts = { environment: toTexts(recordAt(server, 'environment')), headers: toTexts(recordAt(server, 'headers')) }
   const written = Object.entries({ command, ...texts }).filter(([field]) => field in server)
   return { type, ...readWellFormed(mcpRecord.omit({ scope: true }), { ...server, ...Object.fromEntries(written) }) }

@@ -10,7 +10,8 @@ export function checkName(name: string): string {
   const parts = name.split('/')
   const isPlain = parts.every((part) => part !== '' && part !== '.' && part !== '..' && part === part.trim())
   // A key of this name would disappear in the object that holds it.
-  if (!isPlain || forbidden.test(name) || parts.includes('__proto__')) throw new HttpFailure(400, 'This name cannot be used.', { code: 'name-unusable' })
+  if (!isPlain || forbidden.test(name) || parts.includes('__proto__'))
+    throw new HttpFailure(400, 'This name cannot be used.', { code: 'name-unusable' })
   return name
 }
 

@@ -26,17 +26,20 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
     } satisfies OpenCodeResolution)
   })
 
-  http.post('/api/config/reload', fileCall(async (context) => {
-    // An OpenCode at an address of its own was started by somebody else.
-    if (environment.openCodeUrl !== null) {
-      const message = 'Restart your connected OpenCode server to apply the changes.'
-      return answerJson({ requiresManualRestart: true, message } satisfies ConfigWriteAnswer)
-    }
-    const { opencodeBinary } = await readBody(context.req.raw, reloadRequest)
-    await chooseProgram(services, opencodeBinary)
-    await restartAgent(services)
-    return answerJson({ requiresReload: true } satisfies ConfigWriteAnswer)
-  }))
+  http.post(
+    '/api/config/reload',
+    fileCall(async (context) => {
+      // An OpenCode at an address of its own was started by somebody else.
+      if (environment.openCodeUrl !== null) {
+        const message = 'Restart your connected OpenCode server to apply the changes.'
+        return answerJson({ requiresManualRestart: true, message } satisfies ConfigWriteAnswer)
+      }
+      const { opencodeBinary } = await readBody(context.req.raw, reloadRequest)
+      await chooseProgram(services, opencodeBinary)
+      await restartAgent(services)
+      return answerJson({ requiresReload: true } satisfies ConfigWriteAnswer)
+    }),
+  )
 
   const installer = new OpenCodeInstaller(environment.dataDirectory, async (program) => {
     await chooseProgram(services, program)
@@ -44,12 +47,15 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
     if (!(await openCode.waitUntilReady(longestStart))) throw new HttpFailure(504, 'The installed OpenCode did not start in time.')
   })
   http.get(openCodeInstallPath, async () => answerJson(await installer.state()))
-  http.post(openCodeInstallPath, fileCall(async () => {
-    if (!canInstallOpenCode(environment)) throw new HttpFailure(501, 'Which OpenCode runs here can’t be changed from here.')
-    const atWork = openCode.state().history?.lastOpenCodeLaunchDiagnostics?.binary ?? ''
-    await installer.install([atWork, readSetting(settings.read(), 'opencodeBinary')])
-    return new Response(null, { status: 204 })
-  }))
+  http.post(
+    openCodeInstallPath,
+    fileCall(async () => {
+      if (!canInstallOpenCode(environment)) throw new HttpFailure(501, 'Which OpenCode runs here can’t be changed from here.')
+      const atWork = openCode.state().history?.lastOpenCodeLaunchDiagnostics?.binary ?? ''
+      await installer.install([atWork, readSetting(settings.read(), 'opencodeBinary')])
+      return new Response(null, { status: 204 })
+    }),
+  )
   http.delete(openCodeInstallPath, async () => {
     await installer.callOff()
     return new Response(null, { status: 204 })

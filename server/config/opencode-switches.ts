@@ -11,29 +11,38 @@ import { type ConfigChange, takeEffect } from './take-effect'
 
 /** Single values in the user's configuration: web search and the warming of sessions. */
 export const openCodeSwitchesRoom: Room = ({ http }, services) => {
-  http.get('/api/config/websearch', fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, services.workspace)
-    const projects = places.filter(({ scope }) => scope === 'project')
-    for (const place of projects) {
-      const isSet = (await readDocuments([place])).some(({ config }) => config.websearch !== undefined)
-      if (isSet) return answerJson({ projectPath: place.root })
-    }
-    return answerJson({ projectPath: null })
-  }))
+  http.get(
+    '/api/config/websearch',
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, services.workspace)
+      const projects = places.filter(({ scope }) => scope === 'project')
+      for (const place of projects) {
+        const isSet = (await readDocuments([place])).some(({ config }) => config.websearch !== undefined)
+        if (isSet) return answerJson({ projectPath: place.root })
+      }
+      return answerJson({ projectPath: null })
+    }),
+  )
 
-  http.put('/api/config/websearch', fileCall(async (context) => {
-    const { selection } = await readBody(context.req.raw, webSearchChoice)
-    const value = selection === null ? undefined : selection === false ? false : { provider: selection }
-    await set('websearch', () => value, 'websearch.updated')
-    return new Response(null, { status: 204 })
-  }))
+  http.put(
+    '/api/config/websearch',
+    fileCall(async (context) => {
+      const { selection } = await readBody(context.req.raw, webSearchChoice)
+      const value = selection === null ? undefined : selection === false ? false : { provider: selection }
+      await set('websearch', () => value, 'websearch.updated')
+      return new Response(null, { status: 204 })
+    }),
+  )
 
-  http.put('/api/config/warming', fileCall(async (context) => {
-    const { enabled } = await readBody(context.req.raw, warmingChoice)
-    // An object holds the user's own times and prompt.
-    await set('warming', (present) => (enabled && isRecord(present) ? present : enabled), 'config.updated')
-    return answerJson({ enabled })
-  }))
+  http.put(
+    '/api/config/warming',
+    fileCall(async (context) => {
+      const { enabled } = await readBody(context.req.raw, warmingChoice)
+      // An object holds the user's own times and prompt.
+      await set('warming', (present) => (enabled && isRecord(present) ? present : enabled), 'config.updated')
+      return answerJson({ enabled })
+    }),
+  )
 
   async function set(key: string, choose: (present: unknown) => unknown, event: ConfigChange['event']): Promise<void> {
     const path = await inTurn(async () => {

@@ -40,7 +40,9 @@ test('what is saved here is what OpenCode works with, also after it has started 
     }
 
     expect(await call('PATCH', '/api/config/agents/plan', { disabled: true })).toEqual({})
-    expect(await call('PATCH', '/api/config/commands/review', { description: 'Ours' })).toEqual({ error: expect.stringContaining('Write what') })
+    expect(await call('PATCH', '/api/config/commands/review', { description: 'Ours' })).toEqual({
+      error: expect.stringContaining('Write what'),
+    })
     expect(await call('PATCH', '/api/config/commands/review', { description: 'Ours', template: 'Look at $ARGUMENTS' })).toEqual({})
     expect(await call('POST', '/api/config/reload')).toEqual({ requiresReload: true })
     expect(await call('GET', '/api/opencode/health')).not.toEqual({ healthy: true })

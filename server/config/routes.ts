@@ -16,11 +16,22 @@ import { skillsRoom } from './skills/skills'
 import { snippetsRoom } from './snippets/snippets'
 
 const rooms = [
-  agentsRoom, commandsRoom, faultsRoom,
+  agentsRoom,
+  commandsRoom,
+  faultsRoom,
   // The calls of the catalogue have names that a skill could have, so it comes first.
-  skillCatalogRoom, skillsRoom,
-  mcpServersRoom, pluginsRoom, snippetsRoom, magicPromptsRoom,
-  smallModelRoom, providersRoom, openCodeSwitchesRoom, openCodeProgramRoom, behaviorRoom, userVariablesRoom,
+  skillCatalogRoom,
+  skillsRoom,
+  mcpServersRoom,
+  pluginsRoom,
+  snippetsRoom,
+  magicPromptsRoom,
+  smallModelRoom,
+  providersRoom,
+  openCodeSwitchesRoom,
+  openCodeProgramRoom,
+  behaviorRoom,
+  userVariablesRoom,
 ]
 
 /** What the application changes of OpenCode's configuration, in OpenCode's own files, and what this server keeps beside it. */

@@ -16,8 +16,14 @@ import type { ConfigTarget } from './places'
 export type ConfigChange = {
   /** OpenCode's event for the list that was changed. */
   event:
-    | 'agent.updated' | 'command.updated' | 'skill.updated' | 'mcp.status.changed' | 'plugin.updated'
-    | 'provider.updated' | 'websearch.updated' | 'config.updated'
+    | 'agent.updated'
+    | 'command.updated'
+    | 'skill.updated'
+    | 'mcp.status.changed'
+    | 'plugin.updated'
+    | 'provider.updated'
+    | 'websearch.updated'
+    | 'config.updated'
   data?: Record<string, unknown>
   /** Null: it concerns every folder. */
   directory: string | null
@@ -57,7 +63,8 @@ async function bringIntoForce(services: Services, change: ConfigChange): Promise
   const { folders, stream } = services
   const options = { mayInterrupt: askedBefore.includes(change.event), onLater: () => publishChange(stream, change) }
   try {
-    if (!(await folders.renew(change.directory, options))) return { requiresManualRestart: true, message: serverTexts['server.config.savedForLater'] }
+    if (!(await folders.renew(change.directory, options)))
+      return { requiresManualRestart: true, message: serverTexts['server.config.savedForLater'] }
     return (await isTakenUp(services, change)) ? {} : { requiresManualRestart: true }
   } catch {
     return { requiresManualRestart: true }

@@ -44,7 +44,11 @@ export function openTestRoom() {
   configRoom({ http, socket: () => {} }, services)
 
   return {
-    disk, project, openCode, settings, services,
+    disk,
+    project,
+    openCode,
+    settings,
+    services,
     userConfig: join(disk, 'config', 'opencode'),
     /** A call about the project; `directory` null: about the user's own configuration. */
     async call(method: string, path: string, body?: object, directory: string | null = project): Promise<Answer> {

@@ -16,6 +16,8 @@ test('what is logged can be read again without what is private, and what repeats
     { source: 'server/access', action: 'Somebody at •••• (network) signed in' },
     { source: 'server/git', action: 'A pull failed', count: 3 },
   ])
-  expect(events[1]!.detail).toMatch(/^Error: https:\/\/••••\/x \(journal\.test\.ts:\d+:\d+\), because Error ECONNREFUSED: connect ECONNREFUSED ••••/)
+  expect(events[1]!.detail).toMatch(
+    /^Error: https:\/\/••••\/x \(journal\.test\.ts:\d+:\d+\), because Error ECONNREFUSED: connect ECONNREFUSED ••••/,
+  )
   expect(coverage).toMatchObject([{ omitted: 0 }, { filtered: 1 }])
 })

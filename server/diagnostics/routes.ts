@@ -24,7 +24,8 @@ export const diagnosticsRoom: Room = ({ http }, { journal }) => {
 function describeProcess(): DiagnosticEvent {
   const megabytes = (bytes: number) => Math.round(bytes / 2 ** 20)
   const { rss, heapUsed } = process.memoryUsage()
-  const detail = `node=${process.version} system=${process.platform}/${process.arch} upMinutes=${Math.round(process.uptime() / 60)} `
-    + `memoryMB=${megabytes(rss)} heapMB=${megabytes(heapUsed)} freeMB=${megabytes(freemem())} load=${loadavg()[0]!.toFixed(1)}`
+  const detail =
+    `node=${process.version} system=${process.platform}/${process.arch} upMinutes=${Math.round(process.uptime() / 60)} ` +
+    `memoryMB=${megabytes(rss)} heapMB=${megabytes(heapUsed)} freeMB=${megabytes(freemem())} load=${loadavg()[0]!.toFixed(1)}`
   return { at: Date.now(), source: 'server', action: 'process snapshot', detail }
 }

@@ -6,7 +6,12 @@ import type { Extension } from './installed'
 import type { RunningServices } from './running-services'
 
 /** One request of the Model Context Protocol. `extension` is null once its tools may not be used any more. */
-export async function answerToolRequest(request: Request, id: string, extension: Extension | null, running: RunningServices): Promise<Response> {
+export async function answerToolRequest(
+  request: Request,
+  id: string,
+  extension: Extension | null,
+  running: RunningServices,
+): Promise<Response> {
   const tools = extension?.manifest.contributes.tools ?? []
   const server = new Server({ name: id, version: extension?.guest.version ?? '0' }, { capabilities: { tools: {} } })
   server.setRequestHandler(ListToolsRequestSchema, () => ({
@@ -14,8 +19,13 @@ export async function answerToolRequest(request: Request, id: string, extension:
   }))
   server.setRequestHandler(CallToolRequestSchema, async ({ params: { name, arguments: input = {} } }) => {
     try {
-      if (!extension || !tools.some((tool) => tool.name === name)) throw new Error(`There is no tool ${name}, or its extension is switched off.`)
-      const answer = await running.request(extension, { method: 'POST', path: `/tools/${name}`, body: JSON.stringify(input) }, request.signal)
+      if (!extension || !tools.some((tool) => tool.name === name))
+        throw new Error(`There is no tool ${name}, or its extension is switched off.`)
+      const answer = await running.request(
+        extension,
+        { method: 'POST', path: `/tools/${name}`, body: JSON.stringify(input) },
+        request.signal,
+      )
       return { content: [{ type: 'text', text: answer.body }], isError: answer.status >= 400 }
     } catch (error) {
       return { content: [{ type: 'text', text: (error as Error).message }], isError: true }

@@ -13,8 +13,18 @@ type Question = {
 /** Asks the service of an extension, which answers HTTP at a socket of its own. */
 export function askService(socketPath: string, { method, path, body, signal, largest }: Question) {
   return new Promise<{ status: number; headers: IncomingHttpHeaders; body: Buffer }>((resolve, reject) => {
-    const fail = () => reject(serviceFailure(signal.aborted ? 'The service of this extension was stopped, or takes too long.' : 'The service of this extension does not answer.'))
-    const headers = { host: 'localhost', ...(body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }) }
+    const fail = () =>
+      reject(
+        serviceFailure(
+          signal.aborted
+            ? 'The service of this extension was stopped, or takes too long.'
+            : 'The service of this extension does not answer.',
+        ),
+      )
+    const headers = {
+      host: 'localhost',
+      ...(body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }),
+    }
     const asked = startRequest({ socketPath, method, path, headers, signal }, (answer) => {
       const chunks: Buffer[] = []
       let size = 0

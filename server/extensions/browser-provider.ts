@@ -11,7 +11,10 @@ const builtin = 'builtin'
 const largestAnswer = 2 * 1024 * 1024
 
 /** In place of the application's own browser the user can choose that of an extension, whose service then does what agents ask for. */
-export function provideBrowser(services: Services, open: () => Promise<{ extensions: InstalledExtensions; running: RunningServices }>): void {
+export function provideBrowser(
+  services: Services,
+  open: () => Promise<{ extensions: InstalledExtensions; running: RunningServices }>,
+): void {
   services.browser.provideBy((request, signal) => {
     const id = readSetting(services.settings.read(), 'browserProvider')
     return id === builtin ? null : askExtension(id, request, signal)
@@ -25,7 +28,12 @@ export function provideBrowser(services: Services, open: () => Promise<{ extensi
       await leaveBrowserOf(id, services, extensions)
       return { ok: false, error: 'The browser that the user had chosen is gone. Try again: now the usual one is in its place.' }
     }
-    const { body } = await running.request(extension, { method: 'POST', path: '/browser', body: JSON.stringify(request) }, signal, largestAnswer)
+    const { body } = await running.request(
+      extension,
+      { method: 'POST', path: '/browser', body: JSON.stringify(request) },
+      signal,
+      largestAnswer,
+    )
     const outcome = browserOutcome.safeParse(parseJson(body))
     return outcome.data ?? { ok: false, error: `${extension.guest.name} has not answered as a browser does.` }
   }

@@ -21,11 +21,16 @@ beforeEach(async () => {
   runTestGit(repository, 'init')
   release('1.0.0')
   const extensions = await open()
-  await extensions.install(await readSourceRepository(repository, new AbortController().signal), { kind: 'git', url: repository }, { replace: false })
+  await extensions.install(
+    await readSourceRepository(repository, new AbortController().signal),
+    { kind: 'git', url: repository },
+    { replace: false },
+  )
 })
 afterEach(() => rmSync(disk, { recursive: true, force: true }))
 
-const open = () => InstalledExtensions.open({ dataDirectory: join(disk, 'data'), version: '0.5.0', policy: null }, { info: () => {}, warn: () => {} })
+const open = () =>
+  InstalledExtensions.open({ dataDirectory: join(disk, 'data'), version: '0.5.0', policy: null }, { info: () => {}, warn: () => {} })
 
 function release(version: string): void {
   for (const [name, text] of Object.entries(packageFiles('tides', { version }))) writeFileSync(join(repository, name), text)
@@ -64,7 +69,9 @@ test('a server that is killed in the middle of an update has the former version 
   release('1.1.0')
   const modules = ['installed.ts', 'find-updates.ts'].map((name) => pathToFileURL(join(import.meta.dirname, name)).href)
   const loader = pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href
-  const server = spawn(process.execPath, ['--import', loader, '--input-type=module', '-e', halfAnUpdate, ...modules, join(disk, 'data')], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const server = spawn(process.execPath, ['--import', loader, '--input-type=module', '-e', halfAnUpdate, ...modules, join(disk, 'data')], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
   expect(String((await once(server.stdout, 'data'))[0])).toBe('halfway')
   server.kill('SIGKILL')
   await once(server, 'exit')
@@ -77,7 +84,9 @@ test('a server that is killed in the middle of an update has the former version 
 test('an update whose files can’t all be written, or that nobody waits for any more, changes nothing', async () => {
   const extensions = await open()
   const encode = (path: string, text: string) => ({ path, content: Buffer.from(text), isExecutable: false })
-  const files = Object.entries({ ...packageFiles('tides', { version: '1.1.0' }), a: '1', 'a/b': '2' }).map(([path, text]) => encode(path, text))
+  const files = Object.entries({ ...packageFiles('tides', { version: '1.1.0' }), a: '1', 'a/b': '2' }).map(([path, text]) =>
+    encode(path, text),
+  )
   await expect(extensions.install(files, { kind: 'git', url: repository }, { replace: true })).rejects.toThrow('same name')
   expectFormer(extensions)
 

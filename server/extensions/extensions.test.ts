@@ -22,21 +22,25 @@ const offered: Record<string, { url: string; headers: Record<string, string>; di
 const closers: (() => void)[] = []
 
 beforeAll(async () => {
-  room = await serveTestRoom([extensionsRoom], {
-    notices: { publish: (type) => void notices.push(type) },
-    onClose: (stop) => void closers.push(stop),
-    folders: { onDropped: () => {} } as never,
-    browser: { provideBy: (chosen: BrowserProvider) => void (browse = chosen) } as never,
-    openCode: {
-      waitUntilReady: async () => true,
-      onGap: () => () => {},
-      onEvent: () => () => {},
-      async request(path: string, init: { body: string }) {
-        offered[path.split('/').at(-1)!] = JSON.parse(init.body).config
-        return new Response()
-      },
-    } as never,
-  }, [extensionFilesRoom])
+  room = await serveTestRoom(
+    [extensionsRoom],
+    {
+      notices: { publish: (type) => void notices.push(type) },
+      onClose: (stop) => void closers.push(stop),
+      folders: { onDropped: () => {} } as never,
+      browser: { provideBy: (chosen: BrowserProvider) => void (browse = chosen) } as never,
+      openCode: {
+        waitUntilReady: async () => true,
+        onGap: () => () => {},
+        onEvent: () => () => {},
+        async request(path: string, init: { body: string }) {
+          offered[path.split('/').at(-1)!] = JSON.parse(init.body).config
+          return new Response()
+        },
+      } as never,
+    },
+    [extensionFilesRoom],
+  )
   Object.assign(room.services.environment, { version: '0.5.0' })
 })
 afterAll(async () => {
@@ -61,7 +65,8 @@ const approve = async (id: string) => {
   const { ask, askKey } = await find(id)
   return fetchPut(`/api/guests/${id}/capabilities`, { granted: ask.capabilities, askKey })
 }
-const fetchPut = (path: string, body: object) => fetch(`http://127.0.0.1:${room.port}${path}`, { method: 'PUT', body: JSON.stringify(body) })
+const fetchPut = (path: string, body: object) =>
+  fetch(`http://127.0.0.1:${room.port}${path}`, { method: 'PUT', body: JSON.stringify(body) })
 
 test('installs a copy from a folder, replaces it only when told to, and removes all but that folder', async () => {
   const source = put('notes', packageFiles('notes'))
@@ -96,14 +101,36 @@ test.each([
   ['a file that leaves its folder', zipPackage({ ...packageFiles('bad'), '../../escaped.txt': 'x' }), 'extract-failed'],
   ['no archive', new TextEncoder().encode('not a zip'), 'extract-failed'],
   ['two files at one place', zipPackage({ ...packageFiles('bad'), a: '1', 'a/b': '2' }), 'extract-failed'],
-  ['a manifest that nobody could write down again', zipPackage({ ...packageFiles('bad'), 'morvalen-extension.json': '['.repeat(50_000) + ']'.repeat(50_000) }), 'invalid-manifest'],
-  ['a page that is missing', zipPackage({ ...packageFiles('bad', { contributes: { page: { entry: 'dist/page.html' } } }) }), 'missing-build'],
+  [
+    'a manifest that nobody could write down again',
+    zipPackage({ ...packageFiles('bad'), 'morvalen-extension.json': '['.repeat(50_000) + ']'.repeat(50_000) }),
+    'invalid-manifest',
+  ],
+  [
+    'a page that is missing',
+    zipPackage({ ...packageFiles('bad', { contributes: { page: { entry: 'dist/page.html' } } }) }),
+    'missing-build',
+  ],
   ['a newer Morvalen', zipPackage(packageFiles('bad', { more: { hostVersion: '9.0.0' } })), 'host-too-old'],
   ['an id that every record has', zipPackage(packageFiles('constructor')), 'invalid-manifest'],
   ['an id of ours', zipPackage(packageFiles('files')), 'reserved-id'],
-  ['a policy in an origin', zipPackage(packageFiles('bad', { contributes: { capabilities: ['origins'], origins: ["https://a.example; script-src *"] } })), 'invalid-manifest'],
-  ['a conversation without its right', zipPackage(packageFiles('bad', { contributes: { actions: [{ id: 'a', label: 'A', mode: 'open', where: 'session', payload: ['messages'] }] } })), 'invalid-manifest'],
-  ['a choice in a panel that it lacks', zipPackage(packageFiles('bad', { contributes: { panel: undefined, attach: { mode: 'panel', entry: 'panel.html' } } })), 'invalid-manifest'],
+  [
+    'a policy in an origin',
+    zipPackage(packageFiles('bad', { contributes: { capabilities: ['origins'], origins: ['https://a.example; script-src *'] } })),
+    'invalid-manifest',
+  ],
+  [
+    'a conversation without its right',
+    zipPackage(
+      packageFiles('bad', { contributes: { actions: [{ id: 'a', label: 'A', mode: 'open', where: 'session', payload: ['messages'] }] } }),
+    ),
+    'invalid-manifest',
+  ],
+  [
+    'a choice in a panel that it lacks',
+    zipPackage(packageFiles('bad', { contributes: { panel: undefined, attach: { mode: 'panel', entry: 'panel.html' } } })),
+    'invalid-manifest',
+  ],
   ['a program without its right', zipPackage(packageFiles('bad', { contributes: { service: { command: ['node'] } } })), 'invalid-manifest'],
 ])('refuses %s', async (_name, archive, code) => {
   const answer = await room.post('/api/guests/upload', archive)
@@ -167,7 +194,13 @@ test('an approval holds for what was shown and no more, and not for the package 
 })
 
 test('its pages carry a policy that names their own files and the approved origins, and lead nowhere else', async () => {
-  await room.post('/api/guests/upload', zipPackage(packageFiles('page', { contributes: { capabilities: ['origins'], origins: ['https://api.example'] }, files: { 'a b/x.js': '1' } }), 'page-main/'))
+  await room.post(
+    '/api/guests/upload',
+    zipPackage(
+      packageFiles('page', { contributes: { capabilities: ['origins'], origins: ['https://api.example'] }, files: { 'a b/x.js': '1' } }),
+      'page-main/',
+    ),
+  )
   const { filesKey } = await find('page')
   const address = `/api/guests/files/${filesKey}`
   const policy = async () => (await room.get(`${address}/panel.html`)).headers.get('content-security-policy')
@@ -183,7 +216,10 @@ test('its pages carry a policy that names their own files and the approved origi
 })
 
 test('a page that begins with many comments is served at once', async () => {
-  await room.post('/api/guests/upload', zipPackage(packageFiles('wordy', { files: { 'panel.html': '<!---->'.repeat(100) + '<p>Here</p>' } })))
+  await room.post(
+    '/api/guests/upload',
+    zipPackage(packageFiles('wordy', { files: { 'panel.html': '<!---->'.repeat(100) + '<p>Here</p>' } })),
+  )
   expect(await (await room.get(`/api/guests/files/${(await find('wordy')).filesKey}/panel.html`)).text()).toContain('Here')
 })
 
@@ -211,7 +247,10 @@ test('files: only what was approved, nothing that others run, and no change is o
 
   const latin = Buffer.from('caf\xe9\n', 'latin1')
   writeFileSync(join(room.project, 'menu.txt'), latin)
-  expect([(await ask({ op: 'read', path: 'menu.txt' })).status, (await ask({ op: 'write', path: 'menu.txt', content: 'x' })).status]).toEqual([403, 403])
+  expect([
+    (await ask({ op: 'read', path: 'menu.txt' })).status,
+    (await ask({ op: 'write', path: 'menu.txt', content: 'x' })).status,
+  ]).toEqual([403, 403])
   expect(readFileSync(join(room.project, 'menu.txt'))).toEqual(latin)
 })
 
@@ -224,7 +263,8 @@ test('agents browse in what an extension provides, until that is switched off', 
   await room.post('/api/guests/upload', zipPackage(packageFiles('lynx', { contributes, files: { 'service.cjs': program } })))
   await approve('lynx')
   expect((await find('lynx')).providesBrowser).toBe(true)
-  const ask = () => browse({ action: 'browser.open', parameters: { url: 'a' }, context: { sessionId: 's', directory: null } }, new AbortController().signal)
+  const ask = () =>
+    browse({ action: 'browser.open', parameters: { url: 'a' }, context: { sessionId: 's', directory: null } }, new AbortController().signal)
   expect(await ask()).toBeNull()
   await room.services.settings.change({ browserProvider: 'lynx' })
   expect(await ask()).toMatchObject({ ok: true, data: { at: '/browser', action: 'browser.open', parameters: { url: 'a' } } })
@@ -251,7 +291,8 @@ test('a service runs once it is approved and asked, knows no secret, and ends wi
   process.env.SECRET_OF_USER = 'x'
   const contributes = { capabilities: ['service'], service: { command: ['node', 'service.cjs'] } }
   await room.post('/api/guests/upload', zipPackage(packageFiles('worker', { contributes, files: { 'service.cjs': service } })))
-  const ask = (path: string) => room.call<{ status: number; body: string }>('POST', '/api/guests/worker/service/request', {}, { method: 'GET', path })
+  const ask = (path: string) =>
+    room.call<{ status: number; body: string }>('POST', '/api/guests/worker/service/request', {}, { method: 'GET', path })
   expect((await ask('/x')).status).toBe(403)
   await approve('worker')
   const answer = JSON.parse((await ask('/x?a=1')).body.body)
@@ -283,9 +324,12 @@ test('a service runs once it is approved and asked, knows no secret, and ends wi
 }, 60_000)
 
 test('a token goes only where the user has signed in, and an archive from anybody begins without rights', async () => {
-  const pack = (apiOrigin: string) => zipPackage(packageFiles('mail', {
-    contributes: { capabilities: ['network'], integration: { name: 'Mail', description: '', apiOrigin, auth: 'token' } },
-  }))
+  const pack = (apiOrigin: string) =>
+    zipPackage(
+      packageFiles('mail', {
+        contributes: { capabilities: ['network'], integration: { name: 'Mail', description: '', apiOrigin, auth: 'token' } },
+      }),
+    )
   const upload = (apiOrigin: string) => room.post('/api/guests/upload', pack(apiOrigin), { replace: 'true' })
   // A desktop names the place of what is dropped on it, where another download may lie by then.
   const drop = () => {
@@ -322,7 +366,9 @@ test('the agent is offered the tools of an extension, and the service answers th
     const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })
     const accept = 'application/json, text/event-stream'
     const answer = await fetch(`http://127.0.0.1:${room.port}${new URL(url).pathname}`, {
-      method: 'POST', body, headers: { authorization, accept, 'content-type': 'application/json' },
+      method: 'POST',
+      body,
+      headers: { authorization, accept, 'content-type': 'application/json' },
     })
     return { status: answer.status, text: await answer.text() }
   }
@@ -377,46 +423,66 @@ test('a newer version in its repository is found, and installed only as the same
   expect(extensions.list().guests).toMatchObject([{ id: 'cloned', version: '1.3.0' }])
 })
 
-test.skipIf(process.platform === 'win32')('the program of an archive runs, and hears of the socket that it needs, or that the user names', async () => {
-  const listen = async (name: string) => {
-    const server = createServer().listen(join(room.disk, name))
-    await once(server, 'listening')
-    onTestFinished(() => void server.close())
-    return join(room.disk, name)
-  }
-  const [found, chosen] = [await listen('engine.sock'), await listen('other.sock')]
-  const files = {
-    'bin/run': '#!/bin/sh\nexec node service.cjs\n',
-    'service.cjs': "require('node:http').createServer((_, answer) => answer.end(process.env.MORVALEN_SOCKET_ENGINE)).listen(process.env.MORVALEN_SERVICE_SOCKET)",
-  }
-  const service = { command: ['./bin/run'], sockets: [{ id: 'engine', candidates: ['/nowhere/engine.sock', found] }] }
-  await room.post('/api/guests/upload', zipPackage(packageFiles('engine', { contributes: { capabilities: ['service'], service }, files })))
-  expect((await find('engine')).ask.sockets).toEqual(service.sockets[0]!.candidates)
-  await approve('engine')
-  const ask = async () => (await room.call<{ body: string }>('POST', '/api/guests/engine/service/request', {}, { method: 'GET', path: '/' })).body.body
-  const choose = async (socket: string, path: string | null) => (await fetchPut(`/api/guests/engine/service/sockets/${socket}`, { path })).status
-  expect(await ask()).toBe(found)
-  expect(await Promise.all([choose('engine', 'relative.sock'), choose('other', chosen)])).toEqual([400, 404])
-  expect([await choose('engine', chosen), await ask()]).toEqual([204, chosen])
-  expect([await choose('engine', null), await ask()]).toEqual([204, found])
-})
+test.skipIf(process.platform === 'win32')(
+  'the program of an archive runs, and hears of the socket that it needs, or that the user names',
+  async () => {
+    const listen = async (name: string) => {
+      const server = createServer().listen(join(room.disk, name))
+      await once(server, 'listening')
+      onTestFinished(() => void server.close())
+      return join(room.disk, name)
+    }
+    const [found, chosen] = [await listen('engine.sock'), await listen('other.sock')]
+    const files = {
+      'bin/run': '#!/bin/sh\nexec node service.cjs\n',
+      'service.cjs':
+        "require('node:http').createServer((_, answer) => answer.end(process.env.MORVALEN_SOCKET_ENGINE)).listen(process.env.MORVALEN_SERVICE_SOCKET)",
+    }
+    const service = { command: ['./bin/run'], sockets: [{ id: 'engine', candidates: ['/nowhere/engine.sock', found] }] }
+    await room.post(
+      '/api/guests/upload',
+      zipPackage(packageFiles('engine', { contributes: { capabilities: ['service'], service }, files })),
+    )
+    expect((await find('engine')).ask.sockets).toEqual(service.sockets[0]!.candidates)
+    await approve('engine')
+    const ask = async () =>
+      (await room.call<{ body: string }>('POST', '/api/guests/engine/service/request', {}, { method: 'GET', path: '/' })).body.body
+    const choose = async (socket: string, path: string | null) =>
+      (await fetchPut(`/api/guests/engine/service/sockets/${socket}`, { path })).status
+    expect(await ask()).toBe(found)
+    expect(await Promise.all([choose('engine', 'relative.sock'), choose('other', chosen)])).toEqual([400, 404])
+    expect([await choose('engine', chosen), await ask()]).toEqual([204, chosen])
+    expect([await choose('engine', null), await ask()]).toEqual([204, found])
+  },
+)
 
 test.skipIf(process.platform !== 'linux')('a folder that can not be written is said to be the reason', async () => {
-  const extensions = await InstalledExtensions.open({ dataDirectory: '/sys/nobody', version: '0.5.0', policy: null }, { info: () => {}, warn: () => {} })
+  const extensions = await InstalledExtensions.open(
+    { dataDirectory: '/sys/nobody', version: '0.5.0', policy: null },
+    { info: () => {}, warn: () => {} },
+  )
   const files = Object.entries(packageFiles('late')).map(([path, text]) => ({ path, content: Buffer.from(text), isExecutable: false }))
   await expect(extensions.install(files, { kind: 'upload' }, { replace: false })).rejects.toThrow('cannot write its data')
 })
 
 test('what a crash has cut off is gone after the next start, and the list stays readable for a newer manifest', async () => {
   const folder = join(room.disk, 'other-data')
-  const open = (version: string) => InstalledExtensions.open({ dataDirectory: folder, version, policy: null }, { info: () => {}, warn: () => {} })
+  const open = (version: string) =>
+    InstalledExtensions.open({ dataDirectory: folder, version, policy: null }, { info: () => {}, warn: () => {} })
   const first = await open('0.5.0')
-  const files = Object.entries(packageFiles('kept', { more: { hostVersion: '0.5.0' } })).map(([path, text]) => ({ path, content: Buffer.from(text), isExecutable: false }))
+  const files = Object.entries(packageFiles('kept', { more: { hostVersion: '0.5.0' } })).map(([path, text]) => ({
+    path,
+    content: Buffer.from(text),
+    isExecutable: false,
+  }))
   await first.install(files, { kind: 'upload' }, { replace: false })
   // Whoever switches it off while it is installed anew means the new one, too.
   await Promise.all([first.install(files, { kind: 'upload' }, { replace: true }), first.setEnabled('kept', false)])
   expect(first.list().guests).toMatchObject([{ enabled: false }])
-  const { dataFolder, guest: { storageId } } = first.get('kept')!
+  const {
+    dataFolder,
+    guest: { storageId },
+  } = first.get('kept')!
   await new KeptValues().run(dataFolder, { op: 'set', key: '__proto__', value: 1 })
   expect(await new KeptValues().run(dataFolder, { op: 'keys' })).toMatchObject({ keys: ['__proto__'] })
   mkdirSync(join(folder, 'extensions/half'))

@@ -38,6 +38,7 @@ export async function updateExtension(extensions: InstalledExtensions, id: strin
   const source = extensions.sourceOf(id)
   if (!source) throw installRefusal('not-found')
   if (source.kind === 'upload') throw installRefusal('not-found', 'This extension came as a file. Upload a newer one.')
-  const { files, isArchive } = source.kind === 'git' ? { files: await readSourceRepository(source.url, signal), isArchive: false } : await readSourcePath(source.path)
+  const { files, isArchive } =
+    source.kind === 'git' ? { files: await readSourceRepository(source.url, signal), isArchive: false } : await readSourcePath(source.path)
   return extensions.install(files, source, { replace: true, expected: id, isArchive })
 }

@@ -33,7 +33,9 @@ async function startService() {
   await new Promise<void>((resolve) => server.listen(socketPath, resolve))
   closers.push(() => (server.closeAllConnections(), server.close()))
   return {
-    heard, socketPath, server,
+    heard,
+    socketPath,
+    server,
     isAsked: () => open !== null,
     async show(picture: string) {
       const response = open ?? (await new Promise<ServerResponse>((resolve) => (asked = resolve)))
@@ -70,7 +72,10 @@ class Viewer extends EventEmitter {
 async function openScreen() {
   const service = await startService()
   const screen = new GuestScreen({
-    socketPath: service.socketPath, stopped: new AbortController().signal, onEnd: () => {}, reasonOfEnd: (failure) => (failure ? 'failed' : 'stopped'),
+    socketPath: service.socketPath,
+    stopped: new AbortController().signal,
+    onEnd: () => {},
+    reasonOfEnd: (failure) => (failure ? 'failed' : 'stopped'),
   })
   const viewers = [new Viewer(), new Viewer()] as const
   for (const viewer of viewers) screen.add(viewer as unknown as WebSocket)
@@ -81,7 +86,10 @@ const modifiers = { alt: false, ctrl: false, meta: false, shift: false }
 const press = (key: string) => ({ type: 'key' as const, action: 'down' as const, key, code: key, modifiers })
 
 test('shows as many pictures as the quickest viewer can draw, and the others skip some', async () => {
-  const { service, viewers: [quick, slow] } = await openScreen()
+  const {
+    service,
+    viewers: [quick, slow],
+  } = await openScreen()
   await service.show('one')
   await expect.poll(() => slow.pictures).toEqual(['one'])
   expect(service.isAsked()).toBe(false)
@@ -95,7 +103,10 @@ test('shows as many pictures as the quickest viewer can draw, and the others ski
 })
 
 test('whoever begins drives alone, copies alone, and leaves no key pressed', async () => {
-  const { service, viewers: [first, second] } = await openScreen()
+  const {
+    service,
+    viewers: [first, second],
+  } = await openScreen()
   await service.show('one')
   first.say({ type: 'input', events: [press('Shift')] })
   second.say({ type: 'input', events: [press('x')] })
@@ -108,7 +119,10 @@ test('whoever begins drives alone, copies alone, and leaves no key pressed', asy
   expect(second.control).toMatchObject({ controller: 'none' })
   await expect.poll(() => service.heard.at(-1)).toEqual({ type: 'control', controller: 'none' })
   const keys = service.heard.flatMap((message) => (message.type === 'input' ? message.events : []))
-  expect(keys).toMatchObject([{ key: 'Shift', action: 'down' }, { key: 'Shift', action: 'up' }])
+  expect(keys).toMatchObject([
+    { key: 'Shift', action: 'down' },
+    { key: 'Shift', action: 'up' },
+  ])
   service.server.closeAllConnections()
   await expect.poll(() => second.heard.at(-1)).toEqual({ type: 'ended', reason: 'failed' })
 })

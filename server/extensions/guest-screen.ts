@@ -45,11 +45,14 @@ export class GuestScreen {
   constructor(private readonly options: Options) {
     const signal = AbortSignal.any([this.#over.signal, options.stopped])
     this.#service = new ServiceLetters(options.socketPath, signal)
-    this.#follow(signal).then(() => this.#end(null), (error: unknown) => this.#end(error))
+    this.#follow(signal).then(
+      () => this.#end(null),
+      (error: unknown) => this.#end(error),
+    )
   }
 
   async #follow(signal: AbortSignal): Promise<void> {
-    for (let next; (next = await askPicture(this.options.socketPath, this.#picture === null, signal)); ) {
+    for (let next; (next = await askPicture(this.options.socketPath, this.#picture === null, signal));) {
       const isWanted = new Promise<void>((resolve) => (this.#wantNext = resolve))
       this.#take(next)
       await isWanted
@@ -131,7 +134,10 @@ export class GuestScreen {
     else if (message.type === 'resize') this.#service.send(message)
     else if (this.#driver && message.type === 'release') this.#giveBack()
     else if (this.#driver && message.type === 'clipboard-read') {
-      this.#service.copy().then((copied) => send(viewer, { type: 'clipboard', id: message.id, text: copied }), () => {})
+      this.#service.copy().then(
+        (copied) => send(viewer, { type: 'clipboard', id: message.id, text: copied }),
+        () => {},
+      )
     }
   }
 

@@ -11,7 +11,11 @@ export class GuestScreens {
   readonly #screens = new Map<string, Promise<GuestScreen>>()
   #isClosing = false
 
-  constructor(private readonly extensions: InstalledExtensions, private readonly running: RunningServices, private readonly log: Log) {}
+  constructor(
+    private readonly extensions: InstalledExtensions,
+    private readonly running: RunningServices,
+    private readonly log: Log,
+  ) {}
 
   async show(id: string, socket: WebSocket): Promise<void> {
     const extension = this.#find(id)
@@ -42,7 +46,8 @@ export class GuestScreens {
     const opening = this.running.use(extension).then(({ socket, stopped, leave }) => {
       let isOver = false
       return new GuestScreen({
-        socketPath: socket, stopped,
+        socketPath: socket,
+        stopped,
         onEnd: () => {
           if (!isOver) leave()
           isOver = true

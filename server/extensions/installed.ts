@@ -3,7 +3,14 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { z } from 'zod'
 import {
-  type Capability, type ExtensionAsk, extensionAsk, extensionManifestName, type Guest, guestNeedsApproval, isGuestActive, type UnreadableGuest,
+  type Capability,
+  type ExtensionAsk,
+  extensionAsk,
+  extensionManifestName,
+  type Guest,
+  guestNeedsApproval,
+  isGuestActive,
+  type UnreadableGuest,
 } from '../../src/contract/extensions'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
@@ -79,10 +86,12 @@ export class InstalledExtensions {
     const all = this.file.value.map((one) => ({ one, extension: this.#read(one) }))
     return {
       guests: all.flatMap(({ extension }) => extension?.guest ?? []),
-      unreadable: all.filter(({ extension }) => !extension).map(({ one: { id, manifest, dataFolder } }) => {
-        const name = isRecord(manifest) && typeof manifest.name === 'string' ? manifest.name : undefined
-        return { id, name, storageId: storageIdOf(dataFolder) }
-      }),
+      unreadable: all
+        .filter(({ extension }) => !extension)
+        .map(({ one: { id, manifest, dataFolder } }) => {
+          const name = isRecord(manifest) && typeof manifest.name === 'string' ? manifest.name : undefined
+          return { id, name, storageId: storageIdOf(dataFolder) }
+        }),
     }
   }
 
@@ -97,7 +106,11 @@ export class InstalledExtensions {
     if (!extension) throw new HttpFailure(404, 'There is no such extension.', { code: 'DISABLED' })
     if (!isGuestActive(extension.guest)) {
       const { isBlocked } = extension.guest
-      const reason = isBlocked ? 'is forbidden on this machine' : guestNeedsApproval(extension.guest) ? 'awaits the approval of what it asks for' : 'is switched off'
+      const reason = isBlocked
+        ? 'is forbidden on this machine'
+        : guestNeedsApproval(extension.guest)
+          ? 'awaits the approval of what it asks for'
+          : 'is switched off'
       throw new HttpFailure(403, `This extension ${reason}.`, { code: 'DISABLED' })
     }
     if (right && !extension.guest.granted.includes(right)) {
@@ -118,7 +131,11 @@ export class InstalledExtensions {
   }
 
   /** `expected`: only this one, as for an update. `isArchive`: one file, wherever it lay. */
-  install(files: readonly PackageFile[], from: PackageSource, options: { replace: boolean; expected?: string; isArchive?: boolean }): Promise<{ extension: Extension; isNew: boolean }> {
+  install(
+    files: readonly PackageFile[],
+    from: PackageSource,
+    options: { replace: boolean; expected?: string; isArchive?: boolean },
+  ): Promise<{ extension: Extension; isNew: boolean }> {
     return this.#inTurn(async () => {
       if (this.environment.policy) throw installRefusal('enterprise-mode')
       const manifest = this.#check(files)
@@ -132,7 +149,15 @@ export class InstalledExtensions {
       // Nobody can tell who has made an archive: the user decides again.
       const keepsRights = kept !== null && !options.isArchive
       const [folder, newDataFolder] = [randomName(), randomName()]
-      const next = { id: manifest.id, source: from, manifest: parseManifestText(files), folder, dataFolder: kept?.dataFolder ?? newDataFolder, sockets: kept?.sockets, newer: null }
+      const next = {
+        id: manifest.id,
+        source: from,
+        manifest: parseManifestText(files),
+        folder,
+        dataFolder: kept?.dataFolder ?? newDataFolder,
+        sockets: kept?.sockets,
+        newer: null,
+      }
       let isWaiting = false
       try {
         await this.#write(join(this.root, folder), files, manifest)
@@ -149,7 +174,8 @@ export class InstalledExtensions {
       } catch (error) {
         await rm(join(this.root, folder), { recursive: true, force: true }).catch(() => {})
         const { code = '' } = error as NodeJS.ErrnoException
-        if (/^(EEXIST|ENOTDIR|EISDIR)$/.test(code)) throw installRefusal('extract-failed', 'Two files of this package would have the same name.')
+        if (/^(EEXIST|ENOTDIR|EISDIR)$/.test(code))
+          throw installRefusal('extract-failed', 'Two files of this package would have the same name.')
         // None of these is about what was to be installed.
         throw /^(ENOENT|EACCES|EPERM|EROFS)$/.test(code) ? new HttpFailure(507, 'The server cannot write its data.') : error
       }
@@ -175,7 +201,8 @@ export class InstalledExtensions {
 
   /** Null: it is looked for again. */
   setSocket(id: string, socket: string, path: string | null): Promise<void> {
-    if (!this.get(id)?.guest.socketBindings.some((binding) => binding.id === socket)) throw new HttpFailure(404, 'There is no such socket.', { code: 'not-found' })
+    if (!this.get(id)?.guest.socketBindings.some((binding) => binding.id === socket))
+      throw new HttpFailure(404, 'There is no such socket.', { code: 'not-found' })
     return this.#change(id, (one) => {
       const { [socket]: _former, ...others } = one.sockets ?? {}
       return { ...one, sockets: path === null ? others : { ...others, [socket]: path } }
@@ -194,9 +221,13 @@ export class InstalledExtensions {
         const isForWaiting = waiting !== undefined && keyOfAsk(manifestSchema.parse(waiting.manifest)) === askKey
         const next = isForWaiting ? { ...one, ...waiting, newer: null } : { ...one, waiting }
         const manifest = manifestSchema.parse(next.manifest)
-        if (keyOfAsk(manifest) !== askKey) throw new HttpFailure(409, 'This extension has changed meanwhile. Look at what it asks for again.', { code: 'changed' })
+        if (keyOfAsk(manifest) !== askKey)
+          throw new HttpFailure(409, 'This extension has changed meanwhile. Look at what it asks for again.', { code: 'changed' })
         const ask = readAsk(manifest)
-        return { ...next, approved: granted.length === 0 ? null : { ...ask, capabilities: ask.capabilities.filter((asked) => granted.includes(asked)) } }
+        return {
+          ...next,
+          approved: granted.length === 0 ? null : { ...ask, capabilities: ask.capabilities.filter((asked) => granted.includes(asked)) },
+        }
       })
       const isReplaced = before && !this.file.value.some(({ folder }) => folder === before.folder)
       if (isReplaced) await this.#retire(before, true)
@@ -259,7 +290,8 @@ export class InstalledExtensions {
     }
     const there = new Set(files.map(({ path }) => path))
     const missing = namedFiles(parsed.data).find((path) => !there.has(path))
-    if (missing) throw installRefusal('missing-build', `The package has no "${missing}", which its manifest names. It may have to be built first.`)
+    if (missing)
+      throw installRefusal('missing-build', `The package has no "${missing}", which its manifest names. It may have to be built first.`)
     return parsed.data
   }
 

@@ -16,11 +16,17 @@ let tokens = 1
 let challenge = ''
 let lifetime = 3_600
 const service = createServer(async (request, response) => {
-  const answer = (status: number, body: object) => response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+  const answer = (status: number, body: object) =>
+    response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
   if (request.url !== '/token') return answer(request.headers.authorization === `Bearer token-${tokens}` ? 200 : 401, { token: tokens })
   const form = Object.fromEntries(new URLSearchParams(await text(request)))
-  const isProved = form.code === 'code' && createHash('sha256').update(form.code_verifier ?? '').digest('base64url') === challenge
-  if (form.client_secret !== 'hush' || !(isProved || form.refresh_token === `refresh-${tokens}`)) return answer(400, { error: 'invalid_grant' })
+  const isProved =
+    form.code === 'code' &&
+    createHash('sha256')
+      .update(form.code_verifier ?? '')
+      .digest('base64url') === challenge
+  if (form.client_secret !== 'hush' || !(isProved || form.refresh_token === `refresh-${tokens}`))
+    return answer(400, { error: 'invalid_grant' })
   tokens++
   return answer(200, { access_token: `token-${tokens}`, refresh_token: `refresh-${tokens}`, expires_in: lifetime })
 }).listen(0, '127.0.0.1')
@@ -30,7 +36,11 @@ let apiOrigin: string
 beforeAll(async () => {
   if (!service.listening) await once(service, 'listening')
   apiOrigin = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
-  room = await serveTestRoom([extensionsRoom], { notices: { publish: () => {} }, onClose: () => {}, browser: { provideBy: () => {} } as never }, [extensionFilesRoom])
+  room = await serveTestRoom(
+    [extensionsRoom],
+    { notices: { publish: () => {} }, onClose: () => {}, browser: { provideBy: () => {} } as never },
+    [extensionFilesRoom],
+  )
   Object.assign(room.services.environment, { version: '0.5.0' })
 })
 afterAll(async () => {
@@ -43,7 +53,9 @@ const send = async <Answer>(method: string, path: string, body?: object) => {
   return { status: response.status, body: (response.status === 204 ? null : await response.json()) as Answer }
 }
 async function install(integration: object): Promise<Guest> {
-  const files = packageFiles('mail', { contributes: { capabilities: ['network'], integration: { name: 'Mail <b>', description: '', apiOrigin, ...integration } } })
+  const files = packageFiles('mail', {
+    contributes: { capabilities: ['network'], integration: { name: 'Mail <b>', description: '', apiOrigin, ...integration } },
+  })
   const { ask, askKey } = (await (await room.post('/api/guests/upload', zipPackage(files), { replace: 'true' })).json()) as Guest
   await send('PUT', '/capabilities', { granted: ask.capabilities, askKey })
   return (await room.call<{ guests: Guest[] }>('GET', '/api/guests')).body.guests[0]!
@@ -54,7 +66,11 @@ const request = async () => (await send<FarAnswer>('POST', '/request', { method:
 test('a token that the service refuses is not taken, and the one before stays', async () => {
   await install({ auth: 'token', check: '/me' })
   expect((await send('PUT', '/integration/token', { token: 'token-1' })).status).toBe(200)
-  for (const token of ['wrong', 'tokén-1']) expect(await send('PUT', '/integration/token', { token })).toMatchObject({ status: 400, body: { error: 'Mail <b> doesn’t accept this token.' } })
+  for (const token of ['wrong', 'tokén-1'])
+    expect(await send('PUT', '/integration/token', { token })).toMatchObject({
+      status: 400,
+      body: { error: 'Mail <b> doesn’t accept this token.' },
+    })
   expect((await request()).status).toBe(200)
 })
 
@@ -71,7 +87,12 @@ test('the user signs in on the page of a service, and the sign-in is renewed unt
 
   const { flowId, url } = (await begin()).body
   const asked = Object.fromEntries(new URL(url).searchParams)
-  expect(asked).toMatchObject({ tenant: '1', client_id: 'morvalen', scope: 'read write', redirect_uri: 'http://localhost:4780/api/guests/oauth/callback' })
+  expect(asked).toMatchObject({
+    tenant: '1',
+    client_id: 'morvalen',
+    scope: 'read write',
+    redirect_uri: 'http://localhost:4780/api/guests/oauth/callback',
+  })
   challenge = asked.code_challenge!
   const comeBack = async () => (await room.get('/api/guests/oauth/callback', { state: asked.state!, code: 'code' })).text()
   lifetime = 1

@@ -1,6 +1,12 @@
 import { join } from 'node:path'
 import { z } from 'zod'
-import { extensionCallbackPath, extensionLimits, type FarAnswer, type FarRequest, type GuestIntegrationStatus } from '../../src/contract/extensions'
+import {
+  extensionCallbackPath,
+  extensionLimits,
+  type FarAnswer,
+  type FarRequest,
+  type GuestIntegrationStatus,
+} from '../../src/contract/extensions'
 import { parseJson } from '../../src/lib/parse-json'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
@@ -46,7 +52,8 @@ export class Integrations {
     // No header could carry others.
     const isSendable = /^[\x21-\x7e]+$/.test(token)
     const status = check && isSendable ? (await askService(integration, { method: 'GET', path: check }, access, signal)).status : 200
-    if (!isSendable || status === 401 || status === 403) throw new HttpFailure(400, `${name} doesn’t accept this token.`, { code: 'INVALID_TOKEN' })
+    if (!isSendable || status === 401 || status === 403)
+      throw new HttpFailure(400, `${name} doesn’t accept this token.`, { code: 'INVALID_TOKEN' })
     if (status >= 500) throw new HttpFailure(502, `${name} could not check this token. Try again later.`)
     return this.#change(extension, (held) => ({ ...withoutSignIn(held), ...access }))
   }
@@ -67,7 +74,10 @@ export class Integrations {
   /** What is left out stays. */
   saveSettings(extension: Extension, settings: Record<string, string>): Promise<GuestIntegrationStatus> {
     const known = requireIntegration(extension).settings ?? []
-    return this.#change(extension, (held) => ({ ...held, settings: Object.fromEntries(known.map(({ id }) => [id, settings[id] ?? held.settings[id] ?? ''])) }))
+    return this.#change(extension, (held) => ({
+      ...held,
+      settings: Object.fromEntries(known.map(({ id }) => [id, settings[id] ?? held.settings[id] ?? ''])),
+    }))
   }
 
   /** `findAgain`: the extension as it is once the user has agreed. */
@@ -105,14 +115,16 @@ export class Integrations {
     const { refreshToken, expiresAt } = held
     if (!refreshToken || !expiresAt || expiresAt - renewedBefore > Date.now()) return held
     // A refresh token is good for one use.
-    const renewal = this.#renewals.get(refreshToken) ?? this.#renew(extension, held, refreshToken).finally(() => this.#renewals.delete(refreshToken))
+    const renewal =
+      this.#renewals.get(refreshToken) ?? this.#renew(extension, held, refreshToken).finally(() => this.#renewals.delete(refreshToken))
     this.#renewals.set(refreshToken, renewal)
     return { ...held, token: await renewal }
   }
 
   async #renew(extension: Extension, { client }: Account, refreshToken: string): Promise<string> {
     const { name, oauth } = requireIntegration(extension)
-    const grant = oauth && client ? await askForToken(oauth.tokenUrl, client, { grant_type: 'refresh_token', refresh_token: refreshToken }) : null
+    const grant =
+      oauth && client ? await askForToken(oauth.tokenUrl, client, { grant_type: 'refresh_token', refresh_token: refreshToken }) : null
     // The user may have signed out or in again meanwhile. Some services keep the refresh token that they gave first.
     await this.#change(extension, (held) => {
       if (held.refreshToken !== refreshToken) return held
@@ -161,7 +173,12 @@ function withoutSignIn({ origin, settings, client }: Account): Account {
 
 type Access = Pick<Account, 'username'> & { token: string }
 
-async function askService(integration: Integration, { method, path, query, body }: FarRequest, access: Access | null, signal: AbortSignal): Promise<FarAnswer> {
+async function askService(
+  integration: Integration,
+  { method, path, query, body }: FarRequest,
+  access: Access | null,
+  signal: AbortSignal,
+): Promise<FarAnswer> {
   const { apiOrigin, token: form } = integration
   const url = new URL(path, apiOrigin)
   if (url.origin !== apiOrigin) throw new HttpFailure(400, 'This path leads to another host.', { code: 'HOST_REJECTED' })
@@ -177,9 +194,17 @@ async function askService(integration: Integration, { method, path, query, body 
 }
 
 /** Null: the service gives none. */
-async function askForToken(tokenUrl: string, { id, secret }: NonNullable<Account['client']>, form: Record<string, string>): Promise<TokenGrant | null> {
+async function askForToken(
+  tokenUrl: string,
+  { id, secret }: NonNullable<Account['client']>,
+  form: Record<string, string>,
+): Promise<TokenGrant | null> {
   const body = new URLSearchParams({ ...form, client_id: id, ...(secret && { client_secret: secret }) })
-  const { status, body: answer } = await send(new URL(tokenUrl), { method: 'POST', headers: { accept: 'application/json', 'user-agent': 'Morvalen' }, body })
+  const { status, body: answer } = await send(new URL(tokenUrl), {
+    method: 'POST',
+    headers: { accept: 'application/json', 'user-agent': 'Morvalen' },
+    body,
+  })
   // A service that can't answer now may be able to tomorrow: that ends no sign-in.
   if (status >= 500 || status === 429) throw new HttpFailure(502, `${new URL(tokenUrl).host} can’t answer now.`, { code: 'HOST_REJECTED' })
   return status === 200 ? readTokenGrant(parseJson(String(answer))) : null

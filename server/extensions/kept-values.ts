@@ -16,7 +16,10 @@ export class KeptValues {
     const file = await this.#open(folder)
     if (op === 'keys') return { storage: true, op, keys: Object.keys(file.value).sort() }
     const { key } = request
-    if (op === 'get') return Object.hasOwn(file.value, key) ? { storage: true, op, found: true, value: file.value[key] } : { storage: true, op, found: false }
+    if (op === 'get')
+      return Object.hasOwn(file.value, key)
+        ? { storage: true, op, found: true, value: file.value[key] }
+        : { storage: true, op, found: false }
     await file.change((values) => {
       const { [key]: _former, ...others } = values
       return op === 'delete' ? others : withinLimits({ ...others, [key]: request.value }, key)

@@ -1,17 +1,35 @@
 import { createHash } from 'node:crypto'
 import { z } from 'zod'
 import {
-  capability, extensionAction, type ExtensionAsk, extensionCommand, extensionId, extensionIntegration, extensionName, extensionTool, fileEditor,
-  type Guest, packagePath, panelPlace, shortLabel, webOrigin,
+  capability,
+  extensionAction,
+  type ExtensionAsk,
+  extensionCommand,
+  extensionId,
+  extensionIntegration,
+  extensionName,
+  extensionTool,
+  fileEditor,
+  type Guest,
+  packagePath,
+  panelPlace,
+  shortLabel,
+  webOrigin,
 } from '../../src/contract/extensions'
 
 // What the author of an extension writes down about it: docs/extensions.md describes each field.
 
 const version = z.string().regex(/^\d+\.\d+\.\d+(-[\w.-]+)?$/, 'A version has three numbers, such as "1.0.0".')
 /** Of the user's disk, in full or below the home folder. */
-const folder = z.string().max(500).regex(/^(~?\/|[a-z]:[\\/])[^\0\n]*$/i)
+const folder = z
+  .string()
+  .max(500)
+  .regex(/^(~?\/|[a-z]:[\\/])[^\0\n]*$/i)
 
-const socketPath = z.string().max(500).regex(/^(~?\/|\\\\\.\\pipe\\)[^\0\n]+$/, 'Name a socket in full, such as "/var/run/docker.sock".')
+const socketPath = z
+  .string()
+  .max(500)
+  .regex(/^(~?\/|\\\\\.\\pipe\\)[^\0\n]+$/, 'Name a socket in full, such as "/var/run/docker.sock".')
 
 const contributions = z.strictObject({
   panel: panelPlace.extend({ entry: packagePath }).strict().optional(),
@@ -38,15 +56,20 @@ const contributions = z.strictObject({
   filesystem: z.array(folder).max(20).default([]),
   origins: z.array(webOrigin).max(50).default([]),
   integration: extensionIntegration.strict().optional(),
-  service: z.strictObject({
-    command: z.array(z.string().min(1).max(1_000)).min(1).max(50),
-    /** It shows a screen. */
-    surface: z.boolean().default(false),
-    /** "browser": it does what agents ask for in web pages. */
-    provides: z.array(z.enum(['browser'])).default([]),
-    /** Of other programs, each with the places where it may be. */
-    sockets: z.array(z.strictObject({ id: extensionId, candidates: z.array(socketPath).min(1).max(20) })).max(10).default([]),
-  }).optional(),
+  service: z
+    .strictObject({
+      command: z.array(z.string().min(1).max(1_000)).min(1).max(50),
+      /** It shows a screen. */
+      surface: z.boolean().default(false),
+      /** "browser": it does what agents ask for in web pages. */
+      provides: z.array(z.enum(['browser'])).default([]),
+      /** Of other programs, each with the places where it may be. */
+      sockets: z
+        .array(z.strictObject({ id: extensionId, candidates: z.array(socketPath).min(1).max(20) }))
+        .max(10)
+        .default([]),
+    })
+    .optional(),
 })
 type Contributions = z.infer<typeof contributions>
 
@@ -70,9 +93,13 @@ export type Manifest = z.infer<typeof manifestSchema>
 
 /** Parts of it that nothing could show or answer. The first one is told. */
 function findFault(contributes: Contributions): { path: string; message: string } | null {
-  const { panel, background, page, attach, statusSection, actions, commands, tools, service, capabilities, origins, filesystem } = contributes
+  const { panel, background, page, attach, statusSection, actions, commands, tools, service, capabilities, origins, filesystem } =
+    contributes
   if (statusSection === true && !panel) {
-    return { path: 'statusSection', message: 'contributes.statusSection: true shows panel.entry. Without a panel, name a page: {"entry": "status.html"}.' }
+    return {
+      path: 'statusSection',
+      message: 'contributes.statusSection: true shows panel.entry. Without a panel, name a page: {"entry": "status.html"}.',
+    }
   }
   if (!panel) {
     const needing = [
@@ -87,7 +114,7 @@ function findFault(contributes: Contributions): { path: string; message: string 
       return { path: 'panel', message: `${needing.join(', ')} needs ${remedy}.` }
     }
   }
-  if (tools.length > 0 && !service) return { path: 'tools', message: 'Tools are answered by the extension\'s service, and it has none.' }
+  if (tools.length > 0 && !service) return { path: 'tools', message: "Tools are answered by the extension's service, and it has none." }
   if (contributes.integration?.auth === 'oauth' && !contributes.integration.oauth) {
     return { path: 'integration', message: 'With auth "oauth" it needs oauth.authorizeUrl and oauth.tokenUrl.' }
   }
@@ -105,7 +132,9 @@ function findFault(contributes: Contributions): { path: string; message: string 
     capabilities.includes('filesystem') && filesystem.length === 0 && 'filesystem',
     capabilities.includes('network') && !contributes.integration && 'integration',
   ].filter(Boolean)
-  return empty.length > 0 ? { path: 'capabilities', message: `A right is asked for, but contributes.${empty[0]} doesn't say for what.` } : null
+  return empty.length > 0
+    ? { path: 'capabilities', message: `A right is asked for, but contributes.${empty[0]} doesn't say for what.` }
+    : null
 }
 
 /** Every file that has to be there. */
@@ -131,24 +160,36 @@ function describeService(service: Contributions['service']): Pick<ExtensionAsk, 
 export function covers(approved: ExtensionAsk, ask: ExtensionAsk): boolean {
   const isWithin = (asked: readonly string[], held: readonly string[]) => asked.every((one) => held.includes(one))
   return (
-    isWithin(ask.capabilities, approved.capabilities) && isWithin(ask.filesystem, approved.filesystem) && isWithin(ask.origins, approved.origins) &&
-    isWithin(ask.signInOrigins, approved.signInOrigins) && isWithin(ask.sockets, approved.sockets) &&
+    isWithin(ask.capabilities, approved.capabilities) &&
+    isWithin(ask.filesystem, approved.filesystem) &&
+    isWithin(ask.origins, approved.origins) &&
+    isWithin(ask.signInOrigins, approved.signInOrigins) &&
+    isWithin(ask.sockets, approved.sockets) &&
     (ask.apiOrigin === null || ask.apiOrigin === approved.apiOrigin) &&
     (ask.command.length === 0 || JSON.stringify(ask.command) === JSON.stringify(approved.command))
   )
 }
 
 export function keyOfAsk(manifest: Manifest): string {
-  return createHash('sha256').update(JSON.stringify([manifest.id, manifest.version, readAsk(manifest)])).digest('base64url').slice(0, 22)
+  return createHash('sha256')
+    .update(JSON.stringify([manifest.id, manifest.version, readAsk(manifest)]))
+    .digest('base64url')
+    .slice(0, 22)
 }
 
 /** What the application learns of a manifest. */
-export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'enabled' | 'isBlocked' | 'filesKey' | 'storageId' | 'granted' | 'waiting' | 'socketBindings'> {
+export function describeManifest(
+  manifest: Manifest,
+): Omit<Guest, 'source' | 'enabled' | 'isBlocked' | 'filesKey' | 'storageId' | 'granted' | 'waiting' | 'socketBindings'> {
   const { id, name, version: written, description, icon, contributes } = manifest
   const { panel, background, page, attach, statusSection, fileEditors, commands, actions, tools, integration, service } = contributes
   const status = typeof statusSection === 'object' ? statusSection : undefined
   return {
-    id, name, version: written, description, icon,
+    id,
+    name,
+    version: written,
+    description,
+    icon,
     ask: readAsk(manifest),
     askKey: keyOfAsk(manifest),
     entry: panel?.entry,
@@ -162,7 +203,9 @@ export function describeManifest(manifest: Manifest): Omit<Guest, 'source' | 'en
     statusHeight: status?.height,
     statusDefaultExpanded: status?.defaultExpanded,
     statusRequiresProject: status?.requiresProject,
-    fileEditors, commands, actions,
+    fileEditors,
+    commands,
+    actions,
     tools: tools.map((tool) => ({ name: tool.name, title: tool.title })),
     integration,
     surface: service?.surface ?? false,

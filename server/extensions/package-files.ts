@@ -13,30 +13,33 @@ import type { InstalledExtensions } from './installed'
  * and nothing else.
  */
 export function enterPackageFiles({ http }: Pick<Routes, 'http'>, open: () => Promise<InstalledExtensions>): void {
-  http.get(`${extensionFilesPath}:key/*`, fileCall(async (context) => {
-    const url = new URL(context.req.url)
-    const [key = '', ...segments] = url.pathname.slice(extensionFilesPath.length).split('/')
-    const extension = (await open()).findFiles(key)
-    if (!extension) throw new HttpFailure(404, 'This extension has been removed, or replaced by another version.')
-    const names = segments.map(decodeName)
-    const file = await openRegularFile(join(extension.folder, ...names))
-    const type = await readMediaType(file, names.at(-1)!)
-    const origins = extension.guest.granted.includes('origins') ? extension.guest.ask.origins : []
-    const answer = type.startsWith('text/html') ? servePage : serveFile
-    return answer(context.req.raw, file, {
-      'content-type': type,
-      // Frames without an origin load scripts and fonts as any foreign page does.
-      'access-control-allow-origin': '*',
-      'cross-origin-resource-policy': 'cross-origin',
-      // "http:" also stands for https, which a proxy may speak. Without a scheme Safari lets nothing in, as the page has no origin.
-      'content-security-policy': `sandbox allow-scripts; ${packagePolicy(`http://${url.host}${extensionFilesPath}${key}/`, origins, !/xml/.test(type))}`,
-      'connection-allowlist': packageConnections(origins, 'response-origin'),
-      'x-dns-prefetch-control': 'off',
-      'x-content-type-options': 'nosniff',
-      'referrer-policy': 'no-referrer',
-      'cache-control': 'no-store',
-    })
-  }))
+  http.get(
+    `${extensionFilesPath}:key/*`,
+    fileCall(async (context) => {
+      const url = new URL(context.req.url)
+      const [key = '', ...segments] = url.pathname.slice(extensionFilesPath.length).split('/')
+      const extension = (await open()).findFiles(key)
+      if (!extension) throw new HttpFailure(404, 'This extension has been removed, or replaced by another version.')
+      const names = segments.map(decodeName)
+      const file = await openRegularFile(join(extension.folder, ...names))
+      const type = await readMediaType(file, names.at(-1)!)
+      const origins = extension.guest.granted.includes('origins') ? extension.guest.ask.origins : []
+      const answer = type.startsWith('text/html') ? servePage : serveFile
+      return answer(context.req.raw, file, {
+        'content-type': type,
+        // Frames without an origin load scripts and fonts as any foreign page does.
+        'access-control-allow-origin': '*',
+        'cross-origin-resource-policy': 'cross-origin',
+        // "http:" also stands for https, which a proxy may speak. Without a scheme Safari lets nothing in, as the page has no origin.
+        'content-security-policy': `sandbox allow-scripts; ${packagePolicy(`http://${url.host}${extensionFilesPath}${key}/`, origins, !/xml/.test(type))}`,
+        'connection-allowlist': packageConnections(origins, 'response-origin'),
+        'x-dns-prefetch-control': 'off',
+        'x-content-type-options': 'nosniff',
+        'referrer-policy': 'no-referrer',
+        'cache-control': 'no-store',
+      })
+    }),
+  )
 }
 
 const longestBeginning = 100_000

@@ -24,10 +24,17 @@ const sentences: Record<InstallFailure['code'], [status: number, sentence: strin
   'clone-auth-failed': [403, 'This repository needs a sign-in.'],
   'extract-failed': [400, 'This archive could not be unpacked.'],
   'enterprise-mode': [403, 'The organization that manages this machine allows no extensions.'],
-  'too-large': [413, `This package is too large. It may have ${extensionLimits.files} files and ${extensionLimits.unpackedBytes / 1024 / 1024} MB.`],
+  'too-large': [
+    413,
+    `This package is too large. It may have ${extensionLimits.files} files and ${extensionLimits.unpackedBytes / 1024 / 1024} MB.`,
+  ],
 }
 
-export function installRefusal(code: InstallFailure['code'], sentence = sentences[code][1], more: Partial<InstallFailure> = {}): HttpFailure {
+export function installRefusal(
+  code: InstallFailure['code'],
+  sentence = sentences[code][1],
+  more: Partial<InstallFailure> = {},
+): HttpFailure {
   return new HttpFailure(sentences[code][0], sentence, { code, ...more })
 }
 
@@ -78,7 +85,11 @@ export async function readManifestInRepository(url: string, signal: AbortSignal)
 
 const largestManifest = 1024 * 1024
 
-async function fromRepository<Result>(url: string, signal: AbortSignal, read: Parameters<typeof readRepository<Result>>[2]): Promise<Result> {
+async function fromRepository<Result>(
+  url: string,
+  signal: AbortSignal,
+  read: Parameters<typeof readRepository<Result>>[2],
+): Promise<Result> {
   try {
     const access = { signal, signIn: {} }
     return await readRepository(url, { ...access, tag: findNewestVersion(await listTags(url, access)) }, read)

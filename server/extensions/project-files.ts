@@ -37,7 +37,8 @@ export class ProjectFiles {
         this.#note(known, content)
         return { content }
       }
-      if (runsByItself.test(place) || isSameOrBelow(place, await resolveLinks(userConfigFolder()))) throw refuse('Extensions may not write files that other programs run by themselves.')
+      if (runsByItself.test(place) || isSameOrBelow(place, await resolveLinks(userConfigFolder())))
+        throw refuse('Extensions may not write files that other programs run by themselves.')
       const former = await readSmallFile(place).catch((error: unknown) => (isMissing(error) ? null : Promise.reject(error)))
       const seen = this.#read.get(known)
       if (seen !== undefined && seen !== digest(former ?? '')) throw refuse('This file has changed since the extension has read it.')
@@ -69,7 +70,9 @@ export class ProjectFiles {
   /** Chats and worktrees lie there, too, and are projects like all others. */
   async #isOurs(place: string): Promise<boolean> {
     const { dataDirectory } = this.services.environment
-    const [ours, ...others] = await Promise.all([dataDirectory, this.services.workspace.chatsRoot, join(dataDirectory, 'worktrees')].map(resolveLinks))
+    const [ours, ...others] = await Promise.all(
+      [dataDirectory, this.services.workspace.chatsRoot, join(dataDirectory, 'worktrees')].map(resolveLinks),
+    )
     return isSameOrBelow(place, ours!) && !others.some((folder) => isBelow(place, folder))
   }
 
@@ -91,7 +94,10 @@ async function readSmallFile(place: string): Promise<string> {
 }
 
 async function modeOf(place: string): Promise<number> {
-  return stat(place).then(({ mode }) => mode & 0o777, () => 0o644)
+  return stat(place).then(
+    ({ mode }) => mode & 0o777,
+    () => 0o644,
+  )
 }
 
 function describe(stats: Awaited<ReturnType<typeof stat>>): FileAnswer {

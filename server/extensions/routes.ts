@@ -1,8 +1,20 @@
 import { z } from 'zod'
 import {
-  approvalRequest, type Capability, enabledRequest, extensionCallbackPath, extensionLimits, farRequest, fileRequest, installRequest,
-  integrationClient, integrationSettings, integrationToken, isGuestActive, preferredGenerateRequest,
-  socketRequest, storageRequest,
+  approvalRequest,
+  type Capability,
+  enabledRequest,
+  extensionCallbackPath,
+  extensionLimits,
+  farRequest,
+  fileRequest,
+  installRequest,
+  integrationClient,
+  integrationSettings,
+  integrationToken,
+  isGuestActive,
+  preferredGenerateRequest,
+  socketRequest,
+  storageRequest,
 } from '../../src/contract/extensions'
 import { surfaceSocketPath } from '../../src/contract/guest-surface'
 import { generateWithSmallModel } from '../config/models/small-model'
@@ -60,10 +72,20 @@ async function openDesk(services: Services): Promise<Desk> {
     const guest = extensions.get(id)?.guest
     running.stopUnless(id, guest && isGuestActive(guest) && guest.granted.includes('service') ? guest.filesKey : null)
     tools.offer(id)
-    leaveBrowserOf(id, services, extensions).catch((error: unknown) => log.warn('extensions', 'The choice of a browser could not be changed', error))
+    leaveBrowserOf(id, services, extensions).catch((error: unknown) =>
+      log.warn('extensions', 'The choice of a browser could not be changed', error),
+    )
     notices.publish('morvalen:extensions-changed', {})
   })
-  return { extensions, tools, running, screens, values: new KeptValues(), integrations: new Integrations(), files: new ProjectFiles(services) }
+  return {
+    extensions,
+    tools,
+    running,
+    screens,
+    values: new KeptValues(),
+    integrations: new Integrations(),
+    files: new ProjectFiles(services),
+  }
 }
 
 /** What the frames of extensions load, what the agent asks them, and where services lead browsers back: none of these is a user. */
@@ -82,22 +104,27 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
 
   http.get(path, async () => answerJson((await open()).extensions.list()))
 
-  http.post(path, fileCall(async ({ req }) => {
-    const { url, path: folder, replace = false } = await readBody(req.raw, installRequest)
-    const { extensions } = await open()
-    if (url !== undefined) {
-      const address = readWebSource(url)
-      const files = await readSourceRepository(address, req.raw.signal)
-      return answerInstalled(await extensions.install(files, { kind: 'git', url: address }, { replace }))
-    }
-    const place = readFolder(folder!)
-    const { files, isArchive } = await readSourcePath(place)
-    return answerInstalled(await extensions.install(files, { kind: 'path', path: place }, { replace, isArchive }))
-  }))
+  http.post(
+    path,
+    fileCall(async ({ req }) => {
+      const { url, path: folder, replace = false } = await readBody(req.raw, installRequest)
+      const { extensions } = await open()
+      if (url !== undefined) {
+        const address = readWebSource(url)
+        const files = await readSourceRepository(address, req.raw.signal)
+        return answerInstalled(await extensions.install(files, { kind: 'git', url: address }, { replace }))
+      }
+      const place = readFolder(folder!)
+      const { files, isArchive } = await readSourcePath(place)
+      return answerInstalled(await extensions.install(files, { kind: 'path', path: place }, { replace, isArchive }))
+    }),
+  )
 
   http.post(`${path}/upload`, async ({ req }) => {
     const files = await unpack(await readBytes(req.raw, extensionLimits.packageBytes))
-    return answerInstalled(await (await open()).extensions.install(files, { kind: 'upload' }, { replace: req.query('replace') === 'true', isArchive: true }))
+    return answerInstalled(
+      await (await open()).extensions.install(files, { kind: 'upload' }, { replace: req.query('replace') === 'true', isArchive: true }),
+    )
   })
 
   http.post(`${path}/updates/check`, async ({ req }) => {
@@ -105,9 +132,12 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
     return answerJson({ updates: await findUpdates((await open()).extensions, force, req.raw.signal) })
   })
 
-  http.post(`${path}/:id/update`, fileCall(async ({ req }) => {
-    return answerJson((await updateExtension((await open()).extensions, req.param('id')!, req.raw.signal)).extension.guest)
-  }))
+  http.post(
+    `${path}/:id/update`,
+    fileCall(async ({ req }) => {
+      return answerJson((await updateExtension((await open()).extensions, req.param('id')!, req.raw.signal)).extension.guest)
+    }),
+  )
 
   http.delete(`${path}/:id`, async ({ req }) => {
     const { extensions, running, values, integrations } = await open()
@@ -141,21 +171,31 @@ export const extensionsRoom: Room = ({ http, socket }, services) => {
 
   /** A call of an extension that may run and has this right. */
   function answer<Schema extends z.ZodType>(
-    call: string, right: Capability | undefined, schema: Schema,
+    call: string,
+    right: Capability | undefined,
+    schema: Schema,
     run: (extension: Extension, body: z.output<Schema>, request: Request, desk: Desk) => Promise<object>,
   ): void {
-    http.post(`${path}/:id/${call}`, fileCall(async ({ req }) => {
-      const [desk, body] = [await open(), await readBody(req.raw, schema)]
-      // Only now: a body may take its time, and the extension may lose its rights meanwhile.
-      return answerJson(await run(desk.extensions.require(req.param('id')!, right), body, req.raw, desk))
-    }))
+    http.post(
+      `${path}/:id/${call}`,
+      fileCall(async ({ req }) => {
+        const [desk, body] = [await open(), await readBody(req.raw, schema)]
+        // Only now: a body may take its time, and the extension may lose its rights meanwhile.
+        return answerJson(await run(desk.extensions.require(req.param('id')!, right), body, req.raw, desk))
+      }),
+    )
   }
 
   answer('storage', undefined, storageRequest, (extension, body, _request, { values }) => values.run(extension.dataFolder, body))
   answer('generate', 'model', preferredGenerateRequest, (_extension, { system, maxOutputTokens, ...body }, request) => {
     // OpenCode takes no limit.
     const limit = maxOutputTokens && `Answer with at most ${maxOutputTokens} tokens.`
-    return generateWithSmallModel(services, { ...body, system: [system, limit].filter(Boolean).join('\n\n') }, requestDirectory(request), request.signal)
+    return generateWithSmallModel(
+      services,
+      { ...body, system: [system, limit].filter(Boolean).join('\n\n') },
+      requestDirectory(request),
+      request.signal,
+    )
   })
   answer('files', undefined, fileRequest, (extension, body, request, { files }) => files.run(extension, body, requestDirectory(request)))
   answer('request', 'network', farRequest, (extension, body, { signal }, { integrations }) => integrations.request(extension, body, signal))

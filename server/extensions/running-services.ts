@@ -26,7 +26,15 @@ const failuresWithin = 60_000
 const socketVariable = 'MORVALEN_SERVICE_SOCKET'
 
 type Status = z.infer<typeof serviceStatus>['status']
-type Running = { key: string; socket: string; status: Status; ready: Promise<void>; stop: AbortController; idle?: NodeJS.Timeout; open: number }
+type Running = {
+  key: string
+  socket: string
+  status: Status
+  ready: Promise<void>
+  stop: AbortController
+  idle?: NodeJS.Timeout
+  open: number
+}
 
 /** The programs that extensions bring along. Each answers HTTP at a socket that only this user can reach. */
 export class RunningServices {
@@ -42,7 +50,10 @@ export class RunningServices {
   }
 
   async request(
-    extension: Extension, { method, path, query, body }: FarRequest, signal: AbortSignal, largest = extensionLimits.answerBody,
+    extension: Extension,
+    { method, path, query, body }: FarRequest,
+    signal: AbortSignal,
+    largest = extensionLimits.answerBody,
   ): Promise<FarAnswer> {
     const address = query ? `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams(query)}` : path
     const { socket, stopped, leave } = await this.use(extension)
@@ -110,9 +121,18 @@ export class RunningServices {
     const stop = new AbortController()
     // None of this server's secrets, nor of those that the user has set for other programs.
     const kept = ['PATH', 'HOME', 'USERPROFILE', 'LANG', 'TMPDIR', 'TEMP', 'SystemRoot', 'APPDATA', 'LOCALAPPDATA']
-    const env = { ...Object.fromEntries(kept.map((key) => [key, process.env[key]])), ...socketVariables(socketBindings), [socketVariable]: socket }
+    const env = {
+      ...Object.fromEntries(kept.map((key) => [key, process.env[key]])),
+      ...socketVariables(socketBindings),
+      [socketVariable]: socket,
+    }
     // Apart, so that it ends with this server however that ends.
-    const child = startApart({ file: program === 'node' ? process.execPath : program, args, options: { ...ownGroup(folder), env }, input: '' })
+    const child = startApart({
+      file: program === 'node' ? process.execPath : program,
+      args,
+      options: { ...ownGroup(folder), env },
+      input: '',
+    })
     const ended = follow(child, folder, { signal: stop.signal }).then(
       ({ messages }) => messages.trim().slice(-500),
       () => `The program ${program} could not be started.`,
@@ -130,7 +150,10 @@ export class RunningServices {
       this.log.warn('extensions', `The service of ${id} has ended. ${messages}`)
     })
     const listening = waitUntilListening(socket, stop.signal).then(() => void (service.status = 'running'))
-    service.ready = Promise.race([listening, ended.then((messages) => Promise.reject(serviceFailure(`The service of this extension has ended. ${messages}`.trim())))])
+    service.ready = Promise.race([
+      listening,
+      ended.then((messages) => Promise.reject(serviceFailure(`The service of this extension has ended. ${messages}`.trim()))),
+    ])
     service.ready.catch(() => this.#end(id, service))
     return service
   }

@@ -16,7 +16,12 @@ const rest = 50
 /** The next picture of a service: it answers once it has another one, and the first time at once. Null: it shows no screen any more. */
 export async function askPicture(socketPath: string, isFirst: boolean, signal: AbortSignal): Promise<Picture | null> {
   for (;;) {
-    const { status, headers, body } = await askService(socketPath, { method: 'GET', path: isFirst ? `${path}?first` : path, signal, largest: largestPicture })
+    const { status, headers, body } = await askService(socketPath, {
+      method: 'GET',
+      path: isFirst ? `${path}?first` : path,
+      signal,
+      largest: largestPicture,
+    })
     if (status === 410) return null
     if (status === 200) return { ...describePicture(headers), bytes: body }
     if (status !== 204) throw serviceFailure(`The service answered ${status} in place of a picture.`)
@@ -28,7 +33,8 @@ function describePicture(headers: IncomingHttpHeaders): Omit<Picture, 'bytes'> {
   const [width, height] = ['x-width', 'x-height'].map((name) => Number(headers[name]))
   const mime = headers['content-type'] ?? ''
   const isSize = (length: number | undefined) => Number.isInteger(length) && length! > 0 && length! <= 16_384
-  if (!isSize(width) || !isSize(height) || width! * height! > largestArea || !/^image\/[\w.+-]{1,80}$/.test(mime)) throw serviceFailure('The service does not say what its picture is like.')
+  if (!isSize(width) || !isSize(height) || width! * height! > largestArea || !/^image\/[\w.+-]{1,80}$/.test(mime))
+    throw serviceFailure('The service does not say what its picture is like.')
   const title = readTitle(headers['x-title'])
   return { width: width!, height: height!, mime, agentActive: headers['x-agent-active'] === 'true', ...(title && { title }) }
 }
@@ -47,7 +53,10 @@ export class ServiceLetters {
   #waiting: MessageToService[] = []
   #isSending = false
 
-  constructor(private readonly socketPath: string, private readonly signal: AbortSignal) {}
+  constructor(
+    private readonly socketPath: string,
+    private readonly signal: AbortSignal,
+  ) {}
 
   send(message: MessageToService): void {
     const last = this.#waiting.at(-1)
@@ -58,7 +67,7 @@ export class ServiceLetters {
 
   async #sendAll(): Promise<void> {
     this.#isSending = true
-    for (let message; (message = this.#waiting.shift()); ) await this.#post(message).catch(() => {})
+    for (let message; (message = this.#waiting.shift());) await this.#post(message).catch(() => {})
     this.#isSending = false
   }
 

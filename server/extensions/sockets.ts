@@ -17,9 +17,11 @@ export function findSockets(wanted: readonly Wanted[], chosen: Readonly<Record<s
 
 /** As the service learns of them. */
 export function socketVariables(bindings: readonly SocketBinding[]): Record<string, string> {
-  return Object.fromEntries(bindings.flatMap(({ id, resolved }) => {
-    return resolved === null ? [] : [[`MORVALEN_SOCKET_${id.toUpperCase().replaceAll('-', '_')}`, resolved]]
-  }))
+  return Object.fromEntries(
+    bindings.flatMap(({ id, resolved }) => {
+      return resolved === null ? [] : [[`MORVALEN_SOCKET_${id.toUpperCase().replaceAll('-', '_')}`, resolved]]
+    }),
+  )
 }
 
 const inFull = (path: string) => path.replace(/^~(?=\/)/, homedir())

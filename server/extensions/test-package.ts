@@ -4,7 +4,10 @@ import { extensionManifestName } from '../../src/contract/extensions'
 type Parts = { version?: string; contributes?: object; files?: Record<string, string>; more?: object }
 
 /** For tests: the files of a small extension with a panel. */
-export function packageFiles(id: string, { version = '1.0.0', contributes = {}, files = {}, more = {} }: Parts = {}): Record<string, string> {
+export function packageFiles(
+  id: string,
+  { version = '1.0.0', contributes = {}, files = {}, more = {} }: Parts = {},
+): Record<string, string> {
   const manifest = { id, name: `Extension ${id}`, version, contributes: { panel: { entry: 'panel.html' }, ...contributes }, ...more }
   return { [extensionManifestName]: JSON.stringify(manifest), 'panel.html': `<!doctype html><p>${id} ${version}</p>`, ...files }
 }

@@ -14,7 +14,11 @@ export class ExtensionTools {
   readonly #authorization = `Bearer ${randomBytes(32).toString('base64url')}`
   readonly #offered = new Map<string, () => void>()
 
-  constructor(private readonly services: Services, private readonly extensions: InstalledExtensions, private readonly running: RunningServices) {
+  constructor(
+    private readonly services: Services,
+    private readonly extensions: InstalledExtensions,
+    private readonly running: RunningServices,
+  ) {
     for (const { id } of extensions.list().guests) this.offer(id)
   }
 
@@ -24,7 +28,11 @@ export class ExtensionTools {
     if (offerAgain) return offerAgain()
     if (!this.#find(id)) return
     const url = `${ownAddress(this.services.environment)}${extensionToolsPath}${id}`
-    const server = offerServer(this.services, `extension-${id}`, () => ({ url, authorization: this.#authorization, isDisabled: this.#find(id) === null }))
+    const server = offerServer(this.services, `extension-${id}`, () => ({
+      url,
+      authorization: this.#authorization,
+      isDisabled: this.#find(id) === null,
+    }))
     this.#offered.set(id, server.offerAgain)
   }
 

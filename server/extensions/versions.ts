@@ -10,5 +10,8 @@ export function isOlder(version: string, required: string | undefined): boolean 
 /** Of names such as "v1.2.0". What was only tried out has more than three numbers. */
 export function findNewestVersion(names: readonly string[]): string | undefined {
   const versions = names.filter((name) => /^v?\d+\.\d+\.\d+$/.test(name))
-  return versions.reduce<string | undefined>((newest, name) => (newest === undefined || isOlder(newest.replace('v', ''), name.replace('v', '')) ? name : newest), undefined)
+  return versions.reduce<string | undefined>(
+    (newest, name) => (newest === undefined || isOlder(newest.replace('v', ''), name.replace('v', '')) ? name : newest),
+    undefined,
+  )
 }

@@ -28,7 +28,11 @@ async function readState(path: string, ignored: ReadonlySet<string>): Promise<st
   const entries = await readdir(path, { withFileTypes: true }).catch(() => [])
   // Another repository has rules of its own.
   const known = isRepository(entries) ? await listIgnored(path, '.') : ignored
-  const namesOf = (isDirectory: boolean) => entries.filter((entry) => entry.isDirectory() === isDirectory).map(({ name }) => name).sort()
+  const namesOf = (isDirectory: boolean) =>
+    entries
+      .filter((entry) => entry.isDirectory() === isDirectory)
+      .map(({ name }) => name)
+      .sort()
   const files = await Promise.all(namesOf(false).map(async (name) => [name, await readState(join(path, name), known)]))
   const folders = []
   // One after the other: there may be hundreds of thousands of files in them.
@@ -39,12 +43,23 @@ async function readState(path: string, ignored: ReadonlySet<string>): Promise<st
 async function isIgnored(folder: string, name: string): Promise<boolean> {
   // This command refuses to take paths as mere names. The leading "./" keeps them from being read as patterns.
   const options = { input: `./${name}\0`, variables: { GIT_LITERAL_PATHSPECS: '0' } }
-  return tryAskGit(folder, ['check-ignore', '-z', '--stdin'], options).then(({ output }) => output !== '', () => false)
+  return tryAskGit(folder, ['check-ignore', '-z', '--stdin'], options).then(
+    ({ output }) => output !== '',
+    () => false,
+  )
 }
 
 /** Folders of which git ignores everything stand for all that is in them. */
 async function listIgnored(folder: string, name: string): Promise<Set<string>> {
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--', name]
-  const output = await tryAskGit(folder, args).then((result) => result.output, () => '')
-  return new Set(output.split('\0').filter(Boolean).map((path) => join(folder, path.replace(/\/$/, ''))))
+  const output = await tryAskGit(folder, args).then(
+    (result) => result.output,
+    () => '',
+  )
+  return new Set(
+    output
+      .split('\0')
+      .filter(Boolean)
+      .map((path) => join(folder, path.replace(/\/$/, ''))),
+  )
 }

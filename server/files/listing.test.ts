@@ -19,7 +19,12 @@ describe('folders', () => {
     symlinkSync('dir', join(folder, 'to-dir'))
     symlinkSync('gone', join(folder, 'to-nothing'))
     const entry = (name: string, isDirectory: boolean, isFile: boolean, isSymbolicLink: boolean, size?: number) => ({
-      name, path: `${folder}/${name}`, isDirectory, isFile, isSymbolicLink, ...(size === undefined ? {} : { size }),
+      name,
+      path: `${folder}/${name}`,
+      isDirectory,
+      isFile,
+      isSymbolicLink,
+      ...(size === undefined ? {} : { size }),
     })
     expect(await list({}, folder)).toEqual({
       directory: folder,
@@ -39,14 +44,22 @@ describe('folders', () => {
     // Only here may a name be something else than text.
     if (process.platform === 'linux') writeFileSync(Buffer.concat([Buffer.from(`${room.project}/names/`), Buffer.from([0x66, 0xff])]), '')
     const { entries, unusableNames } = await list({ path: `${room.project}/names` })
-    expect([entries.map((entry: { name: string }) => entry.name), unusableNames]).toEqual([[' lead', 'notes'], ['a\\b', 'notes ']])
+    expect([entries.map((entry: { name: string }) => entry.name), unusableNames]).toEqual([
+      [' lead', 'notes'],
+      ['a\\b', 'notes '],
+    ])
   })
 
   it('leaves out what git ignores', async () => {
     room.put({
       'project/repo/.gitignore': 'dist/\n*.log\n!kept.log\n',
-      'project/repo/dist/x': '', 'project/repo/a.log': '', 'project/repo/kept.log': '', 'project/repo/:(top)': '', 'project/repo/ü.log': '',
-      'project/repo/tracked.log': '', 'project/repo/a\\b.log': '',
+      'project/repo/dist/x': '',
+      'project/repo/a.log': '',
+      'project/repo/kept.log': '',
+      'project/repo/:(top)': '',
+      'project/repo/ü.log': '',
+      'project/repo/tracked.log': '',
+      'project/repo/a\\b.log': '',
     })
     room.git(join(room.project, 'repo'), 'init', '-q')
     room.git(join(room.project, 'repo'), 'add', '--force', 'tracked.log')
@@ -78,7 +91,13 @@ describe('folders', () => {
 
   it('finds the repositories below a folder', async () => {
     const files = [
-      'a/.git/HEAD', 'a/inner/.git/HEAD', 'b/c/.git', 'node_modules/d/.git', '.cache/e/.git', '1/2/3/4/5/.git', '1/2/3/4/x/y/.git',
+      'a/.git/HEAD',
+      'a/inner/.git/HEAD',
+      'b/c/.git',
+      'node_modules/d/.git',
+      '.cache/e/.git',
+      '1/2/3/4/5/.git',
+      '1/2/3/4/x/y/.git',
       '.git/HEAD',
     ]
     room.put(Object.fromEntries(files.map((file) => [`project/many/${file}`, ''])))
@@ -91,15 +110,18 @@ describe('folders', () => {
 
 describe('previews', () => {
   const page = async (body: object, query = {}) => room.post('/api/fs/preview', body, query)
-  const load = (grant: string, path: string) => fetch(
-    `http://127.0.0.1:${room.port}/api/fs/preview/${grant}${path.split('/').map(encodeURIComponent).join('/')}`,
-  )
+  const load = (grant: string, path: string) =>
+    fetch(`http://127.0.0.1:${room.port}/api/fs/preview/${grant}${path.split('/').map(encodeURIComponent).join('/')}`)
 
   it('load what lies beside the page, and nothing else', async () => {
     const site = `${room.project}/site`
     room.put({
-      'project/site/sub/page #1.html': '<script src="../a.js">', 'project/site/a.js': 'a()', 'project/site/.env': 'secret',
-      'project/site/.git/config': 'secret', 'project/other.txt': 'other', 'outside/secret.txt': 'secret',
+      'project/site/sub/page #1.html': '<script src="../a.js">',
+      'project/site/a.js': 'a()',
+      'project/site/.env': 'secret',
+      'project/site/.git/config': 'secret',
+      'project/other.txt': 'other',
+      'outside/secret.txt': 'secret',
     })
     symlinkSync(room.outside, join(site, 'link'))
     symlinkSync('.git', join(site, 'visible'))
@@ -131,7 +153,9 @@ describe('previews', () => {
     room.put({ 'project/site/still.html': `<script src="a.js"></script>${links}` })
     const { grant } = await (await page({ path: `${site}/still.html`, still: true })).json()
     const answer = await load(grant, `${site}/still.html`)
-    expect(answer.headers.get('content-security-policy')).toMatch(/^sandbox allow-popups allow-popups-to-escape-sandbox; default-src 'self' data: 'unsafe-inline'; script-src 'none';/)
+    expect(answer.headers.get('content-security-policy')).toMatch(
+      /^sandbox allow-popups allow-popups-to-escape-sandbox; default-src 'self' data: 'unsafe-inline'; script-src 'none';/,
+    )
     // What leads to the web leaves the frame.
     expect(await answer.text()).toContain(links.replace('<a class', '<a target=_blank class'))
   })

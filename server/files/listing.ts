@@ -4,7 +4,10 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import {
-  directoryStatsRequestSchema, type DirectoryEntryRecord, type DirectoryListingAnswer, type DirectoryStatsAnswer,
+  directoryStatsRequestSchema,
+  type DirectoryEntryRecord,
+  type DirectoryListingAnswer,
+  type DirectoryStatsAnswer,
   type NestedRepositoriesAnswer,
 } from '../../src/contract/files'
 import { compareNames } from '../../src/lib/compare-names'
@@ -95,7 +98,10 @@ async function describeEntry(folder: string, entry: Dirent): Promise<DirectoryEn
 }
 
 async function withoutIgnored(folder: string, entries: DirectoryEntryRecord[]): Promise<DirectoryEntryRecord[]> {
-  const ignored = await findIgnored(folder, entries.map(({ name }) => name)).catch(() => new Set<string>())
+  const ignored = await findIgnored(
+    folder,
+    entries.map(({ name }) => name),
+  ).catch(() => new Set<string>())
   return entries.filter(({ name }) => !ignored.has(name))
 }
 
@@ -109,7 +115,10 @@ async function findIgnored(folder: string, names: string[]): Promise<Set<string>
   // This command refuses to take paths as mere names. The leading "./" keeps them from being read as patterns.
   const options = { input, signal, variables: { GIT_LITERAL_PATHSPECS: '0' } }
   const { output } = await tryAskGit(folder, ['check-ignore', '--no-index', '-z', '--stdin'], options)
-  const matched = output.split('\0').filter(Boolean).map((path) => basename(path))
+  const matched = output
+    .split('\0')
+    .filter(Boolean)
+    .map((path) => basename(path))
   if (matched.length === 0) return new Set()
   const tracked = await tryAskGit(folder, ['ls-files', '-z', '--', ...(matched.length > fewNames ? ['.'] : matched)], { signal })
   const kept = new Set(tracked.output.split('\0').map((path) => path.split('/', 1)[0]))

@@ -59,7 +59,8 @@ describe('the workspace', () => {
     const { grant } = outsideFileGrants.issue(path)
     const status = async (query: Record<string, string>) => (await room.get('/api/fs/raw', query)).status
     expect(await status({ path, allowOutsideWorkspace: 'true' })).toBe(200)
-    const isReadOnly = async (file: string) => (await (await room.get('/api/fs/stat', { path: file, allowOutsideWorkspace: 'true' })).json()).isReadOnly
+    const isReadOnly = async (file: string) =>
+      (await (await room.get('/api/fs/stat', { path: file, allowOutsideWorkspace: 'true' })).json()).isReadOnly
     expect([await isReadOnly(path), await isReadOnly(room.project)]).toEqual([true, undefined])
     expect(await status({ path, outsideFileGrant: grant })).toBe(200)
     expect(await status({ path: `${room.outside}/other.txt`, outsideFileGrant: grant })).toBe(403)
@@ -69,8 +70,10 @@ describe('the workspace', () => {
   it('does not include folders that a repository merely calls its worktrees', async () => {
     const repository = join(room.disk, 'claims')
     room.put({
-      'claims/.git/worktrees/x/gitdir': `${room.outside}/.git\n`, 'claims/.git/worktrees/x/commondir': '../..\n',
-      'claims/.git/worktrees/x/HEAD': 'ref: refs/heads/x\n', 'outside/secret.txt': 'secret',
+      'claims/.git/worktrees/x/gitdir': `${room.outside}/.git\n`,
+      'claims/.git/worktrees/x/commondir': '../..\n',
+      'claims/.git/worktrees/x/HEAD': 'ref: refs/heads/x\n',
+      'outside/secret.txt': 'secret',
     })
     room.git(repository, 'init', '-q')
     expect(room.git(repository, 'worktree', 'list')).toContain(room.outside)
@@ -141,9 +144,8 @@ describe('one file', () => {
   it('answers an unchanged file without its text', async () => {
     room.put({ 'project/cached.txt': 'one' })
     const first = await read('cached.txt')
-    const again = () => room.get(
-      '/api/fs/read', { path: `${room.project}/cached.txt` }, { headers: { 'if-none-match': first.headers.get('etag') ?? '' } },
-    )
+    const again = () =>
+      room.get('/api/fs/read', { path: `${room.project}/cached.txt` }, { headers: { 'if-none-match': first.headers.get('etag') ?? '' } })
     expect((await again()).status).toBe(304)
     room.put({ 'project/cached.txt': 'two' })
     expect(await (await again()).text()).toBe('two')
@@ -229,7 +231,7 @@ describe('one file', () => {
     room.put({ 'project/downloads/a"b\r\nX: ü.txt': '' })
     const answer = await room.get('/api/fs/raw', { path: `${room.project}/downloads/a"b\r\nX: ü.txt`, download: 'true' })
     expect(answer.headers.get('content-disposition')).toBe(
-      `attachment; filename="a_b__X: _.txt"; filename*=UTF-8''a%22b%0D%0AX%3A%20%C3%BC.txt`
+      `attachment; filename="a_b__X: _.txt"; filename*=UTF-8''a%22b%0D%0AX%3A%20%C3%BC.txt`,
     )
   })
 })

@@ -40,7 +40,12 @@ export async function putFile(
 ): Promise<FileVersion> {
   const old = overwrite ? await findFileToReplace(place) : null
   const folder = dirname(place)
-  const isFolderOpen = !old || (await access(folder, constants.W_OK).then(() => true, () => false))
+  const isFolderOpen =
+    !old ||
+    (await access(folder, constants.W_OK).then(
+      () => true,
+      () => false,
+    ))
   // Not derived from the old name, which may already be as long as a name can be.
   const draft = join(isFolderOpen ? folder : tmpdir(), `.morvalen-${randomUUID()}.new`)
   const trace = await drafts.note({ path: draft })
@@ -95,7 +100,12 @@ async function findFileToReplace(place: string): Promise<Stats | null> {
 /** False: the file would belong to somebody else than the old one. Only an administrator may give files away. */
 async function takeOver(file: FileHandle, old: Stats): Promise<boolean> {
   const { uid, gid } = await file.stat()
-  const hasOwner = (uid === old.uid && gid === old.gid) || (await file.chown(old.uid, old.gid).then(() => true, () => false))
+  const hasOwner =
+    (uid === old.uid && gid === old.gid) ||
+    (await file.chown(old.uid, old.gid).then(
+      () => true,
+      () => false,
+    ))
   if (hasOwner) await file.chmod(old.mode & 0o7777)
   return hasOwner
 }
@@ -150,7 +160,7 @@ async function isHalfWritten(place: string, draft: string): Promise<boolean> {
 const copiedAtOnce = 1024 * 1024
 
 async function copyPart(source: FileHandle, target: FileHandle, start: number, end: number): Promise<void> {
-  for (let position = start; position < end; ) {
+  for (let position = start; position < end;) {
     const { buffer, bytesRead } = await source.read(new Uint8Array(Math.min(copiedAtOnce, end - position)), { position })
     // Reading and writing may both stop short.
     const { bytesWritten } = await target.write(buffer, 0, bytesRead, position)

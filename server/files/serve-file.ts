@@ -74,7 +74,7 @@ function readRange(request: Request, size: number, tag: string): Part | 'unsatis
 async function readPart(handle: FileHandle, start: number, end: number): Promise<Uint8Array<ArrayBuffer>> {
   try {
     const bytes = new Uint8Array(end - start)
-    for (let filled = 0; filled < bytes.length; ) filled += await readSome(handle, bytes.subarray(filled), start + filled)
+    for (let filled = 0; filled < bytes.length;) filled += await readSome(handle, bytes.subarray(filled), start + filled)
     return bytes
   } finally {
     await handle.close()

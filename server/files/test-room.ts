@@ -27,7 +27,13 @@ export async function serveTestRoom(rooms: AnyRoom[] = [filesRoom], more: Partia
 
   const stored: Record<string, unknown> = { projects: [{ id: 'p', path: project }] }
   const listeners = new Set<(keys: ReadonlySet<string>) => void>()
-  const environment = { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0, openCodeUrl: null, uiPassword: null } as unknown as Environment
+  const environment = {
+    dataDirectory: join(disk, 'data'),
+    workingDirectory: project,
+    port: 0,
+    openCodeUrl: null,
+    uiPassword: null,
+  } as unknown as Environment
   const log = { info: () => {}, warn: () => {} }
   await openTraces(environment.dataDirectory, log)
   const accounts = await AccountBook.open(environment)
@@ -63,7 +69,10 @@ export async function serveTestRoom(rooms: AnyRoom[] = [filesRoom], more: Partia
   const listener = await listen('127.0.0.1', 0)
   const rules = createOriginRules({ allowedOrigins: [], boundName: '127.0.0.1', machineName: 'workshop' })
   const table = { open: [previewFilesRoom, ...open], guarded: rooms }
-  listener.serve(createApp(services, rules, table, () => {}), { upgrade: () => {} } as never)
+  listener.serve(
+    createApp(services, rules, table, () => {}),
+    { upgrade: () => {} } as never,
+  )
   const origin = `http://127.0.0.1:${listener.port}`
 
   function address(path: string, query: Record<string, string> = {}): string {

@@ -70,7 +70,9 @@ export function createWorkspace(services: Pick<Services, 'environment' | 'settin
       if (!(await this.contains(path))) return false
       const resolve = (named: string) => resolveLinks(named).catch(() => named)
       const [place, home, projects] = await Promise.all([
-        resolve(path), resolve(homedir()), Promise.all(registeredProjects(services.settings).map(resolve)),
+        resolve(path),
+        resolve(homedir()),
+        Promise.all(registeredProjects(services.settings).map(resolve)),
       ])
       // Nobody hands over all they have by starting the server, or a chat, in their home folder.
       const folders = [...(await knownFolders(knownFor))].filter((folder) => !isSameOrBelow(home, folder) || projects.includes(folder))
@@ -92,9 +94,11 @@ export async function listProjectFolders(settings: SettingsFile): Promise<string
   const projects = registeredProjects(settings)
   const folders = [...projects]
   const waiting = projects.values()
-  await Promise.all(Array.from({ length: projectsAtOnce }, async () => {
-    for (const project of waiting) folders.push(...(await listWorktrees(project)))
-  }))
+  await Promise.all(
+    Array.from({ length: projectsAtOnce }, async () => {
+      for (const project of waiting) folders.push(...(await listWorktrees(project)))
+    }),
+  )
   return folders
 }
 

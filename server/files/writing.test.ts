@@ -1,7 +1,18 @@
 import { spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import {
-  chmodSync, existsSync, linkSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, rmSync, statSync, symlinkSync,
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
 } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -88,7 +99,10 @@ describe('write', () => {
     expect(readdirSync(room.outside)).toEqual([])
   })
 
-  it.each([['home', '.'], ['what holds home', '..']])('does not take %s for a project because the server was started there', async (_name, place) => {
+  it.each([
+    ['home', '.'],
+    ['what holds home', '..'],
+  ])('does not take %s for a project because the server was started there', async (_name, place) => {
     const { workspace } = room.services
     vi.stubEnv('HOME', room.outside)
     workspace.setCurrentDirectory(join(room.outside, place))
@@ -172,7 +186,9 @@ describe('upload', () => {
     for (const name of ['new.txt', 'old.txt&overwrite=true']) {
       const socket = connect(room.port, '127.0.0.1')
       const target = `/api/fs/upload?path=${encodeURIComponent(at('uploads'))}/${name}`
-      socket.write(`POST ${target} HTTP/1.1\r\nHost: 127.0.0.1\r\nx-morvalen-window: 1\r\nContent-Length: 1000000\r\n\r\n${'x'.repeat(300_000)}`)
+      socket.write(
+        `POST ${target} HTTP/1.1\r\nHost: 127.0.0.1\r\nx-morvalen-window: 1\r\nContent-Length: 1000000\r\n\r\n${'x'.repeat(300_000)}`,
+      )
       await expect.poll(() => readdirSync(at('uploads')).length).toBe(2)
       socket.destroy()
       await expect.poll(() => readdirSync(at('uploads'))).toEqual(['old.txt'])
@@ -256,7 +272,12 @@ describe('delete', () => {
   })
 
   it('asks nothing of what git ignores, into which a program may write all the time', async () => {
-    room.put({ 'project/web/.gitignore': 'cache\n*.log\n', 'project/web/app/page': 'old', 'project/web/app/cache/a/b': 'old', 'project/web/app/x.log': 'old' })
+    room.put({
+      'project/web/.gitignore': 'cache\n*.log\n',
+      'project/web/app/page': 'old',
+      'project/web/app/cache/a/b': 'old',
+      'project/web/app/x.log': 'old',
+    })
     runTestGit(at('web'), 'init')
     const ask = async (path: string): Promise<string> => (await (await room.get('/api/fs/state', { path: at(path) })).json()).state
     const places = ['web', 'web/app', 'web/app/cache', 'web/app/cache/a', 'web/app/x.log']

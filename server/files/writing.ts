@@ -3,8 +3,14 @@ import { lstat, mkdir, rename, rm, stat, type FileHandle } from 'node:fs/promise
 import { homedir } from 'node:os'
 import { basename, dirname, parse } from 'node:path'
 import {
-  directoryCreateRequestSchema, type FileChangeAnswer, fileDeleteRequestSchema, fileLimits, fileRenameRequestSchema, type FileVersion,
-  fileVersionSchema, fileWriteRequestSchema,
+  directoryCreateRequestSchema,
+  type FileChangeAnswer,
+  fileDeleteRequestSchema,
+  fileLimits,
+  fileRenameRequestSchema,
+  type FileVersion,
+  fileVersionSchema,
+  fileWriteRequestSchema,
 } from '../../src/contract/files'
 import { answerJson } from '../http/answer-json'
 import { refuseIfChanged } from '../http/asked-state'
@@ -120,9 +126,10 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
   async function refuseKeptFolder(path: string, change: string): Promise<void> {
     const folder = await resolveEntry(path).catch(() => path)
     // Some disks don't tell letter case apart.
-    if (basename(folder).toLowerCase() === '.git') throw new HttpFailure(403, `Git keeps the history here. It cannot be ${change} here.`, {
-      code: 'git-folder',
-    })
+    if (basename(folder).toLowerCase() === '.git')
+      throw new HttpFailure(403, `Git keeps the history here. It cannot be ${change} here.`, {
+        code: 'git-folder',
+      })
     const kept = [parse(path).root, homedir(), workspace.chatsRoot, legacyChatsRoot(), ...(await listProjectFolders(settings))]
     const places = await Promise.all(kept.map((place) => resolveLinks(place).catch(() => place)))
     if (places.some((place) => isSameOrBelow(place, folder)) || (await isAmong(folder, places.flatMap(withParents)))) {

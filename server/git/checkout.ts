@@ -54,9 +54,15 @@ async function findData(mark: string): Promise<Omit<Checkout, 'root'> | null> {
   const data = kind.isDirectory() ? mark : resolve(dirname(mark), named.trim())
   // All at once: every question to git waits for this.
   const [hasHead, ownData, shared] = await Promise.all([
-    stat(join(data, 'HEAD')).then(() => true, () => false),
+    stat(join(data, 'HEAD')).then(
+      () => true,
+      () => false,
+    ),
     realpath(data).catch(() => null),
-    readRegularFile(join(data, 'commondir')).then((name) => String(name).trim(), () => null),
+    readRegularFile(join(data, 'commondir')).then(
+      (name) => String(name).trim(),
+      () => null,
+    ),
   ])
   if (!hasHead || !ownData) return null
   return { ownData, sharedData: shared === null ? ownData : await realpath(resolve(ownData, shared)).catch(() => ownData) }

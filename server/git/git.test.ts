@@ -1,7 +1,16 @@
 import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ChangedLines, CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry, WorktreeState } from '../../src/contract/git'
+import type {
+  ChangedLines,
+  CreatedWorktree,
+  GitBranches,
+  GitStatus,
+  ProjectRepository,
+  WorktreeBootstrap,
+  WorktreeEntry,
+  WorktreeState,
+} from '../../src/contract/git'
 import type { TestRoom } from '../files/test-room'
 import { requireCheckout } from './checkout'
 import { remember } from './remember'
@@ -59,7 +68,14 @@ test('the status names every change from the top of the repository, and runs not
   git('config', 'core.fsmonitor', `touch ${join(room.outside, 'ran')}`)
   const status = await read<GitStatus>('status', join(room.project, 'deep'))
   expect(status).toEqual({
-    refs: expect.any(String), linesVersion: expect.any(String), current: 'main', commit: git('rev-parse', 'HEAD'), tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
+    refs: expect.any(String),
+    linesVersion: expect.any(String),
+    current: 'main',
+    commit: git('rev-parse', 'HEAD'),
+    tracking: 'origin/main',
+    ahead: 1,
+    behind: 0,
+    isClean: false,
     files: [
       { path: 'a.txt', index: ' ', working_dir: 'M' },
       { path: 'deep/image', index: '?', working_dir: '?' },
@@ -85,12 +101,11 @@ test('the status names every change from the top of the repository, and runs not
 test('one folder that fails does not fail the others', async () => {
   room.put({ 'data/chats/note.txt': '' })
   const directories = [`${room.project}/`, join(room.disk, 'data/chats'), room.outside]
-  const { body } = await room.call<{ projects: ProjectRepository[] }>(
-    'POST', '/api/git/project-repositories', {}, { directories },
-  )
+  const { body } = await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, { directories })
   expect(body.projects).toMatchObject([
     { directory: directories[0], repository: { branch: 'main', worktrees: [{ path: room.project, branch: 'main' }] } },
-    { directory: directories[1] }, { error: 'This path lies outside the workspace.' },
+    { directory: directories[1] },
+    { error: 'This path lies outside the workspace.' },
   ])
 })
 
@@ -103,16 +118,21 @@ test('a repository is named by the way that leads to the folder', async () => {
   await room.services.settings.change({ projects: directories.map((path) => ({ id: path, path })) })
   const { body } = await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, { directories })
   expect(body.projects.map(({ repository }) => [repository?.worktreeRoot, repository?.pathInWorktree])).toEqual([
-    [link, ''], [link, 'web/app'], [room.project, 'web/app'],
+    [link, ''],
+    [link, 'web/app'],
+    [room.project, 'web/app'],
   ])
 })
 
 test('for a caller who may be any page git looks only into the workspace, and a project that was just added belongs to it', async () => {
   room.git(room.outside, 'init')
   const calls = ['git/status', 'git/ignored', 'git/branches', 'git/location', 'git/worktrees', 'vcs', 'vcs/diff']
-  const ask = () => Promise.all(calls.map(async (call) => {
-    return (await room.call('GET', `/api/${call}`, { directory: room.outside })).status
-  }))
+  const ask = () =>
+    Promise.all(
+      calls.map(async (call) => {
+        return (await room.call('GET', `/api/${call}`, { directory: room.outside })).status
+      }),
+    )
   expect(await ask()).toEqual(calls.map(() => 403))
   const window = { headers: { 'sec-fetch-site': 'same-origin' } }
   expect((await room.get('/api/git/status', { directory: room.outside }, window)).status).toBe(200)
@@ -125,9 +145,14 @@ test('for a caller who may be any page git looks only into the workspace, and a 
 test('an answer is remembered until something has changed the repository', async () => {
   const inner = join(room.outside, 'inner')
   const changes = [
-    () => git('branch', 'topic/one'), () => git('switch', '--create', 'two'), () => git('commit', '--allow-empty', '--message=Second'),
-    () => git('pack-refs', '--all'), () => git('worktree', 'add', inner), () => room.git(inner, 'switch', '--create', 'three'),
-    () => rmSync(inner, { recursive: true }), () => git('config', 'branch.two.merge', 'refs/heads/main'),
+    () => git('branch', 'topic/one'),
+    () => git('switch', '--create', 'two'),
+    () => git('commit', '--allow-empty', '--message=Second'),
+    () => git('pack-refs', '--all'),
+    () => git('worktree', 'add', inner),
+    () => room.git(inner, 'switch', '--create', 'three'),
+    () => rmSync(inner, { recursive: true }),
+    () => git('config', 'branch.two.merge', 'refs/heads/main'),
   ]
   onTestFinished(() => void vi.restoreAllMocks())
   const checkout = await requireCheckout(room.project)
@@ -145,13 +170,16 @@ test('an answer is remembered until something has changed the repository', async
 })
 
 test('a worktree is made, set up, listed and removed with its branch', async () => {
-  const { body: { path, branch } } = await create({ branchName: 'fix/login', startCommand: 'echo "$ROOT_PROJECT_PATH" > root.txt' })
+  const {
+    body: { path, branch },
+  } = await create({ branchName: 'fix/login', startCommand: 'echo "$ROOT_PROJECT_PATH" > root.txt' })
   await expect.poll(() => bootstrapOf(path)).toMatchObject({ status: 'ready', setup: 'done' })
   expect([branch, existsSync(join(path, 'a.txt'))]).toEqual(['fix/login', true])
   expect(readFileSync(join(path, 'root.txt'), 'utf8').trim()).toBe(room.project)
-  expect((await read<{ worktrees: WorktreeEntry[] }>('worktrees')).worktrees[1]).toMatchObject(
-    { name: 'fix-login', worktreeSource: 'created-for-session' },
-  )
+  expect((await read<{ worktrees: WorktreeEntry[] }>('worktrees')).worktrees[1]).toMatchObject({
+    name: 'fix-login',
+    worktreeSource: 'created-for-session',
+  })
   expect(await read('location', path)).toEqual({ projectDirectory: room.project, worktreeRoot: path, branch })
 
   expect((await remove(path, true)).status).toBe(200)
@@ -159,7 +187,9 @@ test('a worktree is made, set up, listed and removed with its branch', async () 
 })
 
 test('a worktree goes on working when the folder of its repository was renamed', async () => {
-  const { body: { path } } = await create({ branchName: 'topic' })
+  const {
+    body: { path },
+  } = await create({ branchName: 'topic' })
   const renamed = join(room.outside, 'renamed')
   renameSync(room.project, renamed)
   await room.services.settings.change({ projects: [{ id: 'r', path: renamed }] })
@@ -176,7 +206,9 @@ test('commits that only a submodule of a worktree has are told before they go wi
   inLibrary('commit', '--message=Library')
   git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
   git('commit', '--message=Use the library')
-  const { body: { path } } = await create({ branchName: 'topic' })
+  const {
+    body: { path },
+  } = await create({ branchName: 'topic' })
   const count = async () => (await read<WorktreeState>('worktrees/state', path)).submoduleCommits
   expect(await count()).toBe(0)
   room.git(path, '-c', 'protocol.file.allow=always', 'submodule', 'update', '--init')
@@ -194,9 +226,15 @@ test('a branch that was never pushed has no upstream to rely on, and begins at t
   const remote = addRemote()
   room.git(remote, 'commit', '--allow-empty', '--message=Newer')
   const request = {
-    branchName: 'next', startRef: 'remotes/origin/main', setUpstream: true, upstreamRemote: 'origin', upstreamBranch: 'next',
+    branchName: 'next',
+    startRef: 'remotes/origin/main',
+    setUpstream: true,
+    upstreamRemote: 'origin',
+    upstreamBranch: 'next',
   }
-  const { body: { path } } = await create(request)
+  const {
+    body: { path },
+  } = await create(request)
   expect([git('log', '-1', '--format=%s', 'next'), git('config', 'branch.next.merge')]).toEqual(['Newer', 'refs/heads/next'])
   expect(await read<GitStatus>('status', path)).toMatchObject({ tracking: null, isClean: true })
 
@@ -256,7 +294,9 @@ test('a worktree in which something changed since the user was asked stays; a se
   await expect.poll(() => bootstrapOf(path)).toMatchObject({ status: 'ready' })
   const readState = async () => (await read<{ state: string | null }>('worktrees/state', path)).state
   const answer = async (state: string | null) => {
-    return (await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: true, state })).status
+    return (
+      await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: true, state })
+    ).status
   }
   const changes = ['notes.txt', 'notes.txt', 'a.txt'].map((name, index) => () => writeFileSync(join(path, name), 'x'.repeat(index + 5)))
   for (const change of changes) {
@@ -271,7 +311,7 @@ test('a worktree in which something changed since the user was asked stays; a se
 test('a worktree that is made elsewhere is announced', async () => {
   await read('worktrees')
   git('worktree', 'add', join(room.outside, 'by-hand'))
-  await expect.poll(() => publish.mock.lastCall, { timeout: 5_000 }).toMatchObject([
-    'morvalen:worktree-changed', { directories: [room.project] },
-  ])
+  await expect
+    .poll(() => publish.mock.lastCall, { timeout: 5_000 })
+    .toMatchObject(['morvalen:worktree-changed', { directories: [room.project] }])
 })

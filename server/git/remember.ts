@@ -37,7 +37,10 @@ async function stampOf(checkout: Checkout): Promise<string | null> {
 
 /** Another text after each change of a branch or tag, in whichever checkout it was made. */
 export async function readRefsStamp(checkout: Checkout): Promise<string> {
-  return createHash('sha256').update(describe(await readPlaces(checkout))).digest('base64url').slice(0, 16)
+  return createHash('sha256')
+    .update(describe(await readPlaces(checkout)))
+    .digest('base64url')
+    .slice(0, 16)
 }
 
 const describe = (stats: readonly (Stats | null)[]) => stats.map((found) => found && `${found.ino} ${found.ctimeMs}`).join()
@@ -51,7 +54,9 @@ async function readPlaces({ ownData, sharedData }: Checkout): Promise<(Stats | n
     return [join(list, name, 'HEAD'), link, (await readRegularFile(link).then(String, () => link)).trim()]
   })
   const places = [
-    ...['HEAD', 'config', 'packed-refs', 'reftable'].map((name) => join(sharedData, name)), join(ownData, 'HEAD'), list,
+    ...['HEAD', 'config', 'packed-refs', 'reftable'].map((name) => join(sharedData, name)),
+    join(ownData, 'HEAD'),
+    list,
     ...(await Promise.all(worktrees)).flat(),
     ...(await foldersBelow(join(sharedData, 'refs'))),
   ]

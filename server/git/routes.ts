@@ -1,14 +1,23 @@
 import type { Hono } from 'hono'
 import { z } from 'zod'
 import {
-  projectRepositoriesRequestSchema, removeWorktreeRequestSchema,
-  type GitLocation, type ProjectRepository, type WorktreeEntry,
+  projectRepositoriesRequestSchema,
+  removeWorktreeRequestSchema,
+  type GitLocation,
+  type ProjectRepository,
+  type WorktreeEntry,
 } from '../../src/contract/git'
 import {
-  cloneRequestSchema, networkOperationTargetSchema, removeRemoteRequestSchema, transferRequestSchema,
+  cloneRequestSchema,
+  networkOperationTargetSchema,
+  removeRemoteRequestSchema,
+  transferRequestSchema,
 } from '../../src/contract/git-network'
 import {
-  allowWithheldSchema, createWorktreeRequestSchema, snapshotRequestSchema, validateWorktreeRequestSchema,
+  allowWithheldSchema,
+  createWorktreeRequestSchema,
+  snapshotRequestSchema,
+  validateWorktreeRequestSchema,
 } from '../../src/contract/git-worktrees'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { findInWorkspace } from '../files/access'
@@ -106,9 +115,14 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
       const checkout = await findCheckout(await findReadableFolder(services, request, readPath(directory)))
       if (!checkout) return { directory }
       const [location, worktrees, named] = await Promise.all([
-        readLocation(checkout), readWorktrees(checkout), nameFromFolder(checkout, readPath(directory)),
+        readLocation(checkout),
+        readWorktrees(checkout),
+        nameFromFolder(checkout, readPath(directory)),
       ])
-      return { directory, repository: { ...location, worktrees, worktreeRoot: writePath(named.root), pathInWorktree: writePath(named.pathInRoot) } }
+      return {
+        directory,
+        repository: { ...location, worktrees, worktreeRoot: writePath(named.root), pathInWorktree: writePath(named.pathInRoot) },
+      }
     } catch (error) {
       return { directory, error: (error as Error).message }
     }
@@ -121,9 +135,11 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
     const projects: ProjectRepository[] = []
     const waiting = directories.entries()
     // Each starts some processes, and a window that opens asks about all of its projects.
-    await Promise.all(Array.from({ length: 2 }, async () => {
-      for (const [position, directory] of waiting) projects[position] = await describeProject(context.req.raw, directory)
-    }))
+    await Promise.all(
+      Array.from({ length: 2 }, async () => {
+        for (const [position, directory] of waiting) projects[position] = await describeProject(context.req.raw, directory)
+      }),
+    )
     return answerJson({ projects })
   })
 
@@ -134,7 +150,9 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
   http.get('/api/git/worktrees/state', async (context) => {
     const { root } = await checkoutOf(context)
     const [state, ownCommits, submoduleCommits] = await Promise.all([
-      readWorktreeState(root), countOwnCommits(root), countSubmoduleCommits(root),
+      readWorktreeState(root),
+      countOwnCommits(root),
+      countSubmoduleCommits(root),
     ])
     return answerJson({ state, ownCommits, submoduleCommits })
   })
@@ -145,7 +163,9 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
     return answerJson(await worktrees.create(await ownCheckoutOf(context), { ...request, startCommand }))
   })
 
-  http.get('/api/git/worktrees/withheld', async (context) => answerJson({ withheld: await worktrees.readWithheld((await checkoutOf(context)).root) }))
+  http.get('/api/git/worktrees/withheld', async (context) =>
+    answerJson({ withheld: await worktrees.readWithheld((await checkoutOf(context)).root) }),
+  )
   http.post('/api/git/worktrees/withheld', async (context) => {
     const { digest } = await readBody(context.req.raw, allowWithheldSchema)
     const checkout = await ownCheckoutOf(context)
@@ -201,7 +221,9 @@ function enterNetworkCalls(http: Hono, services: Services, { checkoutOf, ownChec
   http.post(path, async (context) => {
     const request = await readBody(context.req.raw, z.union([networkOperationTargetSchema, transferRequestSchema]))
     const operations = await opening
-    return answerJson(await ('target' in request ? operations.planTransfer(await ownCheckoutOf(context), request) : operations.plan(request)))
+    return answerJson(
+      await ('target' in request ? operations.planTransfer(await ownCheckoutOf(context), request) : operations.plan(request)),
+    )
   })
   http.get(path, async (context) => {
     const checkout = await findCheckout(await findInWorkspace(services.workspace, readPath(requestDirectory(context.req.raw))))

@@ -33,7 +33,9 @@ function openShell() {
   return {
     run(command: string) {
       const names = Object.keys({ ...before, ...process.env }).filter((name) => process.env[name] !== before[name])
-      const variables = names.map((name) => (process.env[name] === undefined ? `unset ${name}` : `export ${name}=${quote(process.env[name])}`))
+      const variables = names.map((name) =>
+        process.env[name] === undefined ? `unset ${name}` : `export ${name}=${quote(process.env[name])}`,
+      )
       writeFileSync(file('order'), [...variables, command].join('\n'))
       writeSync(begin, '\n')
       const isFine = code.toString('latin1', 0, readSync(end, code)) === '0\n'

@@ -72,10 +72,17 @@ const at = (path: string) => `http://127.0.0.1:${listener.port}${path}`
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'morvalen-http-'))
-  const settings = { read: () => ({ desktopUiPassword: password }), onChange: (tell: typeof tellOfPassword) => (tellOfPassword = tell) && (() => {}) }
+  const settings = {
+    read: () => ({ desktopUiPassword: password }),
+    onChange: (tell: typeof tellOfPassword) => (tellOfPassword = tell) && (() => {}),
+  }
   authority = await openAuthority({ environment: { dataDirectory: folder, port: 1, uiPassword: null }, settings, serverId: 'test', log })
   listener = await listen('127.0.0.1', 0)
-  const rules = createOriginRules({ allowedOrigins: ['morvalen-ui://app', 'https://desk.example'], boundName: '127.0.0.1', machineName: 'workshop' })
+  const rules = createOriginRules({
+    allowedOrigins: ['morvalen-ui://app', 'https://desk.example'],
+    boundName: '127.0.0.1',
+    machineName: 'workshop',
+  })
   sockets = createSocketTable(rules, authority, log, 50)
   const services = { environment: { port: listener.port }, authority, log } as unknown as AllServices
   listener.serve(createApp(services, rules, { open: [openRoom], guarded: [room] }, sockets.add), sockets)
@@ -281,7 +288,11 @@ describe('a right that ends', () => {
     upload.write('{ "half":')
     await expect.poll(() => uploadsBegun).toBe(before + 1)
 
-    const ends = [once(socket, 'close').then(([code]) => code as number), stream.read().catch(() => 'cut'), once(upload, 'error').then(() => 'cut')]
+    const ends = [
+      once(socket, 'close').then(([code]) => code as number),
+      stream.read().catch(() => 'cut'),
+      once(upload, 'error').then(() => 'cut'),
+    ]
     const answer = await send('POST', '/api/set-password', {})
     expect(JSON.parse(answer.body.toString())).toEqual({ set: true })
     expect(await Promise.all(ends)).toEqual([1008, 'cut', 'cut'])
@@ -293,10 +304,11 @@ describe('a right that ends', () => {
 })
 
 it.each(['tunnel', 'relay'] as const)('nobody is trusted for merely coming through a %s', async (way) => {
-  const ask = (path: string) => new Promise<number | undefined>((resolve) => {
-    const createConnection = () => listener.connect({ way, address: 'somebody' })
-    sendRaw(at(path), { createConnection, headers: asWindow }, (response) => resolve(response.resume().statusCode)).end()
-  })
+  const ask = (path: string) =>
+    new Promise<number | undefined>((resolve) => {
+      const createConnection = () => listener.connect({ way, address: 'somebody' })
+      sendRaw(at(path), { createConnection, headers: asWindow }, (response) => resolve(response.resume().statusCode)).end()
+    })
   expect([await ask('/open'), await ask('/api/list')]).toEqual([200, 401])
   const socket = new WebSocket(at('/api/rooms/7/ws'), { createConnection: () => listener.connect({ way, address: 'somebody' }) as never })
   socket.on('error', () => {})

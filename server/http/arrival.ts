@@ -21,7 +21,8 @@ export function arrivalOf(request: Request): Arrival {
 export function readArrival(socket: Duplex & Connection): Arrival {
   const { remoteAddress = '', localAddress } = socket
   const address = remoteAddress.replace(/^::ffff:/, '')
-  const isHere = address === '::1' || (isIP(address) === 4 && address.startsWith('127.')) || (address !== '' && remoteAddress === localAddress)
+  const isHere =
+    address === '::1' || (isIP(address) === 4 && address.startsWith('127.')) || (address !== '' && remoteAddress === localAddress)
   return { way: isHere && isOwnConnection(socket) ? 'machine' : 'network', address }
 }
 

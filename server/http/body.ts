@@ -41,7 +41,8 @@ export async function readBody<Schema extends z.ZodType>(
 
 /** The body as it came; more than `limit` bytes are refused. */
 export async function readBytes(request: Request, limit = defaultBodyLimit): Promise<Uint8Array<ArrayBuffer>> {
-  const tooLarge = () => new HttpFailure(413, `The request is larger than ${limit < megabyte ? `${limit / 1024} KB` : `${Math.floor(limit / megabyte)} MB`}.`)
+  const tooLarge = () =>
+    new HttpFailure(413, `The request is larger than ${limit < megabyte ? `${limit / 1024} KB` : `${Math.floor(limit / megabyte)} MB`}.`)
   if (Number(request.headers.get('content-length') ?? 0) > limit) throw tooLarge()
   const chunks: Uint8Array[] = []
   let size = 0

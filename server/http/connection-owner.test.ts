@@ -20,9 +20,15 @@ it.each<[string, Partial<Connection>, boolean]>([
   ['another account that has taken the same port at another address', { remoteAddress: '127.0.0.2' }, false],
   ['root', { remotePort: 40002 }, true],
   ['somebody who has gone', { remotePort: 40003 }, false],
-  ['its own account by an IPv4 address in an IPv6 socket', { remoteAddress: '::ffff:127.0.0.1', localAddress: '::ffff:127.0.0.1', remotePort: 40004 }, true],
+  [
+    'its own account by an IPv4 address in an IPv6 socket',
+    { remoteAddress: '::ffff:127.0.0.1', localAddress: '::ffff:127.0.0.1', remotePort: 40004 },
+    true,
+  ],
   ['its own account by IPv6', { remoteAddress: '::1', localAddress: '::1', remotePort: 40005 }, true],
   ['anybody, where the table does not know the server', { remotePort: 40001, localPort: 4781 }, true],
 ])('a connection of %s', (_name, change, isOwn) => {
-  expect(isOfAccount(table, { remoteAddress: '127.0.0.1', remotePort: 40000, localAddress: '127.0.0.1', localPort: 4780, ...change }, 1000)).toBe(isOwn)
+  expect(
+    isOfAccount(table, { remoteAddress: '127.0.0.1', remotePort: 40000, localAddress: '127.0.0.1', localPort: 4780, ...change }, 1000),
+  ).toBe(isOwn)
 })

@@ -32,10 +32,16 @@ export function isOfAccount(table: string, { remoteAddress, remotePort, localAdd
   const hasPort = (end: string | undefined, port = 0) => Number.parseInt(end?.split(':')[1] ?? '', 16) === port
   // A table that doesn't even know this server's port knows nothing.
   if (!lines.some(([, local, , state]) => state === listening && hasPort(local, localPort))) return true
-  const isEnd = (end: string | undefined, address = '', port = 0) => hasPort(end, port) && readKernelAddress(end!.split(':')[0]!) === plainAddress(address)
+  const isEnd = (end: string | undefined, address = '', port = 0) =>
+    hasPort(end, port) && readKernelAddress(end!.split(':')[0]!) === plainAddress(address)
   // The other end is a socket of this machine, too. Once it is closed its line names root, whoever it belonged to.
-  return lines.some(([, local, remote, state, , , , user]) =>
-    state === established && (Number(user) === account || Number(user) === root) && isEnd(local, remoteAddress, remotePort) && isEnd(remote, localAddress, localPort))
+  return lines.some(
+    ([, local, remote, state, , , , user]) =>
+      state === established &&
+      (Number(user) === account || Number(user) === root) &&
+      isEnd(local, remoteAddress, remotePort) &&
+      isEnd(remote, localAddress, localPort),
+  )
 }
 
 /** The kernel writes each group of four bytes backwards. */

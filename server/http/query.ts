@@ -6,5 +6,8 @@ export function readQuery<Schema extends z.ZodType>(request: Request, schema: Sc
   const result = schema.safeParse(Object.fromEntries(new URL(request.url).searchParams))
   if (result.success) return result.data
   const field = result.error.issues[0]?.path.join('.')
-  throw new HttpFailure(400, field ? `"${field}" is missing in the address, or has the wrong form.` : 'The address of this call has the wrong form.')
+  throw new HttpFailure(
+    400,
+    field ? `"${field}" is missing in the address, or has the wrong form.` : 'The address of this call has the wrong form.',
+  )
 }

@@ -101,7 +101,9 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
         const address = parseUrl(`http://localhost${request.url}`)
         const openHandler = address && openHandlers.get(address.pathname)
         if (openHandler) {
-          return strangers.handleUpgrade(request, socket, head, (opened) => open(opened, address, () => openHandler(opened, { url: address })))
+          return strangers.handleUpgrade(request, socket, head, (opened) =>
+            open(opened, address, () => openHandler(opened, { url: address })),
+          )
         }
         const { handler, url, caller } = await admit(request, arrival)
         server.handleUpgrade(request, socket, head, (opened) => open(opened, url, () => openFor(caller, opened, handler, url)))

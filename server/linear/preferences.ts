@@ -59,7 +59,8 @@ export class LinearPreferences {
       await addComment(this.workspaces, workspaceId, identifier, `A session in Morvalen works on this: ${url}`)
     } catch (error) {
       // Linear has said no, so nothing stands there.
-      if (error instanceof HttpFailure && error.status < 500) await this.file.change((held) => ({ ...held, told: held.told.filter((one) => one !== key) }))
+      if (error instanceof HttpFailure && error.status < 500)
+        await this.file.change((held) => ({ ...held, told: held.told.filter((one) => one !== key) }))
       throw error
     }
   }

@@ -1,7 +1,13 @@
 import { z } from 'zod'
 import {
-  linearIssueQuerySchema, linearMappingChangeSchema, linearPreferencesSchema, linearQuerySchema, linearSessionSchema, linearStateChangeSchema,
-  linearTokenSchema, linearWorkspaceRequestSchema,
+  linearIssueQuerySchema,
+  linearMappingChangeSchema,
+  linearPreferencesSchema,
+  linearQuerySchema,
+  linearSessionSchema,
+  linearStateChangeSchema,
+  linearTokenSchema,
+  linearWorkspaceRequestSchema,
 } from '../../src/contract/linear'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -22,7 +28,11 @@ const desks = new WeakMap<Services, ReturnType<typeof createDesk>>()
 function createDesk({ environment }: Services) {
   return openWhenAsked(async () => {
     const workspaces = await LinearWorkspaces.open(environment)
-    return { workspaces, signIns: new LinearSignIns(environment, workspaces), preferences: await LinearPreferences.open(environment.dataDirectory, workspaces) }
+    return {
+      workspaces,
+      signIns: new LinearSignIns(environment, workspaces),
+      preferences: await LinearPreferences.open(environment.dataDirectory, workspaces),
+    }
   })
 }
 
@@ -55,10 +65,15 @@ export const linearRoom: Room = ({ http }, services) => {
     const { workspaces } = await open()
     const isRefused = (error: unknown) => error instanceof HttpFailure && error.fields.code === 'AUTHENTICATION_REQUIRED'
     // No header could carry others.
-    const isKey = /^[\x21-\x7e]+$/.test(token) && (await workspaces.add({ token }).then(() => true, (error: unknown) => {
-      if (isRefused(error)) return false
-      throw error
-    }))
+    const isKey =
+      /^[\x21-\x7e]+$/.test(token) &&
+      (await workspaces.add({ token }).then(
+        () => true,
+        (error: unknown) => {
+          if (isRefused(error)) return false
+          throw error
+        },
+      ))
     if (!isKey) throw new HttpFailure(400, 'Linear doesn’t accept this key.', { code: 'INVALID_TOKEN' })
     return answerJson(workspaces.status())
   })
@@ -75,7 +90,9 @@ export const linearRoom: Room = ({ http }, services) => {
     return answerJson(workspaces.status())
   })
 
-  http.get(`${path}/issues`, async ({ req }) => answerJson(await listIssues((await open()).workspaces, readQuery(req.raw, linearQuerySchema))))
+  http.get(`${path}/issues`, async ({ req }) =>
+    answerJson(await listIssues((await open()).workspaces, readQuery(req.raw, linearQuerySchema))),
+  )
   http.get(`${path}/issue`, async ({ req }) => {
     const { id, urlKey, workspaceId: named } = readQuery(req.raw, linearIssueQuerySchema)
     const { workspaces } = await open()

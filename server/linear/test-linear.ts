@@ -58,7 +58,15 @@ const schema = buildSchema(`
 /** The picture behind every address of one. */
 const lamp = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>'
 
-export type TestIssue = { number: number; title: string; state: string; priority: number; assignee: string | null; parent: number | null; comments: string[] }
+export type TestIssue = {
+  number: number
+  title: string
+  state: string
+  priority: number
+  assignee: string | null
+  parent: number | null
+  comments: string[]
+}
 
 const states = ['Backlog backlog', 'Todo unstarted', 'In Progress started', 'Done completed', 'Canceled canceled'].map((text, position) => {
   const [, name = '', type = ''] = /^(.+) (\w+)$/.exec(text) ?? []
@@ -69,17 +77,29 @@ const states = ['Backlog backlog', 'Todo unstarted', 'In Progress started', 'Don
 /** Workspaces by the token that opens each: "token-north" is that of the first. */
 export async function startLinear() {
   const workspaces: Record<string, { id: string; name: string; issues: TestIssue[] }> = {
-    'token-north': { id: 'north', name: 'Northwind', issues: [] }, 'token-sun': { id: 'sun', name: 'Sundial', issues: [] },
+    'token-north': { id: 'north', name: 'Northwind', issues: [] },
+    'token-sun': { id: 'sun', name: 'Sundial', issues: [] },
   }
   const service = {
-    address: '', workspaces, refusedTokens: new Set<string>(),
+    address: '',
+    workspaces,
+    refusedTokens: new Set<string>(),
     /** Linear takes no more questions. */
     isBusy: false,
     /** What the sign-in page gives for this proof. */
     codes: new Map<string, { token: string; challenge: string }>(),
     add(token: string, issue: Partial<TestIssue> = {}): TestIssue {
       const { issues } = workspaces[token]!
-      const added = { number: issues.length + 1, title: `Issue ${issues.length + 1}`, state: 'unstarted', priority: 0, assignee: null, parent: null, comments: [], ...issue }
+      const added = {
+        number: issues.length + 1,
+        title: `Issue ${issues.length + 1}`,
+        state: 'unstarted',
+        priority: 0,
+        assignee: null,
+        parent: null,
+        comments: [],
+        ...issue,
+      }
       issues.push(added)
       return added
     },
@@ -96,42 +116,83 @@ export async function startLinear() {
     if (!workspace) return refuse('Authentication required', 'AUTHENTICATION_ERROR')
     if (service.isBusy) return refuse('Rate limit exceeded', 'RATELIMITED')
     const find = (id: string) => {
-      const issue = workspace.issues.find(({ number }) => [`ENG-${number}`, `issue-${number}`].includes(id.toUpperCase().startsWith('ENG') ? id.toUpperCase() : id))
+      const issue = workspace.issues.find(({ number }) =>
+        [`ENG-${number}`, `issue-${number}`].includes(id.toUpperCase().startsWith('ENG') ? id.toUpperCase() : id),
+      )
       if (!issue) throw new Error('Entity not found: Issue')
       return issue
     }
     const team = { id: 'team', key: 'ENG', name: 'Engineering', states: { nodes: states } }
     const personOf = (displayName: string) => ({ displayName, email: `${displayName}@example.com`, avatarUrl: null })
     const connect = (issues: TestIssue[], first = 50, after = 0) => ({
-      nodes: issues.slice(after, after + first).map(describe), pageInfo: { hasNextPage: issues.length > after + first, endCursor: String(after + first) },
+      nodes: issues.slice(after, after + first).map(describe),
+      pageInfo: { hasNextPage: issues.length > after + first, endCursor: String(after + first) },
     })
     const describe = (issue: TestIssue): Record<string, unknown> => ({
-      id: `issue-${issue.number}`, identifier: `ENG-${issue.number}`, title: issue.title, url: `https://linear.app/${workspace.id}/issue/ENG-${issue.number}`,
-      updatedAt: '2026-01-01T00:00:00Z', priority: issue.priority, description: 'About lamps.', team, labels: { nodes: [{ name: 'bug', color: '#d73a4a' }] },
-      state: states.find(({ type }) => type === issue.state), assignee: issue.assignee && personOf(issue.assignee),
+      id: `issue-${issue.number}`,
+      identifier: `ENG-${issue.number}`,
+      title: issue.title,
+      url: `https://linear.app/${workspace.id}/issue/ENG-${issue.number}`,
+      updatedAt: '2026-01-01T00:00:00Z',
+      priority: issue.priority,
+      description: 'About lamps.',
+      team,
+      labels: { nodes: [{ name: 'bug', color: '#d73a4a' }] },
+      state: states.find(({ type }) => type === issue.state),
+      assignee: issue.assignee && personOf(issue.assignee),
       parent: () => (issue.parent ? describe(find(`ENG-${issue.parent}`)) : null),
-      children: ({ first }: { first: number }) => connect(workspace.issues.filter(({ parent }) => parent === issue.number), first),
-      comments: { nodes: issue.comments.map((body, index) => ({ id: String(index), body, createdAt: '2026-01-01T00:00:00Z', url: '', user: personOf('ada') })) },
+      children: ({ first }: { first: number }) =>
+        connect(
+          workspace.issues.filter(({ parent }) => parent === issue.number),
+          first,
+        ),
+      comments: {
+        nodes: issue.comments.map((body, index) => ({
+          id: String(index),
+          body,
+          createdAt: '2026-01-01T00:00:00Z',
+          url: '',
+          user: personOf('ada'),
+        })),
+      },
     })
-    const { data, errors } = await graphql({ schema, source: query, variableValues: variables, rootValue: {
-      viewer: personOf('ada'), organization: { id: workspace.id, name: workspace.name, urlKey: workspace.id },
-      issue: ({ id }: { id: string }) => describe(find(id)), team, teams: { nodes: [team] },
-      issues: ({ filter, first, after }: { filter: Filter; first: number; after?: string }) => connect(workspace.issues.filter((issue) => fits(issue, filter)), first, Number(after ?? 0)),
-      issueUpdate: ({ id, input }: { id: string; input: { stateId: string } }) => {
-        find(id).state = states.find((state) => state.id === input.stateId)!.type
-        return { success: true }
+    const { data, errors } = await graphql({
+      schema,
+      source: query,
+      variableValues: variables,
+      rootValue: {
+        viewer: personOf('ada'),
+        organization: { id: workspace.id, name: workspace.name, urlKey: workspace.id },
+        issue: ({ id }: { id: string }) => describe(find(id)),
+        team,
+        teams: { nodes: [team] },
+        issues: ({ filter, first, after }: { filter: Filter; first: number; after?: string }) =>
+          connect(
+            workspace.issues.filter((issue) => fits(issue, filter)),
+            first,
+            Number(after ?? 0),
+          ),
+        issueUpdate: ({ id, input }: { id: string; input: { stateId: string } }) => {
+          find(id).state = states.find((state) => state.id === input.stateId)!.type
+          return { success: true }
+        },
+        commentCreate: ({ input }: { input: { issueId: string; body: string } }) => {
+          find(input.issueId).comments.push(input.body)
+          return { success: true }
+        },
       },
-      commentCreate: ({ input }: { input: { issueId: string; body: string } }) => {
-        find(input.issueId).comments.push(input.body)
-        return { success: true }
-      },
-    } })
-    return { status: errors && !data ? 400 : 200, body: { data, ...(errors && { errors: errors.map(({ message }) => ({ message, extensions: {} })) }) } }
+    })
+    return {
+      status: errors && !data ? 400 : 200,
+      body: { data, ...(errors && { errors: errors.map(({ message }) => ({ message, extensions: {} })) }) },
+    }
   }
 
   function giveToken(form: URLSearchParams) {
     const grant = service.codes.get(form.get('code') ?? '')
-    const proof = createHash('sha256').update(form.get('code_verifier') ?? '').digest('base64url')
+    const proof = createHash('sha256')
+      .update(form.get('code_verifier') ?? '')
+      .digest('base64url')
     if (!grant || grant.challenge !== proof) return { status: 400, body: { error: 'invalid_grant' } }
     return { status: 200, body: { access_token: grant.token } }
   }
@@ -148,7 +209,9 @@ export async function startLinear() {
     }
     // Servers of other tests look for pages at every port of the machine.
     if (request.method !== 'POST') return void response.writeHead(404).end()
-    const { status, body } = request.url?.endsWith('/oauth/token') ? giveToken(new URLSearchParams(content)) : await answerQuestion(token, JSON.parse(content))
+    const { status, body } = request.url?.endsWith('/oauth/token')
+      ? giveToken(new URLSearchParams(content))
+      : await answerQuestion(token, JSON.parse(content))
     response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
   })
   server.listen(0, '127.0.0.1')
@@ -159,14 +222,26 @@ export async function startLinear() {
 
 type Text = { eqIgnoreCase?: string; in?: string[]; nin?: string[]; eq?: string; containsIgnoreCase?: string }
 type Filter = {
-  state?: { type: Text }; assignee?: { isMe?: object; null?: boolean }; priority?: { eq: number }; number?: { eq: number }; title?: Text; or?: Filter[]; searchableContent?: object
+  state?: { type: Text }
+  assignee?: { isMe?: object; null?: boolean }
+  priority?: { eq: number }
+  number?: { eq: number }
+  title?: Text
+  or?: Filter[]
+  searchableContent?: object
 }
 
 function fits(issue: TestIssue, { state, assignee, priority, number, title, or, searchableContent }: Filter): boolean {
   return [
-    !state?.type.in || state.type.in.includes(issue.state), !state?.type.nin?.includes(issue.state), !state?.type.eq || state.type.eq === issue.state,
-    !assignee?.isMe || issue.assignee === 'ada', !assignee?.null || issue.assignee === null, !priority || priority.eq === issue.priority,
-    !number || number.eq === issue.number, !title?.containsIgnoreCase || issue.title.toLowerCase().includes(title.containsIgnoreCase.toLowerCase()),
-    !searchableContent, !or || or.some((one) => fits(issue, one)),
+    !state?.type.in || state.type.in.includes(issue.state),
+    !state?.type.nin?.includes(issue.state),
+    !state?.type.eq || state.type.eq === issue.state,
+    !assignee?.isMe || issue.assignee === 'ada',
+    !assignee?.null || issue.assignee === null,
+    !priority || priority.eq === issue.priority,
+    !number || number.eq === issue.number,
+    !title?.containsIgnoreCase || issue.title.toLowerCase().includes(title.containsIgnoreCase.toLowerCase()),
+    !searchableContent,
+    !or || or.some((one) => fits(issue, one)),
   ].every(Boolean)
 }

@@ -9,7 +9,10 @@ import { JsonFile } from '../storage/json-file'
 import { askForLinearToken, askLinear, readLinearPicture } from './ask-linear'
 
 const storedWorkspace = z.object({
-  workspace: linearWorkspaceSchema, token: z.string(), refreshToken: z.string().optional(), expiresAt: z.number().optional(),
+  workspace: linearWorkspaceSchema,
+  token: z.string(),
+  refreshToken: z.string().optional(),
+  expiresAt: z.number().optional(),
 })
 type StoredWorkspace = z.output<typeof storedWorkspace>
 
@@ -46,16 +49,18 @@ export class LinearWorkspaces {
 
   /** Asks Linear about each. Where it can't be asked, they stay as they are. */
   async check(): Promise<LinearStatus> {
-    const problems = await Promise.all(this.file.value.map(async ({ workspace: { id } }) => {
-      try {
-        const described = await this.#describe(await this.tokenOf(id))
-        await this.#update(id, { status: 'valid', name: described.name, urlKey: described.urlKey, user: described.user })
-      } catch (error) {
-        if (error instanceof HostAway) return error.message
-        await this.#update(id, { status: 'invalid' })
-      }
-      return undefined
-    }))
+    const problems = await Promise.all(
+      this.file.value.map(async ({ workspace: { id } }) => {
+        try {
+          const described = await this.#describe(await this.tokenOf(id))
+          await this.#update(id, { status: 'valid', name: described.name, urlKey: described.urlKey, user: described.user })
+        } catch (error) {
+          if (error instanceof HostAway) return error.message
+          await this.#update(id, { status: 'invalid' })
+        }
+        return undefined
+      }),
+    )
     return this.status(problems.find((problem) => problem !== undefined))
   }
 
@@ -72,7 +77,9 @@ export class LinearWorkspaces {
 
   async activate(id: string): Promise<void> {
     this.#require(id)
-    await this.file.change((all) => all.map((stored) => ({ ...stored, workspace: { ...stored.workspace, current: stored.workspace.id === id } })))
+    await this.file.change((all) =>
+      all.map((stored) => ({ ...stored, workspace: { ...stored.workspace, current: stored.workspace.id === id } })),
+    )
   }
 
   async remove(id: string): Promise<void> {
@@ -92,7 +99,12 @@ export class LinearWorkspaces {
   }
 
   /** A question about one workspace. */
-  async ask<Schema extends z.ZodType>(id: string, query: string, variables: Record<string, unknown>, schema: Schema): Promise<z.output<Schema>> {
+  async ask<Schema extends z.ZodType>(
+    id: string,
+    query: string,
+    variables: Record<string, unknown>,
+    schema: Schema,
+  ): Promise<z.output<Schema>> {
     return askLinear(this.environment, await this.tokenOf(id), query, variables, schema)
   }
 
@@ -116,7 +128,8 @@ export class LinearWorkspaces {
       await this.#update(id, { status: 'invalid' })
       throw new HttpFailure(409, 'The sign-in at Linear has expired. Sign in again in the settings.', { code: 'AUTHENTICATION_REQUIRED' })
     }
-    const keep = (all: StoredWorkspace[]) => all.map((stored) => (stored.refreshToken === refreshToken ? { workspace: stored.workspace, ...grant } : stored))
+    const keep = (all: StoredWorkspace[]) =>
+      all.map((stored) => (stored.refreshToken === refreshToken ? { workspace: stored.workspace, ...grant } : stored))
     // The former sign-in is used up: the new one counts also where it can't be written down.
     await this.file.change(keep).catch(() => (this.file.value = keep(this.file.value)))
     return grant.token

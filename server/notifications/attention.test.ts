@@ -12,7 +12,14 @@ test.each<[string, Step[], told: number | null]>([
   ['is not told who turns away later', [[10_000, false]], null],
   ['is told who turned away just then', [[500, false]], 500],
   ['is told later whose window closed without a word', [[Infinity, false]], 75_000],
-  ['is told although an old report comes late', [[500, false], [600, true, 1_000]], 500],
+  [
+    'is told although an old report comes late',
+    [
+      [500, false],
+      [600, true, 1_000],
+    ],
+    500,
+  ],
 ])('somebody %s', (_name, steps, told) => {
   const attention = createAttention()
   const start = Date.now()

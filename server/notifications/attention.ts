@@ -37,7 +37,10 @@ export function createAttention() {
         since: Date.now(),
         tell,
         timer: setTimeout(() => {
-          held.set(installId, (held.get(installId) ?? []).filter((other) => other !== notice))
+          held.set(
+            installId,
+            (held.get(installId) ?? []).filter((other) => other !== notice),
+          )
           tell()
         }, remaining).unref(),
       }

@@ -23,11 +23,14 @@ export async function composeNotice(services: Needs, occasion: Occasion): Promis
   const read = async (name: string) => readers[name]!().catch(() => '')
   const fill = async (template: string): Promise<ServerText> => {
     // Every second one is the name of a placeholder.
-    const parts = await Promise.all(template.split(placeholder).map((part, index) =>
-      index % 2 === 0 ? part : Object.hasOwn(readers, part) ? read(part) : `{${part}}`))
+    const parts = await Promise.all(
+      template.split(placeholder).map((part, index) => (index % 2 === 0 ? part : Object.hasOwn(readers, part) ? read(part) : `{${part}}`)),
+    )
     return parts.every((part) => typeof part === 'string') ? parts.join('').trim() : parts
   }
-  const title = own.title ? await fill(own.title) : { key: builtInTitles[occasion.kind], values: { session_name: await read('session_name') } }
+  const title = own.title
+    ? await fill(own.title)
+    : { key: builtInTitles[occasion.kind], values: { session_name: await read('session_name') } }
   return wordNotice(title, await fill(own.message || builtInMessage))
 }
 

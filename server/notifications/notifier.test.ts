@@ -62,7 +62,15 @@ test.each([
 ])('the run "%s" is told as %s', async (script, kind, title, body) => {
   const sessionId = await createSession()
   await show(sessionId, script)
-  const notice = { kind, title, body: expect.stringMatching(body), texts: expect.anything(), tag: `${kind}-${sessionId}`, sessionId, directory }
+  const notice = {
+    kind,
+    title,
+    body: expect.stringMatching(body),
+    texts: expect.anything(),
+    tag: `${kind}-${sessionId}`,
+    sessionId,
+    directory,
+  }
   await eventually(() => noticesOf(sessionId)).toEqual([notice])
 })
 
@@ -96,7 +104,7 @@ test('a queue is told of once, when it has run empty', async () => {
   expect((await client.message.list({ sessionID })).data.filter(({ type }) => type === 'user')).toHaveLength(3)
 })
 
-test('the user\'s template is filled in; an empty text is the built-in one, an unknown name stays', async () => {
+test("the user's template is filled in; an empty text is the built-in one, an unknown name stays", async () => {
   const completion = { title: '', message: '{project_name}, {worktree}, {branch}, {agent_name}, {model_name}, {constructor}' }
   const projects = [{ id: 'any', path: directory, label: 'The Harbor' }]
   await server.services.settings.change({ projects, notificationTemplates: { ...builtIn, completion } })

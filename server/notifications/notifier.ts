@@ -49,7 +49,8 @@ export function createNotifier(services: Needs): Notifier {
 
   function tell(...[cause, id, message]: Parameters<Notifier['tell']>): void {
     publish(cause, id, message).catch(async (error) => {
-      if (openCode.state().ready && !(await isSessionGone(openCode, id))) log.warn('notifications', 'A notification could not be made', error)
+      if (openCode.state().ready && !(await isSessionGone(openCode, id)))
+        log.warn('notifications', 'A notification could not be made', error)
     })
   }
 

@@ -18,14 +18,27 @@ function read(sealed: string, key: Buffer): unknown {
 test('a closed phone hears what the agent asks, its sender does not, and one that is gone is forgotten', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-phones-'))
   const sender = await openPushService()
-  const variables = { PORT: '0', MORVALEN_DATA_DIR: folder, OPENCODE_URL: 'http://127.0.0.1:9', MORVALEN_PHONE_PUSH_URL: `${sender.address}/send` }
+  const variables = {
+    PORT: '0',
+    MORVALEN_DATA_DIR: folder,
+    OPENCODE_URL: 'http://127.0.0.1:9',
+    MORVALEN_PHONE_PUSH_URL: `${sender.address}/send`,
+  }
   const server = await startServer(readEnvironment(variables), { info() {}, warn() {} })
   try {
     const call = async (method: string, path: string, body: object) =>
-      (await fetch(`${server.address}/api/push/${path}`, { method, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) })).status
-    const tell = () => server.services.stream.publish({
-      type: 'morvalen:notification', properties: { kind: 'question', title: 'May I?', body: 'rm -r build', tag: 'question-ses_1', sessionId: 'ses_1' },
-    })
+      (
+        await fetch(`${server.address}/api/push/${path}`, {
+          method,
+          headers: { 'content-type': 'application/json' },
+          body: JSON.stringify(body),
+        })
+      ).status
+    const tell = () =>
+      server.services.stream.publish({
+        type: 'morvalen:notification',
+        properties: { kind: 'question', title: 'May I?', body: 'rm -r build', tag: 'question-ses_1', sessionId: 'ses_1' },
+      })
     expect(await (await fetch(`${server.address}/api/push/phones`)).json()).toEqual({ reachable: true })
     const key = randomBytes(32)
     const phone = { token: 'device', platform: 'ios', pushKey: key.toString('base64'), installId: 'phone' }

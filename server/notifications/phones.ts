@@ -13,18 +13,28 @@ export type HeldPhone = z.output<typeof heldPhone>
 const mostPhones = 100
 const patience = 20_000
 
-export async function openPhones({ dataDirectory, phonePushUrl, serverId }: { dataDirectory: string; phonePushUrl: string | null; serverId: string }) {
+export async function openPhones({
+  dataDirectory,
+  phonePushUrl,
+  serverId,
+}: {
+  dataDirectory: string
+  phonePushUrl: string | null
+  serverId: string
+}) {
   const file = await JsonFile.open<HeldPhone[]>(join(dataDirectory, 'push-phones.json'), [], (raw) => z.array(heldPhone).parse(raw))
-  const remove = (token: string) => file.change((all) => (all.some((one) => one.token === token) ? all.filter((one) => one.token !== token) : all))
+  const remove = (token: string) =>
+    file.change((all) => (all.some((one) => one.token === token) ? all.filter((one) => one.token !== token) : all))
 
   return {
     areReachable: phonePushUrl !== null,
     list: (): readonly HeldPhone[] => file.value,
     remove,
-    register: (phone: z.output<typeof phoneRegistration>, { kind, id }: Holder) => file.change((all) => {
-      const others = all.filter(({ token, installId }) => token !== phone.token && installId !== phone.installId)
-      return [...others, { ...phone, holder: { kind, id } }].slice(-mostPhones)
-    }),
+    register: (phone: z.output<typeof phoneRegistration>, { kind, id }: Holder) =>
+      file.change((all) => {
+        const others = all.filter(({ token, installId }) => token !== phone.token && installId !== phone.installId)
+        return [...others, { ...phone, holder: { kind, id } }].slice(-mostPhones)
+      }),
     async send(phone: HeldPhone, payload: PushPayload): Promise<void> {
       if (!phonePushUrl) return
       const response = await fetch(phonePushUrl, {
@@ -40,7 +50,11 @@ export async function openPhones({ dataDirectory, phonePushUrl, serverId }: { da
 }
 
 /** What the sender learns. The texts are for the phone alone where that has given a key. */
-function describe({ token, platform, environment, pushKey }: HeldPhone, { title, body, tag, data }: PushPayload, serverId: string): PhonePush {
+function describe(
+  { token, platform, environment, pushKey }: HeldPhone,
+  { title, body, tag, data }: PushPayload,
+  serverId: string,
+): PhonePush {
   const texts = pushKey ? { sealed: seal(JSON.stringify({ title, body }), pushKey) } : { title, body }
   return { token, platform, ...(environment && { environment }), tag, data: { ...data, serverId }, ...texts }
 }

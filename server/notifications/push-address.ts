@@ -8,14 +8,27 @@ import { parseUrl } from '../../src/lib/parse-url'
 
 const internal = new BlockList()
 for (const [network, prefix] of [
-  ['0.0.0.0', 8], ['10.0.0.0', 8], ['100.64.0.0', 10], ['127.0.0.0', 8], ['169.254.0.0', 16], ['172.16.0.0', 12],
-  ['192.0.0.0', 24], ['192.168.0.0', 16], ['198.18.0.0', 15], ['224.0.0.0', 3],
-] as const) internal.addSubnet(network, prefix, 'ipv4')
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.0.0.0', 24],
+  ['192.168.0.0', 16],
+  ['198.18.0.0', 15],
+  ['224.0.0.0', 3],
+] as const)
+  internal.addSubnet(network, prefix, 'ipv4')
 /** Of IPv6 only these are handed out for the internet; some of them stand for an address of IPv4. */
 const publicIPv6 = new BlockList()
 publicIPv6.addSubnet('2000::', 3, 'ipv6')
 const translatedIPv6 = new BlockList()
-for (const [network, prefix] of [['2001::', 32], ['2002::', 16]] as const) translatedIPv6.addSubnet(network, prefix, 'ipv6')
+for (const [network, prefix] of [
+  ['2001::', 32],
+  ['2002::', 16],
+] as const)
+  translatedIPv6.addSubnet(network, prefix, 'ipv6')
 
 export function isPublicAddress(address: string): boolean {
   if (isInOwnNetwork(address)) return false

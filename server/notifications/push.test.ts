@@ -38,11 +38,20 @@ async function call(method: string, path: string, body?: object) {
 }
 
 const receiver = createReceiver()
-const subscriptionOf = (installId: string, endpoint = `${service.address}/${installId}`) =>
-  ({ endpoint, keys: receiver.keys, origin: 'https://desk.example', platform: 'web', installId })
+const subscriptionOf = (installId: string, endpoint = `${service.address}/${installId}`) => ({
+  endpoint,
+  keys: receiver.keys,
+  origin: 'https://desk.example',
+  platform: 'web',
+  installId,
+})
 const notice = { kind: 'completion' as const, title: 'Done: Bread ✓', body: 'It rose.', tag: 'completion-ses_1', sessionId: 'ses_1' }
 const tell = () => server.services.stream.publish({ type: 'morvalen:notification', properties: notice })
-const reached = () => service.deliveries.splice(0).map(({ path }) => path).sort()
+const reached = () =>
+  service.deliveries
+    .splice(0)
+    .map(({ path }) => path)
+    .sort()
 
 test('what a window is told reaches closed browsers too, sealed, and over a restart with the same key', async () => {
   const { publicKey } = (await call('GET', 'key')).body
@@ -82,7 +91,10 @@ test('each device is told in its own language, with the times as they are writte
   const devices = { german: 'de-AT', british: 'en-GB', klingon: '../../tlh', old: undefined }
   for (const [installId, locale] of Object.entries(devices)) await call('POST', 'subscriptions', { ...subscriptionOf(installId), locale })
   const time = { time: Date.UTC(2031, 11, 24, 17, 5), timezone: 'UTC' }
-  const words = wordNotice({ key: 'server.notice.scheduledTask', values: { name: 'Bread {time}' } }, { key: 'server.task.missed', values: { time } })
+  const words = wordNotice(
+    { key: 'server.notice.scheduledTask', values: { name: 'Bread {time}' } },
+    { key: 'server.task.missed', values: { time } },
+  )
   service.deliveries.length = 0
   server.services.notifier.notify({ ...notice, ...words })
   await eventually(() => service.deliveries.filter(({ path }) => path.slice(1) in devices).length).toBe(4)
@@ -113,12 +125,28 @@ test('a device that was revoked hears nothing more of the agent’s questions', 
 
 test('nothing is sent into the network of the server', async () => {
   const refused = [
-    'http://push.example.org/a', 'https://127.0.0.1/a', 'https://[::1]/a', 'https://localhost/a', 'https://2130706433/a', 'https://me:pw@push.example.org/',
+    'http://push.example.org/a',
+    'https://127.0.0.1/a',
+    'https://[::1]/a',
+    'https://localhost/a',
+    'https://2130706433/a',
+    'https://me:pw@push.example.org/',
   ]
   for (const endpoint of refused) expect(await call('POST', 'subscriptions', subscriptionOf('x', endpoint))).toMatchObject({ status: 400 })
   expect(isPushEndpoint('https://push.example.org/a', null)).toBe(true)
   expect(isPushEndpoint(`${service.address}/a`, null)).toBe(false)
-  const addresses = ['10.1.2.3', '172.20.0.1', '192.168.1.1', '169.254.169.254', '100.64.0.1', '::1', 'fd00::1', 'fe80::1', '::ffff:10.0.0.1', '2002:a00:1::']
+  const addresses = [
+    '10.1.2.3',
+    '172.20.0.1',
+    '192.168.1.1',
+    '169.254.169.254',
+    '100.64.0.1',
+    '::1',
+    'fd00::1',
+    'fe80::1',
+    '::ffff:10.0.0.1',
+    '2002:a00:1::',
+  ]
   expect(addresses.filter(isPublicAddress)).toEqual([])
   expect(['93.184.215.14', '2606:2800:21f::1'].filter(isPublicAddress)).toHaveLength(2)
 })

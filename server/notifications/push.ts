@@ -6,7 +6,13 @@ import type { RequestDetails } from 'web-push'
 import { z } from 'zod'
 import { wordNotice } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
-import { type PhoneRegistration, type PushActivity, type PushPayload, pushSubscription, type PushSubscriptionRecord } from '../../src/contract/push'
+import {
+  type PhoneRegistration,
+  type PushActivity,
+  type PushPayload,
+  pushSubscription,
+  type PushSubscriptionRecord,
+} from '../../src/contract/push'
 import type { Locale } from '../../src/lib/locales'
 import type { Authority, Holder } from '../access/caller'
 import type { Log } from '../services'
@@ -33,7 +39,14 @@ const patience = 20_000
 /** A message has room for 4 KB. */
 const longest = { title: 200, body: 600 }
 
-type Options = { dataDirectory: string; pushServiceUrl: string | null; phonePushUrl: string | null; serverId: string; log: Log; authority: Pick<Authority, 'isValid'> }
+type Options = {
+  dataDirectory: string
+  pushServiceUrl: string | null
+  phonePushUrl: string | null
+  serverId: string
+  log: Log
+  authority: Pick<Authority, 'isValid'>
+}
 
 /** Notices for browsers that have no window open. */
 export type Push = {
@@ -57,12 +70,13 @@ export type Push = {
 /** Sends notices to the browsers and phones that asked for them and have no window in sight. */
 export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, serverId, log, authority }: Options): Promise<Push> {
   const keys = await openKeys(dataDirectory)
-  const file = await JsonFile.open<HeldSubscription[]>(
-    join(dataDirectory, 'push-subscriptions.json'), [], (raw) => z.array(heldSubscription).parse(raw),
+  const file = await JsonFile.open<HeldSubscription[]>(join(dataDirectory, 'push-subscriptions.json'), [], (raw) =>
+    z.array(heldSubscription).parse(raw),
   )
   const phones = await openPhones({ dataDirectory, phonePushUrl, serverId })
   const attention = createAttention()
-  const isKnown = (installId: string) => [...file.value, ...phones.list()].some((one) => one.installId === installId && authority.isValid(one.holder))
+  const isKnown = (installId: string) =>
+    [...file.value, ...phones.list()].some((one) => one.installId === installId && authority.isValid(one.holder))
 
   const remove = (endpoint: string) =>
     file.change((all) => (all.some((one) => one.endpoint === endpoint) ? all.filter((one) => one.endpoint !== endpoint) : all))
@@ -73,7 +87,10 @@ export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, se
     const { generateRequestDetails } = await import('web-push')
     const payload = JSON.stringify(await describe(notice, subscription.locale))
     const details = generateRequestDetails(subscription, payload, {
-      vapidDetails: { subject: subjectOf(subscription), ...keys }, TTL: lifetime, urgency: 'high', topic,
+      vapidDetails: { subject: subjectOf(subscription), ...keys },
+      TTL: lifetime,
+      urgency: 'high',
+      topic,
     })
     const status = await post(details, pushServiceUrl)
     if (status === 404 || status === 410) await remove(subscription.endpoint)
@@ -83,10 +100,11 @@ export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, se
   return {
     publicKey: keys.publicKey,
     allows: (endpoint) => isPushEndpoint(endpoint, pushServiceUrl),
-    subscribe: (subscription, { kind, id }) => file.change((all) => {
-      const others = all.filter(({ endpoint, installId }) => endpoint !== subscription.endpoint && installId !== subscription.installId)
-      return [...others, { ...subscription, holder: { kind, id } }].slice(-mostSubscriptions)
-    }),
+    subscribe: (subscription, { kind, id }) =>
+      file.change((all) => {
+        const others = all.filter(({ endpoint, installId }) => endpoint !== subscription.endpoint && installId !== subscription.installId)
+        return [...others, { ...subscription, holder: { kind, id } }].slice(-mostSubscriptions)
+      }),
     unsubscribe: remove,
     phones,
     noteActivity({ installId, active, at }) {
@@ -118,7 +136,9 @@ export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, se
 }
 
 async function openKeys(dataDirectory: string): Promise<z.output<typeof keyPair>> {
-  const file = await JsonFile.open<z.output<typeof keyPair> | null>(join(dataDirectory, 'push-keys.json'), null, (raw) => keyPair.parse(raw))
+  const file = await JsonFile.open<z.output<typeof keyPair> | null>(join(dataDirectory, 'push-keys.json'), null, (raw) =>
+    keyPair.parse(raw),
+  )
   if (file.value) return file.value
   // Kept for good: subscriptions hold for this pair alone.
   const pair = createECDH('prime256v1')
@@ -163,6 +183,8 @@ function post({ endpoint, headers, body }: RequestDetails, ownService: string | 
     request(url, options, (response) => {
       response.resume()
       resolve(response.statusCode ?? 0)
-    }).on('error', reject).end(body)
+    })
+      .on('error', reject)
+      .end(body)
   })
 }

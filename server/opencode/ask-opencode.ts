@@ -19,7 +19,12 @@ export const sessionPath = (sessionId: string) => `/api/session/${encodeURICompo
 export const isUnknownCall = (response: Response) => response.status === 404 && !isJson(response)
 
 /** OpenCode's answer to one of its own calls. Rejects with a sentence for the user. `newerPath`: where it may have the call instead. */
-export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, question: Question = {}, newerPath?: string): Promise<Answer> {
+export async function askOpenCode<Answer>(
+  openCode: OpenCodeLink,
+  path: string,
+  question: Question = {},
+  newerPath?: string,
+): Promise<Answer> {
   const { directory, method, body, signal = AbortSignal.timeout(longestAnswer) } = question
   const response = await openCode.request(path, {
     method,
@@ -30,7 +35,7 @@ export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, 
   if (newerPath !== undefined && isUnknownCall(response)) return askOpenCode(openCode, newerPath, question)
   if (response.status === 404 && question.whenUnknown) throw new HttpFailure(404, question.whenUnknown)
   if (!response.ok) {
-    const { message } = (await response.json().catch(() => null)) as { message?: unknown } ?? {}
+    const { message } = ((await response.json().catch(() => null)) as { message?: unknown }) ?? {}
     const reason = typeof message === 'string' && message
     throw new HttpFailure(502, reason || `OpenCode refused with status ${response.status}.`)
   }

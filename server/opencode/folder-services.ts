@@ -37,13 +37,15 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
     const busy = await listBusyFolders(openCode)
     const idle = [...waiting].filter(([directory]) => !busy.has(directory))
     for (const [directory] of idle) waiting.delete(directory)
-    await Promise.all(idle.map(async ([directory, followers]) => {
-      await drop(directory, true).catch((error: unknown) => {
-        waiting.set(directory, [...followers, ...(waiting.get(directory) ?? [])])
-        throw error
-      })
-      for (const follow of followers) follow()
-    }))
+    await Promise.all(
+      idle.map(async ([directory, followers]) => {
+        await drop(directory, true).catch((error: unknown) => {
+          waiting.set(directory, [...followers, ...(waiting.get(directory) ?? [])])
+          throw error
+        })
+        for (const follow of followers) follow()
+      }),
+    )
   }
 
   function considerWaiting(): void {

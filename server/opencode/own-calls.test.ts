@@ -18,11 +18,15 @@ it('does without the calls that OpenCode may drop', async () => {
   const openCode = await new TestOpenCode().start()
   onTestFinished(() => openCode.stop())
   const credentials = { user: 'opencode', password: openCode.password }
-  const link = createOpenCodeLink({ environment: { openCodeUrl: openCode.address, openCodeCredentials: credentials } as Environment, log: { info() {}, warn() {} } })
+  const link = createOpenCodeLink({
+    environment: { openCodeUrl: openCode.address, openCodeCredentials: credentials } as Environment,
+    log: { info() {}, warn() {} },
+  })
   onTestFinished(() => link.close())
   await link.waitUntilReady(10_000)
 
-  const generate = () => generateWith(link, { providerID: 'quarry', id: 'granite' } as ModelInfo, { system: '', prompt: 'Hi' }, null, AbortSignal.timeout(5_000))
+  const generate = () =>
+    generateWith(link, { providerID: 'quarry', id: 'granite' } as ModelInfo, { system: '', prompt: 'Hi' }, null, AbortSignal.timeout(5_000))
   await expect(generate()).rejects.toMatchObject({ status: 404 })
   openCode.answer('POST /api/experimental/generate/text', { data: { text: 'Hello' } })
   expect(await generate()).toBe('Hello')
@@ -30,10 +34,16 @@ it('does without the calls that OpenCode may drop', async () => {
   openCode.answer('GET /api/session/ses_1', { data: { location: { directory: '/' } } })
   openCode.answer('POST /api/session/ses_1/synthetic', { data: {} })
   let memory = 'Tabs'
-  const synchronize = () => syncSessionKnowledge({
-    openCode: link, sessions: { metadata: () => ({}) }, settings: { read: () => ({}) },
-    knowledge: { textsFor: async () => ({ 'morvalen.memory': { text: memory, rest: '' } }) },
-  } as unknown as Services, 'ses_1')
+  const synchronize = () =>
+    syncSessionKnowledge(
+      {
+        openCode: link,
+        sessions: { metadata: () => ({}) },
+        settings: { read: () => ({}) },
+        knowledge: { textsFor: async () => ({ 'morvalen.memory': { text: memory, rest: '' } }) },
+      } as unknown as Services,
+      'ses_1',
+    )
   await synchronize()
   await synchronize()
   memory = 'Spaces'
@@ -64,9 +74,15 @@ it('whatever the server asks of OpenCode by itself is published, to the last fie
   }
 
   const projectId = projectIdForPath(directory)
-  await services.settings.change({ projects: [{ id: projectId, path: directory }], responseStyleEnabled: true, responseStylePreset: 'concise' })
+  await services.settings.change({
+    projects: [{ id: projectId, path: directory }],
+    responseStyleEnabled: true,
+    responseStylePreset: 'concise',
+  })
   await call('PATCH', `/api/projects/${projectId}/environment`, { variables: { TOKEN: 'hush hush' } })
-  const { data: { id } } = await call('POST', '/api/session', { location: { directory }, metadata: { morvalen: { kind: 'review' } } })
+  const {
+    data: { id },
+  } = await call('POST', '/api/session', { location: { directory }, metadata: { morvalen: { kind: 'review' } } })
   await call('PUT', `/api/permission-auto-accept/sessions/${id}`, { mode: 'auto', directory })
   const sendConfig = { providerID: 'quarry', modelID: 'granite', agent: 'build' }
   const queue = (text: string, more = {}) => {
@@ -86,9 +102,26 @@ it('whatever the server asks of OpenCode by itself is published, to the last fie
   expect(faults).toEqual([])
   expect(openCode.faults).toEqual([])
   // So that none of them is left out one day without a word.
-  expect([...names]).toEqual(expect.arrayContaining([
-    'session.environment', 'session.permission.reply', 'session.switchModel', 'session.switchAgent', 'session.synthetic', 'session.prompt',
-    'session.command', 'session.instructions.entry.list', 'session.instructions.entry.put', 'session.inbox.list', 'session.messages',
-    'generate.textLegacy', 'mcp.add', 'debug.location.evict', 'config.get', 'session.create', 'session.remove', 'project.list',
-  ]))
+  expect([...names]).toEqual(
+    expect.arrayContaining([
+      'session.environment',
+      'session.permission.reply',
+      'session.switchModel',
+      'session.switchAgent',
+      'session.synthetic',
+      'session.prompt',
+      'session.command',
+      'session.instructions.entry.list',
+      'session.instructions.entry.put',
+      'session.inbox.list',
+      'session.messages',
+      'generate.textLegacy',
+      'mcp.add',
+      'debug.location.evict',
+      'config.get',
+      'session.create',
+      'session.remove',
+      'project.list',
+    ]),
+  )
 })

@@ -6,16 +6,37 @@ import type { OpenCodeLink } from './link/open-code-link'
 
 /** All others stay behind: a window's headers may hold its login, or the keys to a network it comes through. */
 const passedOnHeaders = [
-  'accept', 'content-type', 'if-match', 'if-modified-since', 'if-none-match', 'if-range', 'range',
-  'x-opencode-ticket', 'x-opencode-workspace',
+  'accept',
+  'content-type',
+  'if-match',
+  'if-modified-since',
+  'if-none-match',
+  'if-range',
+  'range',
+  'x-opencode-ticket',
+  'x-opencode-workspace',
 ]
 
 /** What these say is for this server to say, or was said to it. */
-const keptBackHeaders = new RegExp(`^(${[
-  'access-control-.*', 'date', 'server', 'set-cookie', 'vary', 'www-authenticate', 'content-security-policy', 'x-content-type-options',
-  // With these an agent would send a window's calls elsewhere in this server, or empty the window's storage.
-  'location', 'refresh', 'clear-site-data', 'alt-svc', 'strict-transport-security', 'service-worker-allowed',
-].join('|')})$`)
+const keptBackHeaders = new RegExp(
+  `^(${[
+    'access-control-.*',
+    'date',
+    'server',
+    'set-cookie',
+    'vary',
+    'www-authenticate',
+    'content-security-policy',
+    'x-content-type-options',
+    // With these an agent would send a window's calls elsewhere in this server, or empty the window's storage.
+    'location',
+    'refresh',
+    'clear-site-data',
+    'alt-svc',
+    'strict-transport-security',
+    'service-worker-allowed',
+  ].join('|')})$`,
+)
 
 /** The answer may be a page out of somebody's repository. Opened by its address it must not act as one of ours. */
 const harmless = { 'content-security-policy': 'sandbox', 'x-content-type-options': 'nosniff' }
@@ -48,15 +69,17 @@ export class Proxy {
     if (body !== undefined) headers.set('content-type', 'application/json')
     const wholeBody = body ?? (await readWholeBody(request))
     const limit = soonAnswered.test(pathname) ? AbortSignal.timeout(longestNoting) : null
-    const answer = await this.#openCode.request(pathname + withoutToken(search, searchParams), {
-      method: request.method,
-      headers,
-      body: wholeBody,
-      signal: limit ? AbortSignal.any([request.signal, limit]) : request.signal,
-      directory: this.#directoryOf(request, pathname),
-    }).catch((error: unknown) => {
-      throw limit?.aborted ? new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' }) : error
-    })
+    const answer = await this.#openCode
+      .request(pathname + withoutToken(search, searchParams), {
+        method: request.method,
+        headers,
+        body: wholeBody,
+        signal: limit ? AbortSignal.any([request.signal, limit]) : request.signal,
+        directory: this.#directoryOf(request, pathname),
+      })
+      .catch((error: unknown) => {
+        throw limit?.aborted ? new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' }) : error
+      })
     if (answer.status === 404 && !isJson(answer)) {
       await answer.body?.cancel()
       throw new HttpFailure(404, 'There is nothing at this address.')

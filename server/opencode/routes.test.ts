@@ -73,7 +73,9 @@ describe('passing on', () => {
     const before = openCode.abandoned
     openCode.answers['POST /api/experimental/session/ses_1/wait'] = () => {}
     const caller = new AbortController()
-    const answer = send('/api/experimental/session/ses_1/wait', { method: 'POST', signal: caller.signal }).catch((error: Error) => error.name)
+    const answer = send('/api/experimental/session/ses_1/wait', { method: 'POST', signal: caller.signal }).catch(
+      (error: Error) => error.name,
+    )
     await eventually(() => openCode.seen.length).toBe(1)
     caller.abort()
     expect(await answer).toBe('AbortError')
@@ -83,7 +85,9 @@ describe('passing on', () => {
   it('never lets half a body reach OpenCode', async () => {
     const { port } = new URL(server.address)
     const caller = connect(Number(port), '127.0.0.1')
-    caller.write(`POST /api/session/ses_1/prompt HTTP/1.1\r\nHost: localhost:${port}\r\nx-morvalen-window: 1\r\nContent-Length: 100\r\n\r\n{"text":"delete`)
+    caller.write(
+      `POST /api/session/ses_1/prompt HTTP/1.1\r\nHost: localhost:${port}\r\nx-morvalen-window: 1\r\nContent-Length: 100\r\n\r\n{"text":"delete`,
+    )
     await pause(50)
     caller.destroy()
     await once(caller, 'close')
@@ -121,7 +125,12 @@ describe('passing on', () => {
       sendJson(response, [])
     }
     openCode.answers['GET /api/skill'] = (_request, response) => void response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
-    const headers = { cookie: 'morvalen_session=1', 'x-morvalen-window': '4', 'x-tunnel-secret': '2', referer: 'http://localhost/?mv_url_token=3' }
+    const headers = {
+      cookie: 'morvalen_session=1',
+      'x-morvalen-window': '4',
+      'x-tunnel-secret': '2',
+      referer: 'http://localhost/?mv_url_token=3',
+    }
     const [answer] = await once(sendRaw(`${server.address}/api/mcp`, { headers }).end(), 'response')
     for (const name of ['set-cookie', 'access-control-allow-origin']) expect(answer.headers).not.toHaveProperty(name)
     for (const name of Object.keys(headers)) expect(openCode.seen[0]?.headers).not.toHaveProperty(name)
@@ -181,9 +190,22 @@ describe('what the server adds', () => {
   })
 
   it('lists what still waits for the agent behind the newest messages, and nothing twice', async () => {
-    const waiting = (id: string) => ({ id, sessionID: 'ses_1', time: { created: 2 }, type: 'user', payload: { text: id }, delivery: 'queue' })
+    const waiting = (id: string) => ({
+      id,
+      sessionID: 'ses_1',
+      time: { created: 2 },
+      type: 'user',
+      payload: { text: id },
+      delivery: 'queue',
+    })
     openCode.answer('GET /api/session/ses_1/inbox', { data: [waiting('msg_2'), waiting('msg_3'), waiting('msg_4')] })
-    openCode.answer('GET /api/session/ses_1/message', { data: [{ id: 'msg_2', type: 'user' }, { id: 'msg_1', type: 'user' }], cursor: {} })
+    openCode.answer('GET /api/session/ses_1/message', {
+      data: [
+        { id: 'msg_2', type: 'user' },
+        { id: 'msg_1', type: 'user' },
+      ],
+      cursor: {},
+    })
     const list = async (query: string) => {
       const { data } = await (await send(`/api/session/ses_1/message${query}`)).json()
       return data.map(({ id }: { id: string }) => id)
@@ -198,8 +220,11 @@ describe('what the server adds', () => {
     }
     const text = (length: number) => ({ type: 'text', text: 'x'.repeat(length) })
     const content = [
-      { type: 'text', text: 'Done.' }, call('shell', 'completed', [text(10), { type: 'file', uri: 'data:' }, text(5)]),
-      call('grep', 'error', [text(3)]), call('edit', 'completed', [text(7)]), call('read', 'running'),
+      { type: 'text', text: 'Done.' },
+      call('shell', 'completed', [text(10), { type: 'file', uri: 'data:' }, text(5)]),
+      call('grep', 'error', [text(3)]),
+      call('edit', 'completed', [text(7)]),
+      call('read', 'running'),
     ]
     openCode.answer('GET /api/session/ses_1/message', { data: [{ type: 'assistant', id: 'msg_1', content }], cursor: {} })
     const read = async (headers: Record<string, string>) => {

@@ -1,5 +1,9 @@
 import {
-  browserDriverHeader, eventStreamPath, longestHealthWait, messageStreamPath, type OpenCodeCompatibility,
+  browserDriverHeader,
+  eventStreamPath,
+  longestHealthWait,
+  messageStreamPath,
+  type OpenCodeCompatibility,
 } from '../../src/contract/opencode'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
@@ -67,9 +71,11 @@ async function checkHealth(openCode: OpenCodeLink): Promise<boolean> {
     return (await openCode.request('/api/info', { signal: AbortSignal.timeout(longestHealthCheck) })).ok
   } catch (error) {
     const isTooSlow = (error as Error).name === 'TimeoutError'
-    throw isTooSlow ? new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' }) : new HttpFailure(502, 'OpenCode is not running.', {
-      code: 'opencode-stopped',
-    })
+    throw isTooSlow
+      ? new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' })
+      : new HttpFailure(502, 'OpenCode is not running.', {
+          code: 'opencode-stopped',
+        })
   }
 }
 

@@ -24,7 +24,9 @@ function contentPolicyFor(page: string): string {
     'form-action': "'self'",
     'frame-ancestors': "'self'",
   }
-  return Object.entries(rules).map(([name, sources]) => `${name} ${sources}`).join('; ')
+  return Object.entries(rules)
+    .map(([name, sources]) => `${name} ${sources}`)
+    .join('; ')
 }
 
 export function ownPageHeaders(page: string): Record<string, string> {

@@ -85,7 +85,11 @@ describe('assets', () => {
 
   it('install the page with the name and position that its user has chosen', async () => {
     const ask = async (query: string) => (await get(`/manifest.webmanifest?${query}`)).json()
-    expect(await ask('name=%20My%20%22agent%22&orientation=landscape')).toEqual({ name: 'My "agent"', short_name: 'My "agent"', orientation: 'landscape' })
+    expect(await ask('name=%20My%20%22agent%22&orientation=landscape')).toEqual({
+      name: 'My "agent"',
+      short_name: 'My "agent"',
+      orientation: 'landscape',
+    })
     expect(await ask('name=&orientation=sideways')).toEqual({})
   })
 

@@ -14,7 +14,10 @@ const oneYear = 'public, max-age=31536000, immutable'
 const askEachTime = 'no-cache'
 
 /** Of the documents that stand around pages of others. */
-const hostHeaders: Record<string, (page: string, address: URL) => Record<string, string>> = { [pageHostPath]: pageHostHeaders, [extensionHostPath]: extensionHostHeaders }
+const hostHeaders: Record<string, (page: string, address: URL) => Record<string, string>> = {
+  [pageHostPath]: pageHostHeaders,
+  [extensionHostPath]: extensionHostHeaders,
+}
 
 /** The built pages with all they load, the fonts of the installed font packages, and the logos of providers. */
 export const pagesRoom: Room = ({ http }, { environment }) => {

@@ -89,7 +89,10 @@ export class AutomaticReplies {
   #tellUser({ id, sessionID, action, resources }: PermissionRequest): void {
     if (this.#told.has(id)) return
     this.#told.add(id)
-    this.#services.notifier.tell('question', sessionID, { key: 'server.notice.permission', values: { action, resources: toOneLine(resources.join(', ')) } })
+    this.#services.notifier.tell('question', sessionID, {
+      key: 'server.notice.permission',
+      values: { action, resources: toOneLine(resources.join(', ')) },
+    })
   }
 
   /** Answers false when the request still waits. */

@@ -35,9 +35,11 @@ export class ModeBook implements PermissionModeBook {
     private readonly file: JsonFile<z.output<typeof storedTables>>,
     private readonly stream: MessageStream,
   ) {
-    this.#tables = new Map(Object.entries(file.value).map(([scope, { revision, modes }]) => {
-      return [scope, { revision, modes: new Map(Object.entries(modes)) }]
-    }))
+    this.#tables = new Map(
+      Object.entries(file.value).map(([scope, { revision, modes }]) => {
+        return [scope, { revision, modes: new Map(Object.entries(modes)) }]
+      }),
+    )
   }
 
   static async open(dataDirectory: string, stream: MessageStream): Promise<ModeBook> {
@@ -72,7 +74,10 @@ export class ModeBook implements PermissionModeBook {
       const table = { revision: revision + 1, modes }
       await this.file.change((tables) => ({ ...tables, [scope]: { revision: table.revision, modes: Object.fromEntries(modes) } }))
       this.#tables.set(scope, table)
-      this.stream.publish({ type: 'morvalen:permission-auto-accept.updated', properties: { ...this.table(scope), ...(scope && { spaceId: scope }) } })
+      this.stream.publish({
+        type: 'morvalen:permission-auto-accept.updated',
+        properties: { ...this.table(scope), ...(scope && { spaceId: scope }) },
+      })
     })
     for (const listener of this.#listeners) listener(mode)
   }

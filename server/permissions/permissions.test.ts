@@ -113,7 +113,7 @@ test('every window hears of a change; modes and their count outlive the server, 
   await vi.waitFor(async () => expect(await second.modes()).toEqual({ modes: { other: 'ask' }, revision: 3 }))
 })
 
-test('what can\'t be checked is left to the user, once, until the user allows everything', async () => {
+test("what can't be checked is left to the user, once, until the user allows everything", async () => {
   const server = await openServer()
   const session = await newSession()
   await server.setMode(session, 'safety')

@@ -17,7 +17,8 @@ export const permissionsRoom: Room<'permissionModes'> = ({ http }, services) => 
 
   openCode.onEvent(({ type, data }) => {
     if (type !== 'session.deleted') return
-    book.change(openCode.spaceOf(String(data.sessionID)) ?? '', String(data.sessionID), null)
+    book
+      .change(openCode.spaceOf(String(data.sessionID)) ?? '', String(data.sessionID), null)
       .catch((error) => log.warn('permissions', 'The mode of a deleted session could not be forgotten', error))
   })
 

@@ -6,7 +6,9 @@ import { delimiter } from 'node:path'
  */
 export function outerVariables(): NodeJS.ProcessEnv {
   const isByNpm = process.env.npm_lifecycle_event !== undefined
-  const own = isByNpm ? /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST|NODE_ENV|INIT_CWD|NODE|COLOR|npm_.*)$/i : /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST)$/
+  const own = isByNpm
+    ? /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST|NODE_ENV|INIT_CWD|NODE|COLOR|npm_.*)$/i
+    : /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST)$/
   const outer = Object.fromEntries(Object.entries(process.env).filter(([name]) => !own.test(name)))
   const path = outer.PATH?.split(delimiter)
   // The folders of npm's own programs stand in front of the user's.

@@ -51,7 +51,11 @@ type ProgramOptions = Pick<RunOptions, 'signal'> & {
 }
 
 /** A program of the machine's, which needs no certain folder. One that can't be started has failed, too. */
-export async function runProgram(program: string, args: readonly string[], { longest, signal, input, env = outerVariables(), shell }: ProgramOptions) {
+export async function runProgram(
+  program: string,
+  args: readonly string[],
+  { longest, signal, input, env = outerVariables(), shell }: ProgramOptions,
+) {
   const folder = process.cwd()
   const child = spawn(program, args, { ...ownGroup(folder), env, shell })
   const limit = AbortSignal.timeout(longest)
@@ -87,8 +91,13 @@ export async function withOutputFiles(run: (files: OutputFiles) => Promise<RunRe
 
 /** On a full disk there is no room for the words that would say so. */
 async function explainSilence(messages: FileHandle): Promise<string> {
-  const error = await messages.write(Buffer.alloc(longestMessages)).then(() => null, (failure: NodeJS.ErrnoException) => failure)
-  return /^(ENOSPC|EDQUOT)$/.test(error?.code ?? '') ? `The disk is full, at least where ${tmpdir()} lies. Make room on it, then try again.` : ''
+  const error = await messages.write(Buffer.alloc(longestMessages)).then(
+    () => null,
+    (failure: NodeJS.ErrnoException) => failure,
+  )
+  return /^(ENOSPC|EDQUOT)$/.test(error?.code ?? '')
+    ? `The disk is full, at least where ${tmpdir()} lies. Make room on it, then try again.`
+    : ''
 }
 
 /** The program has moved the place at which both read and write. */
@@ -137,7 +146,12 @@ const longestFarewell = 10_000
 /** In milliseconds, after the end of a program. What it leaves running in the background may keep its pipes open for good. */
 const longestSilence = 200
 
-export function follow(child: RunningProgram, folder: string, options: Omit<RunOptions, 'input'> & Pick<ProgramOptions, 'input'>, printsMessages = false): Promise<RunResult> {
+export function follow(
+  child: RunningProgram,
+  folder: string,
+  options: Omit<RunOptions, 'input'> & Pick<ProgramOptions, 'input'>,
+  printsMessages = false,
+): Promise<RunResult> {
   const { signal, onMessage, input = '', enough } = options
   let [output, messages, pieces] = ['', '', 0]
   const hear = (text: string) => {
@@ -176,7 +190,11 @@ export function follow(child: RunningProgram, folder: string, options: Omit<RunO
     })
     const finish = (code: number | null) => {
       const isEnough = !isWhole && enough !== undefined
-      resolve(isWhole || isEnough ? { isFine: isEnough || code === 0, code, output, messages } : { isFine: false, code, output, messages: 'This is more text than can be read at once.' })
+      resolve(
+        isWhole || isEnough
+          ? { isFine: isEnough || code === 0, code, output, messages }
+          : { isFine: false, code, output, messages: 'This is more text than can be read at once.' },
+      )
     }
     const finishInSilence = (code: number | null) => {
       const heard = pieces

@@ -23,7 +23,9 @@ test('a program that cannot be started fails alone', async () => {
   const other = run('sleep 0.3; echo fine')
   const tooLong = await run('true', '', {}).then(() => run(`: ${'x'.repeat(10_000_000)}`))
   expect(tooLong).toMatchObject({ isFine: false, messages: expect.stringContaining('E2BIG') })
-  await expect(follow(startApart({ file: 'no-such-program', args: [], options: {}, input: '' }), tmpdir(), {})).rejects.toThrow('not installed')
+  await expect(follow(startApart({ file: 'no-such-program', args: [], options: {}, input: '' }), tmpdir(), {})).rejects.toThrow(
+    'not installed',
+  )
   expect(await other).toMatchObject({ output: 'fine\n' })
 })
 
@@ -60,11 +62,15 @@ test('the process that starts them can be ended, and comes back for the next pro
 test.each([
   ['nothing', 'echo $$; sleep 60'],
   ['not even what heeds no request', 'trap "" TERM; echo $$; sleep 60 & sleep 61'],
-])('%s goes on when the server is gone', async (_name, command) => {
-  const starter = fork(fileURLToPath(new URL('starter-process.js', import.meta.url)), { execArgv: [], serialization: 'advanced' })
-  starter.send({ id: 1, start: { file: 'sh', args: ['-c', command], options: ownGroup(tmpdir()), input: '' } })
-  const [{ value }] = (await once(starter, 'message')) as [{ value: Buffer }]
-  starter.disconnect()
-  await once(starter, 'exit')
-  await vi.waitFor(() => expect(isRunning(Number(value))).toBe(false))
-}, 20_000)
+])(
+  '%s goes on when the server is gone',
+  async (_name, command) => {
+    const starter = fork(fileURLToPath(new URL('starter-process.js', import.meta.url)), { execArgv: [], serialization: 'advanced' })
+    starter.send({ id: 1, start: { file: 'sh', args: ['-c', command], options: ownGroup(tmpdir()), input: '' } })
+    const [{ value }] = (await once(starter, 'message')) as [{ value: Buffer }]
+    starter.disconnect()
+    await once(starter, 'exit')
+    await vi.waitFor(() => expect(isRunning(Number(value))).toBe(false))
+  },
+  20_000,
+)

@@ -35,7 +35,10 @@ class Program extends EventEmitter implements RunningProgram {
   readonly stderr = new Readable({ read() {} })
   #canBeginAgain = true
 
-  constructor(private readonly id: number, private readonly start: Start) {
+  constructor(
+    private readonly id: number,
+    private readonly start: Start,
+  ) {
     super()
   }
 
@@ -81,7 +84,12 @@ function tellStarter(message: { id: number; start?: Start }): void {
 
 function beginStarter(): ChildProcess {
   const place = fileURLToPath(new URL('starter-process.js', import.meta.url))
-  const child = fork(place, { ...ownGroup(process.cwd()), execArgv: [], serialization: 'advanced', stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+  const child = fork(place, {
+    ...ownGroup(process.cwd()),
+    execArgv: [],
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  })
   child.on('message', ({ id, ...news }: News & { id: number }) => programs.get(id)?.hear(news))
   const lose = () => {
     if (starter !== child) return

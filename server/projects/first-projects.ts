@@ -29,10 +29,19 @@ export async function takeFirstProjects(services: Services): Promise<void> {
     if (!path || isPathWithin(homedir(), path) || paths.includes(path)) continue
     // OpenCode knows these because this server asks about them: the folder that it was started in, and those of chats.
     if (path === normalizePath(environment.workingDirectory) || isPathWithin(path, normalizePath(environment.dataDirectory))) continue
-    if (await stat(canonical).then((entry) => entry.isDirectory(), () => false)) paths.push(path)
+    if (
+      await stat(canonical).then(
+        (entry) => entry.isDirectory(),
+        () => false,
+      )
+    )
+      paths.push(path)
     if (paths.length === most) break
   }
   if (paths.length === 0 || !isFirstStart()) return
   const addedAt = Date.now()
-  await changeProjects(settings, paths.map((path) => ({ type: 'add', project: { id: projectIdForPath(path), path, addedAt } })))
+  await changeProjects(
+    settings,
+    paths.map((path) => ({ type: 'add', project: { id: projectIdForPath(path), path, addedAt } })),
+  )
 }

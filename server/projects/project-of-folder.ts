@@ -21,17 +21,29 @@ export function findProjectPlace({ settings, workspace }: Needs, projectId: stri
 
 /** For a call of a window, which may be ahead of its own settings. Rejects when there is no such project. */
 export async function requireProject(services: Needs, projectId: string): Promise<ProjectPlace> {
-  return findProjectPlace(services, projectId) ?? { id: projectId, path: normalizePath((await waitForProject(services.settings, projectId)).path) }
+  return (
+    findProjectPlace(services, projectId) ?? {
+      id: projectId,
+      path: normalizePath((await waitForProject(services.settings, projectId)).path),
+    }
+  )
 }
 
 /** The project that a folder belongs to, which may be a worktree or an isolated space of it. Null: none that is open. */
-export async function findProjectOfFolder({ settings, workspace, spaces }: Needs & Pick<Services, 'spaces'>, named: string): Promise<ProjectPlace | null> {
+export async function findProjectOfFolder(
+  { settings, workspace, spaces }: Needs & Pick<Services, 'spaces'>,
+  named: string,
+): Promise<ProjectPlace | null> {
   const spaceId = spaceIdOfDirectory(named)
   const folder = spaceId === null ? named : spaces.projectOf(spaceId)
   if (!folder) return null
   if (isSameOrBelow(folder, workspace.chatsRoot)) return { id: chatsProjectId, path: workspace.chatsRoot }
   const projects = readProjects(settings).map(({ path }) => normalizePath(path))
-  const path = findAround(folder, projects.map((project) => [project, project])) ?? (await findBehindLinks(folder, projects))
+  const path =
+    findAround(
+      folder,
+      projects.map((project) => [project, project]),
+    ) ?? (await findBehindLinks(folder, projects))
   return path === undefined ? null : { id: projectIdForPath(path), path }
 }
 

@@ -25,7 +25,8 @@ test('commands of the repository are trusted only as they were read', async () =
   const { hash } = await trust()
   await call('PUT', '/shared', { draftStarters })
   expect([await trust(), JSON.parse(readShared())]).toEqual([
-    { hash, trusted: false }, { setupWorktree: ['npm ci'], later: 1, draftStarters },
+    { hash, trusted: false },
+    { setupWorktree: ['npm ci'], later: 1, draftStarters },
   ])
 
   expect((await call('POST', '/trust', { hash })).body.trust.trusted).toBe(true)
@@ -58,7 +59,10 @@ test('the shared lists come before those of the user, without what is hidden or 
   share({ projectActions: [action('a'), action('hidden'), action('foreign', { platforms })], draftStarters })
   await call('PUT', '', { projectPath: room.project, projectActions: [action('b')], hiddenSharedActionIds: ['hidden'] })
   const { body } = await call('PUT', '', { projectPath: room.project, draftStarters })
-  expect(body.projectActions.map(({ id, source }) => [id, source])).toEqual([['a', 'shared'], ['b', 'personal']])
+  expect(body.projectActions.map(({ id, source }) => [id, source])).toEqual([
+    ['a', 'shared'],
+    ['b', 'personal'],
+  ])
   expect(body.draftStarters.map(({ source }) => source)).toEqual(['shared', 'personal'])
 })
 

@@ -70,7 +70,10 @@ test('a worktree has the variables of its project, a folder that only claims to 
   room.git(room.project, 'worktree', 'add', '../worktree')
   room.put({ 'outside/.git': `gitdir: ${join(room.project, '.git')}` })
   await change(ownPath(), { TOKEN: 'hush' })
-  for (const [folder, count] of [['../outside', 0], ['../worktree', 1]] as const) {
+  for (const [folder, count] of [
+    ['../outside', 0],
+    ['../worktree', 1],
+  ] as const) {
     sessionFolder = folder
     await room.post(`/api/session/${folder.slice(3)}/prompt`, {})
     expect(sent).toHaveLength(count)
@@ -85,7 +88,15 @@ test('the set-up commands of a worktree have the variables of the project before
   const request = { mode: 'new', branchName: 'next', startCommand: 'echo "$ONE $TWO" > seen.txt' }
   const { body } = await room.call<{ path: string }>('POST', '/api/git/worktrees', { directory: room.project }, request)
   const read = () => readFileSync(join(body.path, 'seen.txt'), 'utf8')
-  await expect.poll(() => { try { return read() } catch { return null } }).toBe('user project\n')
+  await expect
+    .poll(() => {
+      try {
+        return read()
+      } catch {
+        return null
+      }
+    })
+    .toBe('user project\n')
 })
 
 test('a command prints more variables; what was typed comes first, and a failure takes none away', async () => {

@@ -25,7 +25,9 @@ function readOf({ variables }: Stores, project: { path: string }): Readonly<Reco
 /** What the user has set for the innermost project around one of these folders. */
 export async function variablesForFolders(stores: Stores, folders: readonly string[]): Promise<Readonly<Record<string, string>>> {
   const places = await Promise.all(folders.map(resolveLinks))
-  const projects = await Promise.all(readProjects(stores.settings).map(async (project) => ({ project, place: await resolveLinks(project.path) })))
+  const projects = await Promise.all(
+    readProjects(stores.settings).map(async (project) => ({ project, place: await resolveLinks(project.path) })),
+  )
   const around = projects.filter(({ place }) => places.some((folder) => isSameOrBelow(folder, place)))
   const [innermost] = around.sort((one, other) => other.place.length - one.place.length)
   return innermost ? readOf(stores, innermost.project) : {}
@@ -58,7 +60,10 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
     const project = await projectOf(context)
     const change = await readBody(context.req.raw, projectVariablesChange)
     if ('variables' in change) await variables.change(project, change.variables)
-    else await variables.changeCommand(project, () => change.command === null ? null : { command: change.command, variables: {}, status: null })
+    else
+      await variables.changeCommand(project, () =>
+        change.command === null ? null : { command: change.command, variables: {}, status: null },
+      )
     return answer(project)
   })
 

@@ -2,7 +2,11 @@ import type { Context } from 'hono'
 import { join } from 'node:path'
 import { z } from 'zod'
 import {
-  personalConfigChange, personalConfigSchema, sharedConfigChange, trustRequest, type ProjectSetup,
+  personalConfigChange,
+  personalConfigSchema,
+  sharedConfigChange,
+  trustRequest,
+  type ProjectSetup,
 } from '../../src/contract/project-setup'
 import { projectsChangesRequest } from '../../src/contract/projects'
 import { normalizePath } from '../../src/lib/paths'
@@ -21,14 +25,21 @@ const ownSchema = personalConfigSchema.extend({ setupWorktreeWait: z.boolean(), 
 type Own = z.output<typeof ownSchema>
 
 const untouched: Own = {
-  projectActions: [], hiddenSharedActionIds: [], setupWorktree: [], setupWorktreeMode: 'append', draftStarters: [],
-  setupWorktreeWait: false, trustedHash: null,
+  projectActions: [],
+  hiddenSharedActionIds: [],
+  setupWorktree: [],
+  setupWorktreeMode: 'append',
+  draftStarters: [],
+  setupWorktreeWait: false,
+  trustedHash: null,
 }
 
 /** What windows change in the list of projects. The list itself comes with the settings. */
 export const projectListRoom: Room = ({ http }, services) => {
   const { settings, log } = services
-  takeFirstProjects(services).catch((error: unknown) => log.warn('projects', 'The projects that OpenCode knows could not be taken over', error))
+  takeFirstProjects(services).catch((error: unknown) =>
+    log.warn('projects', 'The projects that OpenCode knows could not be taken over', error),
+  )
   http.post('/api/projects/changes', async (context) => {
     const { changes } = await readBody(context.req.raw, projectsChangesRequest)
     await changeProjects(settings, changes)

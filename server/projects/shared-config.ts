@@ -66,5 +66,7 @@ export function commandsOf({ setupWorktree, projectActions }: SharedConfig): str
 /** Stands for everything in it that can run. Null: nothing can. */
 export function hashOfCommands({ setupWorktree, projectActions }: SharedConfig): string | null {
   if (setupWorktree.length + projectActions.length === 0) return null
-  return createHash('sha256').update(JSON.stringify([setupWorktree, projectActions])).digest('hex')
+  return createHash('sha256')
+    .update(JSON.stringify([setupWorktree, projectActions]))
+    .digest('hex')
 }

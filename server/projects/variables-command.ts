@@ -16,7 +16,11 @@ const printed = z.record(
 type CommandResult = { status: CommandStatus; variables?: Record<string, string> }
 
 /** Runs a command of the user's that prints variables. What it prints is secret and told to nobody. */
-export async function runVariablesCommand(folder: string, command: string, known: Readonly<Record<string, string>>): Promise<CommandResult> {
+export async function runVariablesCommand(
+  folder: string,
+  command: string,
+  known: Readonly<Record<string, string>>,
+): Promise<CommandResult> {
   const signal = AbortSignal.timeout(longestRun)
   const child = spawn(command, { ...ownGroup(folder), env: { ...outerVariables(), ...known }, shell: true })
   const { isFine, code, output } = await follow(child, folder, { signal })

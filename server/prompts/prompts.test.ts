@@ -61,7 +61,11 @@ test('a session begins with its prompt as a window would send it, once', async (
     expect(prompts).toHaveLength(1)
     return prompts
   })
-  expect(sent).toMatchObject({ text: '/tidy @notes.md, @readme.md and @gone.md. Work with care.', files: [{ name: 'notes.md' }], skills: [{ name: 'tidy' }] })
+  expect(sent).toMatchObject({
+    text: '/tidy @notes.md, @readme.md and @gone.md. Work with care.',
+    files: [{ name: 'notes.md' }],
+    skills: [{ name: 'tidy' }],
+  })
 })
 
 test('a prompt follows what waits already, and its sender learns what became of it', async () => {

@@ -61,12 +61,18 @@ export function createPrompts(services: Needed): Prompts {
     const requestId = prompt.requestId ?? randomUUID()
     const sendConfig = await chooseConfig(services, session, prompt)
     const item = { ...(await readTyped(services, directory, prompt)), sendConfig, id: `queued-${randomUUID()}`, createdAt: Date.now() }
-    await queues.change(session.id, (queue) => {
-      if (queue.items.length >= longestQueue) throw new HttpFailure(409, `${longestQueue} messages wait for this session already.`, {
-        code: 'queue-full', count: longestQueue,
-      })
-      return { ...queue, directory, items: [...queue.items, item] }
-    }, { requestId })
+    await queues.change(
+      session.id,
+      (queue) => {
+        if (queue.items.length >= longestQueue)
+          throw new HttpFailure(409, `${longestQueue} messages wait for this session already.`, {
+            code: 'queue-full',
+            count: longestQueue,
+          })
+        return { ...queue, directory, items: [...queue.items, item] }
+      },
+      { requestId },
+    )
     return queues.itemsOfRequest(requestId)[0] ?? item.id
   }
 
@@ -87,7 +93,8 @@ export function createPrompts(services: Needed): Prompts {
 
     async send(sessionId, prompt) {
       const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
-      if (sessions.archivedAt(sessionId) !== null) throw new HttpFailure(409, 'The session is in the archive.', { code: 'session-archived' })
+      if (sessions.archivedAt(sessionId) !== null)
+        throw new HttpFailure(409, 'The session is in the archive.', { code: 'session-archived' })
       await assertAgentExists(openCode, session.location.directory, prompt.agent)
       return { sessionId, itemId: await enqueue(session, prompt) }
     },

@@ -37,7 +37,9 @@ export async function readTyped(
     return content
   })
   return {
-    content, text, scheduledTask,
+    content,
+    text,
+    scheduledTask,
     agentMention: notation.agent,
     attachments: (await Promise.all(notation.files.map((file) => attach(file, directory)))).flatMap((attachment) => attachment ?? []),
     context,
@@ -47,9 +49,20 @@ export async function readTyped(
 
 /** Null for what isn't there, and for documents that models can't read: the agent has tools for these. */
 async function attach({ path, isPicked }: MentionedFile, directory: string): Promise<QueueItem['attachments'][number] | null> {
-  const isThere = await stat(path).then(() => true, () => false)
+  const isThere = await stat(path).then(
+    () => true,
+    () => false,
+  )
   if (!isThere || isOfficeDocumentName(path) || !(isPicked || (await liesIn(directory, path)))) return null
-  return { id: path, filename: pathBaseName(path), mimeType: 'text/plain', size: 0, url: toFileUrl(path), source: 'server', serverPath: path }
+  return {
+    id: path,
+    filename: pathBaseName(path),
+    mimeType: 'text/plain',
+    size: 0,
+    url: toFileUrl(path),
+    source: 'server',
+    serverPath: path,
+  }
 }
 
 /** A link in the repository must not give the model a file of another place, such as a key, under a harmless name. */

@@ -177,7 +177,8 @@ export class Delivery {
     for (const item of this.book.queueOf(sessionId).items) {
       const isLeft = item.isCommandSent && this.book.sending.get(sessionId) !== item.id
       for (const promptId of [item.sentAs, item.messageIds?.at(-1)]) {
-        if (promptId && (isLeft || (await hasArrived(this.services.openCode, sessionId, promptId)))) await this.#remove(sessionId, item, promptId)
+        if (promptId && (isLeft || (await hasArrived(this.services.openCode, sessionId, promptId))))
+          await this.#remove(sessionId, item, promptId)
       }
     }
   }

@@ -115,7 +115,11 @@ export class QueueBook implements MessageQueues {
   }
 
   /** One change after the other. `update` may refuse by throwing; when the disk does, all stays as it was. */
-  change(sessionId: string, update: (queue: StoredQueue) => StoredQueue, { isFact, requestId, promptId }: ChangeOptions = {}): Promise<QueueChange> {
+  change(
+    sessionId: string,
+    update: (queue: StoredQueue) => StoredQueue,
+    { isFact, requestId, promptId }: ChangeOptions = {},
+  ): Promise<QueueChange> {
     return this.#inTurn(async () => {
       const before = this.file.value
       const held = this.queueOf(sessionId)

@@ -59,7 +59,8 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   let tellRestored = (_sessionId: string) => {}
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   queueRoom({ http, socket: () => {} }, {
-    openCode, log,
+    openCode,
+    log,
     activity: new SessionActivityView(openCode, { list: () => [] }, log),
     queues: await QueueBook.open(join(folder, 'server'), { publish: (_type, change) => published.push(change as QueueChange) }),
     notifier: { keepQuietWhile() {} },
@@ -81,7 +82,11 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   const snapshot = async () => (await (await http.request('/api/message-queue')).json()) as QueueSnapshot
   const items = async () => (await snapshot()).sessions[0]?.items ?? []
   return {
-    log, published, call, snapshot, items,
+    log,
+    published,
+    call,
+    snapshot,
+    items,
     close: () => link.close(),
     archive: () => void (archivedAt = 1),
     restore() {
@@ -120,7 +125,10 @@ test('messages outlast a restart and go out whole, one a turn, when the session 
   const finish = await keepBusy()
   const before = await openServer()
   const file = { id: 'f', filename: 'a.txt', mimeType: 'text/plain', size: 2, url: 'data:text/plain;base64,aGk=', source: 'local' as const }
-  await before.add('first', { attachments: [file], context: [{ kind: 'context', text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } }] })
+  await before.add('first', {
+    attachments: [file],
+    context: [{ kind: 'context', text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } }],
+  })
   await before.add('second', { sendConfig: { ...sendConfig, agent: 'plan' } })
   await before.call('PUT', '/hold', { held: true })
   await before.close()
@@ -130,12 +138,16 @@ test('messages outlast a restart and go out whole, one a turn, when the session 
   expect(await after.texts()).toEqual(['first', 'second'])
   await finish()
   await eventually(async () => expect(await prompts()).toEqual(['first', 'second']))
-  await eventually(async () => expect((await transcript()).findLast(({ type }) => type !== 'idle')).toMatchObject({ type: 'assistant', agent: 'plan' }))
+  await eventually(async () =>
+    expect((await transcript()).findLast(({ type }) => type !== 'idle')).toMatchObject({ type: 'assistant', agent: 'plan' }),
+  )
 
   const messages = await transcript()
   const sent = messages.slice(messages.findIndex(({ type }) => type === 'synthetic'))
   expect(sent.slice(0, 3)).toMatchObject([
-    { text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } }, { text: 'first', files: [{ name: 'a.txt' }] }, { type: 'assistant' },
+    { text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } },
+    { text: 'first', files: [{ name: 'a.txt' }] },
+    { type: 'assistant' },
   ])
   await eventually(async () => expect(await after.texts()).toEqual([]))
 })
@@ -323,7 +335,10 @@ test('a command that waited is carried out as one', async () => {
   await server.add('/nothing of that name')
   await eventually(async () => expect(await server.texts()).toEqual([]))
   const [command, prompt] = (await transcript()).filter(({ type }) => type === 'user')
-  expect(command).toMatchObject({ text: expect.stringContaining('the tests'), metadata: { command: { name: 'review', arguments: 'the tests' } } })
+  expect(command).toMatchObject({
+    text: expect.stringContaining('the tests'),
+    metadata: { command: { name: 'review', arguments: 'the tests' } },
+  })
   expect(prompt).toMatchObject({ text: '/nothing of that name' })
 })
 

@@ -26,10 +26,14 @@ export const queueRoom: Room<'queues'> = ({ http }, services) => {
   /** Removes the items that `choose` names, of those that are not being delivered, and answers them with the change. */
   async function remove(sessionId: string, choose: (items: StoredItem[]) => StoredItem[], requestId?: string) {
     let chosen: StoredItem[] = []
-    const change = await book.change(sessionId, (queue) => {
-      chosen = choose(queue.items.filter(({ id }) => id !== book.sending.get(sessionId)))
-      return withoutItems(queue, (item) => chosen.includes(item))
-    }, { requestId })
+    const change = await book.change(
+      sessionId,
+      (queue) => {
+        chosen = choose(queue.items.filter(({ id }) => id !== book.sending.get(sessionId)))
+        return withoutItems(queue, (item) => chosen.includes(item))
+      },
+      { requestId },
+    )
     return { change, items: chosen.map(withoutMessageIds) }
   }
 
@@ -52,22 +56,32 @@ export const queueRoom: Room<'queues'> = ({ http }, services) => {
     const canSay = services.openCode.state(directory).ready
     const session = canSay ? await readIfKnown(services.openCode, sessionPath(sessionId)).catch(() => undefined) : undefined
     if (session === null) throw new HttpFailure(404, 'This session was deleted.', { code: 'gone' })
-    const change = await book.change(sessionId, (queue) => {
-      const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
-      const [oldest] = queue.items.filter(isWaiting).toSorted((one, other) => one.createdAt - other.createdAt)
-      const items = queue.items.filter((held) => queue.items.length < longestQueue || held !== oldest)
-      return { ...queue, directory, items: items.toSpliced(position, 0, { ...item, id: `queued-${randomUUID()}`, createdAt: Date.now() }) }
-    }, { requestId: item.requestId })
+    const change = await book.change(
+      sessionId,
+      (queue) => {
+        const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
+        const [oldest] = queue.items.filter(isWaiting).toSorted((one, other) => one.createdAt - other.createdAt)
+        const items = queue.items.filter((held) => queue.items.length < longestQueue || held !== oldest)
+        return {
+          ...queue,
+          directory,
+          items: items.toSpliced(position, 0, { ...item, id: `queued-${randomUUID()}`, createdAt: Date.now() }),
+        }
+      },
+      { requestId: item.requestId },
+    )
     return answerJson(change)
   })
 
   http.put(`${queuePath}/order`, async ({ req }) => {
     const { itemIds } = await readBody(req.raw, queueOrder)
-    return answerJson(await book.change(req.param('id'), (queue) => {
-      const isComplete = itemIds.length === queue.items.length && queue.items.every(({ id }) => itemIds.includes(id))
-      if (!isComplete) throw new HttpFailure(409, 'The queue has changed meanwhile.')
-      return { ...queue, items: queue.items.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id)) }
-    }))
+    return answerJson(
+      await book.change(req.param('id'), (queue) => {
+        const isComplete = itemIds.length === queue.items.length && queue.items.every(({ id }) => itemIds.includes(id))
+        if (!isComplete) throw new HttpFailure(409, 'The queue has changed meanwhile.')
+        return { ...queue, items: queue.items.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id)) }
+      }),
+    )
   })
 
   http.delete(queuePath, async ({ req }) => answerJson((await remove(req.param('id'), (items) => items)).change))
@@ -78,7 +92,10 @@ export const queueRoom: Room<'queues'> = ({ http }, services) => {
   })
 
   http.post(`${queuePath}/items/:itemId/take`, async ({ req }) => {
-    const { change, items: [item] } = await take(req.param('id'), req.raw, req.param('itemId'))
+    const {
+      change,
+      items: [item],
+    } = await take(req.param('id'), req.raw, req.param('itemId'))
     if (!item) throw new HttpFailure(409, 'This message can no longer be taken out of the queue.')
     return answerJson({ ...change, item })
   })

@@ -37,7 +37,14 @@ export async function sendItem(
   messageIds: readonly string[],
   noteCommand: () => Promise<unknown>,
 ): Promise<string> {
-  const { sendConfig: { providerID, modelID, agent, variant }, text, attachments, agentMention, context = [], skills = [] } = item
+  const {
+    sendConfig: { providerID, modelID, agent, variant },
+    text,
+    attachments,
+    agentMention,
+    context = [],
+    skills = [],
+  } = item
   const { openCode } = services
   const post = (call: string, body: object) => {
     const question = { method: 'POST', directory, body, signal: AbortSignal.timeout(promptTime) }
@@ -91,7 +98,11 @@ async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Prom
   const isPrompt = ({ type }: { type: string }) => type === 'user'
   // In this order, since a message moves from the inbox into the transcript.
   const inbox = await readOpenCodeData<SessionInboxInfo[]>(openCode, `${sessionPath(sessionId)}/inbox`, null)
-  const messages = await readOpenCodeData<SessionMessageInfo[]>(openCode, `${sessionPath(sessionId)}/message?limit=20&order=desc&type=user`, null)
+  const messages = await readOpenCodeData<SessionMessageInfo[]>(
+    openCode,
+    `${sessionPath(sessionId)}/message?limit=20&order=desc&type=user`,
+    null,
+  )
   return (inbox.findLast(isPrompt) ?? messages.find(isPrompt))?.id
 }
 

@@ -26,16 +26,21 @@ beforeAll(async () => {
   const sockets = new WebSocketServer({ noServer: true })
   other.on('upgrade', (request, socket, head) => {
     if (request.headers['x-key'] !== 'k') return void socket.destroy()
-    sockets.handleUpgrade(request, socket, head, (opened) => opened.on('message', (data, isBinary) => {
-      if (String(data) === 'end') opened.close(3001, 'done')
-      else opened.send(data, { binary: isBinary })
-    }))
+    sockets.handleUpgrade(request, socket, head, (opened) =>
+      opened.on('message', (data, isBinary) => {
+        if (String(data) === 'end') opened.close(3001, 'done')
+        else opened.send(data, { binary: isBinary })
+      }),
+    )
   })
   other.listen(0, '127.0.0.1')
   await once(other, 'listening')
   address = `http://127.0.0.1:${(other.address() as AddressInfo).port}/below`
   folder = await mkdtemp(join(tmpdir(), 'morvalen-proxy-'))
-  own = await startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: folder, OPENCODE_URL: 'http://127.0.0.1:9' }), { info() {}, warn() {} })
+  own = await startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: folder, OPENCODE_URL: 'http://127.0.0.1:9' }), {
+    info() {},
+    warn() {},
+  })
 })
 afterAll(async () => {
   await own.close()
@@ -64,7 +69,8 @@ test('streams and sockets get the headers of their server, and no other address 
 })
 
 test('devices that come from elsewhere reach nothing through this computer', async () => {
-  const token = (await createVisitor(own.services).ask<{ token: string }>('POST', '/api/client-auth/clients', { label: 'Phone' })).body.token
+  const token = (await createVisitor(own.services).ask<{ token: string }>('POST', '/api/client-auth/clients', { label: 'Phone' })).body
+    .token
   const phone = createVisitor(own.services, { way: 'relay' }, token)
   expect((await phone.ask('POST', proxiedServersPath, { url: 'http://localhost:1', headers: {} })).status).toBe(403)
   expect((await phone.ask('GET', streamOf(`${address}/api/event`))).status).toBe(403)

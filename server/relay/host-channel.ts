@@ -166,7 +166,8 @@ export class HostChannel {
   }
 
   #open(frameType: FrameType, streamId: number, payload: Bytes): void {
-    if (streamId === controlStream || this.#streams.has(streamId) || this.#streams.size >= mostStreams) throw new Error('unusable stream id')
+    if (streamId === controlStream || this.#streams.has(streamId) || this.#streams.size >= mostStreams)
+      throw new Error('unusable stream id')
     if (frameType === types.HttpRequest) {
       const head = decodeRecord(requestHead, payload)
       if (!head) throw new Error('malformed request head')

@@ -131,7 +131,9 @@ export class RelayHost {
     this.#hasConflict = code === relayCloseCodes.identityInUse
     // After a first one it is mostly back a moment later.
     if (this.#failures === 1) {
-      const reason = this.#hasConflict ? 'Another server with the same identity is connected to the relay.' : `The relay can not be reached (${code}).`
+      const reason = this.#hasConflict
+        ? 'Another server with the same identity is connected to the relay.'
+        : `The relay can not be reached (${code}).`
       this.options.log.warn('relay', reason)
     }
     this.#failures += 1

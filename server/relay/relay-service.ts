@@ -1,6 +1,12 @@
 import { createPublicKey, randomBytes, verify } from 'node:crypto'
 import type { WebSocket } from 'ws'
-import { relayCloseCodes as codes, type RelayNotice, relayProtocolVersion, type RelayRegistration, relayRegistration } from '../../src/contract/relay'
+import {
+  relayCloseCodes as codes,
+  type RelayNotice,
+  relayProtocolVersion,
+  type RelayRegistration,
+  relayRegistration,
+} from '../../src/contract/relay'
 import { thumbprintOf } from '../access/server-identity'
 import { forwardSocket } from '../http/forward-socket'
 import type { OpenSocketHandler } from '../services'

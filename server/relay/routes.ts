@@ -10,7 +10,8 @@ export const relayRoom: Room = ({ http }, { relay, reach }) => {
 
   http.post('/api/morvalen/relay/reset-identity', async (context) => {
     // A new identity would cut off whoever asks through the relay, and with them the only way back.
-    if (callerOf(context.req.raw).way === 'relay') throw new HttpFailure(409, 'This can only be done when you are connected to the server directly.')
+    if (callerOf(context.req.raw).way === 'relay')
+      throw new HttpFailure(409, 'This can only be done when you are connected to the server directly.')
     await relay.resetIdentity()
     return context.json<RelayStatus>(relay.status())
   })

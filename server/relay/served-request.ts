@@ -7,8 +7,24 @@ import type { HostChannel, ServedStream } from './host-channel'
 const methods = new Set(['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS'])
 /** These headers speak of a single connection, or of a browser's page that is not here. */
 const droppedHeaders = new Set([
-  'connection', 'content-length', 'cookie', 'expect', 'host', 'keep-alive', 'origin', 'proxy-authenticate', 'proxy-authorization',
-  'proxy-connection', 'referer', 'set-cookie', 'te', 'trailer', 'transfer-encoding', 'upgrade', 'accept-encoding', acceptGzipHeader,
+  'connection',
+  'content-length',
+  'cookie',
+  'expect',
+  'host',
+  'keep-alive',
+  'origin',
+  'proxy-authenticate',
+  'proxy-authorization',
+  'proxy-connection',
+  'referer',
+  'set-cookie',
+  'te',
+  'trailer',
+  'transfer-encoding',
+  'upgrade',
+  'accept-encoding',
+  acceptGzipHeader,
 ])
 /** A body that the server has not read yet. */
 const mostUnreadBytes = 1024 * 1024

@@ -1,8 +1,6 @@
 import type { ModelInfo } from '@opencode/client'
 import type { z } from 'zod'
-import {
-  type ClassifierEndpointDraft, type ClassifierSource, classifierSources, type ClassifierState,
-} from '../../src/contract/routing'
+import { type ClassifierEndpointDraft, type ClassifierSource, classifierSources, type ClassifierState } from '../../src/contract/routing'
 import { readJsonReply } from '../../src/lib/read-json-reply'
 import { chooseModel, generateWith, listCallableModels } from '../config/models/small-model'
 import { HttpFailure } from '../http/failure'

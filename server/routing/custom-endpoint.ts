@@ -31,7 +31,13 @@ export async function askEndpoint(
   const response = await fetch(address, {
     method: 'POST',
     headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
-    body: JSON.stringify({ model, messages: [{ role: 'system', content: system }, { role: 'user', content: prompt }] }),
+    body: JSON.stringify({
+      model,
+      messages: [
+        { role: 'system', content: system },
+        { role: 'user', content: prompt },
+      ],
+    }),
     // Neither key nor prompt may follow to another address.
     redirect: 'manual',
     signal,

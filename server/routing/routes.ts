@@ -1,5 +1,11 @@
 import {
-  classifierChoice, classifierEndpointDraft, classifierTest, type ClassifierTestResult, classifierToken, type RoutingAnswer, routingConfig,
+  classifierChoice,
+  classifierEndpointDraft,
+  classifierTest,
+  type ClassifierTestResult,
+  classifierToken,
+  type RoutingAnswer,
+  routingConfig,
 } from '../../src/contract/routing'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
@@ -55,27 +61,45 @@ export const routingRoom: Room<'routing'> = ({ http }, services) => {
 
   http.get(path, async () => answerJson(await describe()))
 
-  http.put(`${path}/config`, fileCall(async ({ req }) => {
-    const config = await readBody(req.raw, routingConfig)
-    return save(() => ({ config }))
-  }))
+  http.put(
+    `${path}/config`,
+    fileCall(async ({ req }) => {
+      const config = await readBody(req.raw, routingConfig)
+      return save(() => ({ config }))
+    }),
+  )
 
-  http.put(`${path}/classifier`, fileCall(async ({ req }) => {
-    const { source } = await readBody(req.raw, classifierChoice)
-    return save(() => ({ source }))
-  }))
+  http.put(
+    `${path}/classifier`,
+    fileCall(async ({ req }) => {
+      const { source } = await readBody(req.raw, classifierChoice)
+      return save(() => ({ source }))
+    }),
+  )
 
-  http.put(`${path}/token`, fileCall(async ({ req }) => {
-    const { token } = await readBody(req.raw, classifierToken)
-    return save(() => ({ token }))
-  }))
-  http.delete(`${path}/token`, fileCall(() => save(() => ({ token: null }))))
+  http.put(
+    `${path}/token`,
+    fileCall(async ({ req }) => {
+      const { token } = await readBody(req.raw, classifierToken)
+      return save(() => ({ token }))
+    }),
+  )
+  http.delete(
+    `${path}/token`,
+    fileCall(() => save(() => ({ token: null }))),
+  )
 
-  http.put(`${path}/custom-endpoint`, fileCall(async ({ req }) => {
-    const draft = await readBody(req.raw, classifierEndpointDraft)
-    return save(({ endpoint }) => ({ endpoint: completeDraft(draft, endpoint) }))
-  }))
-  http.delete(`${path}/custom-endpoint`, fileCall(() => save(() => ({ endpoint: null }))))
+  http.put(
+    `${path}/custom-endpoint`,
+    fileCall(async ({ req }) => {
+      const draft = await readBody(req.raw, classifierEndpointDraft)
+      return save(({ endpoint }) => ({ endpoint: completeDraft(draft, endpoint) }))
+    }),
+  )
+  http.delete(
+    `${path}/custom-endpoint`,
+    fileCall(() => save(() => ({ endpoint: null }))),
+  )
 
   http.post(`${path}/test`, async ({ req }) => {
     const { endpoint } = await readBody(req.raw, classifierTest)

@@ -30,7 +30,12 @@ type Needs = Pick<Services, 'environment' | 'openCode' | 'settings' | 'notices' 
 
 /** Chooses the model for each prompt of the sessions that were switched to the automatic one, and has requests judged. */
 export async function openRouting(services: Needs): Promise<RoutingDesk> {
-  const { environment: { dataDirectory }, openCode, notices, log } = services
+  const {
+    environment: { dataDirectory },
+    openCode,
+    notices,
+    log,
+  } = services
   const [file, routed] = await Promise.all([
     openRoutingFile(dataDirectory),
     JsonFile.open<string[]>(join(dataDirectory, 'routed-sessions.json'), [], z.array(z.string()).parse),

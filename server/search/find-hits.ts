@@ -48,6 +48,9 @@ export function snippetOf(text: string, terms: readonly string[]): string {
   const start = Math.max(0, line.search(anyTerm) - lettersBefore)
   const end = start + snippetLength
   // A cut may have gone through a letter of two halves.
-  const shown = line.slice(start, end).replace(/\p{Surrogate}/gu, '').replace(anyTerm, `${matchMarks.start}$&${matchMarks.end}`)
+  const shown = line
+    .slice(start, end)
+    .replace(/\p{Surrogate}/gu, '')
+    .replace(anyTerm, `${matchMarks.start}$&${matchMarks.end}`)
   return `${start > 0 ? '…' : ''}${shown}${end < line.length ? '…' : ''}`
 }

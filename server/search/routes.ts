@@ -1,6 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import {
-  isSearchableMessageQuery, type MessageIndexStatus, messageQueryTerms, messageRoleSchema, mostMessageHits, type MessageSearchResult,
+  isSearchableMessageQuery,
+  type MessageIndexStatus,
+  messageQueryTerms,
+  messageRoleSchema,
+  mostMessageHits,
+  type MessageSearchResult,
 } from '../../src/contract/message-search'
 import { readSetting } from '../../src/contract/settings'
 import { isPathWithin } from '../../src/lib/paths'
@@ -48,10 +53,16 @@ export const searchRoom: Room = ({ http }, services) => {
 
   /** Whoever looks at the state of the index wants it to be complete. */
   async function complete(): Promise<void> {
-    reading ??= index.refreshAll().then(() => false, () => true).then((failed) => {
-      hasFailed = failed
-      reading = null
-    })
+    reading ??= index
+      .refreshAll()
+      .then(
+        () => false,
+        () => true,
+      )
+      .then((failed) => {
+        hasFailed = failed
+        reading = null
+      })
     await Promise.race([reading, wait(longestWait, undefined, { ref: false })])
   }
 
@@ -60,7 +71,7 @@ export const searchRoom: Room = ({ http }, services) => {
     if (!isOn()) return answerJson({ state: 'off', sizeBytes } satisfies MessageIndexStatus)
     const sessions = [...index.sessions.values()]
     const messages = sessions.reduce((sum, { texts }) => sum + texts.length, 0)
-    const backfill = { state: reading ? 'running' as const : 'done' as const, ...index.progress() }
+    const backfill = { state: reading ? ('running' as const) : ('done' as const), ...index.progress() }
     const state = hasFailed ? 'failed' : 'on'
     return answerJson({ state, sizeBytes, index: { sessions: sessions.length, messages, backfill } } satisfies MessageIndexStatus)
   }

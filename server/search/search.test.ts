@@ -11,12 +11,26 @@ import { searchRoom } from './routes'
 
 const user = (id: string, created: number, text: string) => ({ id, type: 'user', time: { created }, text })
 const answer = (id: string, created: number, text: string, thought: string) => {
-  return { id, type: 'assistant', time: { created }, content: [{ type: 'reasoning', text: thought }, { type: 'text', text }] }
+  return {
+    id,
+    type: 'assistant',
+    time: { created },
+    content: [
+      { type: 'reasoning', text: thought },
+      { type: 'text', text },
+    ],
+  }
 }
 
 /** What a prompt says about a line of a file. */
 const remark = (id: string, created: number, text: string) => {
-  return { id, type: 'synthetic', time: { created }, text: `Comment on app.ts: ${text}`, metadata: { morvalenContext: { kind: 'code-comment', text } } }
+  return {
+    id,
+    type: 'synthetic',
+    time: { created },
+    text: `Comment on app.ts: ${text}`,
+    metadata: { morvalenContext: { kind: 'code-comment', text } },
+  }
 }
 
 type Session = {
@@ -38,10 +52,22 @@ beforeEach(async () => {
   isHeld = null
   sessions = [
     {
-      id: 'a', location: { directory: '/app' }, time: { updated: 1 },
+      id: 'a',
+      location: { directory: '/app' },
+      time: { updated: 1 },
       messages: [user('m1', 1, 'Retry the UPLOAD'), answer('m2', 2, 'Uploads retry now', 'upload?')],
     },
-    { id: 'b', location: { directory: '/web' }, time: { updated: 1 }, messages: [user('m3', 3, 'An upload (.*) button in İzmir'), remark('c4', 4, 'Rename total'), remark('c5', 4, 'Say why'), user('m4', 4, '')] },
+    {
+      id: 'b',
+      location: { directory: '/web' },
+      time: { updated: 1 },
+      messages: [
+        user('m3', 3, 'An upload (.*) button in İzmir'),
+        remark('c4', 4, 'Rename total'),
+        remark('c5', 4, 'Say why'),
+        user('m4', 4, ''),
+      ],
+    },
   ]
   const listeners: ((event: OpenCodeEvent) => void)[] = []
   tell = (type, sessionID) => listeners.forEach((listener) => listener({ id: '', created: 0, type, data: { sessionID } }))

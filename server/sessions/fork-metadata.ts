@@ -10,7 +10,9 @@ import type { Metadata } from './merge-metadata'
 export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary | undefined): Metadata {
   const { goal, linkedWork, ...own } = (metadata.morvalen ?? {}) as MorvalenMetadata
   if (!goal && !linkedWork) return metadata
-  const kept = Object.entries(readLinkedWork(metadata)).filter(([, { messageID }]) => boundary?.type !== 'before' || messageID < boundary.messageID)
+  const kept = Object.entries(readLinkedWork(metadata)).filter(
+    ([, { messageID }]) => boundary?.type !== 'before' || messageID < boundary.messageID,
+  )
   const isAtWork = goal?.status === 'active'
   return {
     ...metadata,

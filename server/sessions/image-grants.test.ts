@@ -66,9 +66,19 @@ test.each([
 test('outside the project a picture of the message opens, and that file alone', async () => {
   const named = (name: string) => join(disk, name)
   const sources = [
-    named('outside.png'), `file://${named('outside.png')}`, 'way-out.png', named('secret.png'), named('unnamed.png'), named('film.mp4'),
+    named('outside.png'),
+    `file://${named('outside.png')}`,
+    'way-out.png',
+    named('secret.png'),
+    named('unnamed.png'),
+    named('film.mp4'),
   ]
-  const message = answer(sources.filter((source) => !source.includes('unnamed')).map((source) => `![](${source})`).join(' '))
+  const message = answer(
+    sources
+      .filter((source) => !source.includes('unnamed'))
+      .map((source) => `![](${source})`)
+      .join(' '),
+  )
   const results = await askFor(sources, message)
   expect(results.map(({ status }) => status)).toEqual(['ready', 'ready', 'ready', 'error', 'error', 'error'])
   for (const { path, outsideFileGrant = '' } of results.slice(0, 3)) {

@@ -9,18 +9,25 @@ import type { Metadata } from './merge-metadata'
 import type { SessionBook } from './session-book'
 
 const link = { title: z.string(), url: z.string().min(1) }
-const hosted = z.object({ kind: z.enum(['issue', 'pull']), number: z.number().int().min(1), context: sourceControlContextSchema })
+const hosted = z
+  .object({ kind: z.enum(['issue', 'pull']), number: z.number().int().min(1), context: sourceControlContextSchema })
   .transform(({ context, ...item }) => ({ ...context, ...item }))
 
 /** What a window notes with the text of an issue or pull request that it sends along. */
 const sentItem = z.discriminatedUnion('kind', [
   z.object({
-    kind: z.enum(['repository-issue', 'change-request']), provider: z.string().optional(), number: z.number(), ...link,
+    kind: z.enum(['repository-issue', 'change-request']),
+    provider: z.string().optional(),
+    number: z.number(),
+    ...link,
     reference: hosted.optional().catch(undefined),
   }),
   z.object({ kind: z.literal('linear-issue'), identifier: z.string(), ...link }),
   z.object({
-    kind: z.enum(['guest-issue', 'guest-pr']), id: z.string(), providerId: z.string().optional(), ...link,
+    kind: z.enum(['guest-issue', 'guest-pr']),
+    id: z.string(),
+    providerId: z.string().optional(),
+    ...link,
     reference: z.object({ data: z.json().optional() }).optional().catch(undefined),
   }),
 ])
@@ -81,7 +88,8 @@ export function readLinkedWork(metadata: Metadata): Record<string, LinkedWork> {
 
 function describe(sent: SentItem): Pick<LinkedWork, 'kind' | 'label' | 'item' | 'extensionId' | 'data'> {
   if (sent.kind === 'linear-issue') return { kind: 'linear', label: sent.identifier }
-  if ('id' in sent) return { kind: sent.kind === 'guest-pr' ? 'pull' : 'issue', label: sent.id, extensionId: sent.providerId, data: sent.reference?.data }
+  if ('id' in sent)
+    return { kind: sent.kind === 'guest-pr' ? 'pull' : 'issue', label: sent.id, extensionId: sent.providerId, data: sent.reference?.data }
   const isPull = sent.kind === 'change-request'
   return {
     kind: isPull ? 'pull' : 'issue',

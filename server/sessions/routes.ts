@@ -1,6 +1,11 @@
 import type { SessionInfo } from '@opencode/client'
 import {
-  archiveRequest, metadataPatch, type MorvalenMetadata, unarchiveRequest, type ArchiveAnswer, type UnarchiveAnswer,
+  archiveRequest,
+  metadataPatch,
+  type MorvalenMetadata,
+  unarchiveRequest,
+  type ArchiveAnswer,
+  type UnarchiveAnswer,
 } from '../../src/contract/sessions'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -41,7 +46,11 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   http.post('/api/morvalen/sessions/archive', async (context) => {
     const { ids, archivedAt, keptId } = await readBody(context.req.raw, archiveRequest)
     const { found, failedIds } = await readWithSides(ids)
-    const archived = await book.archive(found.map((session) => session.id), archivedAt, keptId)
+    const archived = await book.archive(
+      found.map((session) => session.id),
+      archivedAt,
+      keptId,
+    )
     return answerJson({ archived, failedIds } satisfies ArchiveAnswer)
   })
 
@@ -56,7 +65,11 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
       const worktree = projects.get(session.projectID)
       return book.complete(worktree === undefined ? session : { ...session, project: { id: session.projectID, worktree } })
     })
-    for (const { location: { directory }, fork: _fork, ...session } of restored) {
+    for (const {
+      location: { directory },
+      fork: _fork,
+      ...session
+    } of restored) {
       const info = { ...session, title: session.title ?? '', directory }
       stream.publish({ type: 'session.created', properties: { info } }, directory)
       const status = activity.activityOf(session.id) === 'idle' ? 'idle' : 'busy'

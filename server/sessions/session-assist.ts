@@ -24,7 +24,10 @@ Answer with one JSON object and nothing else:
 - "review": true only when the reply tells of files that were changed.
 Write in the person's language.`
 
-const text = z.string().transform((value) => value.trim().slice(0, 1_000)).catch('')
+const text = z
+  .string()
+  .transform((value) => value.trim().slice(0, 1_000))
+  .catch('')
 const modelAnswer = z.object({ recap: text, suggestion: text, done: z.boolean().catch(false), review: z.boolean().catch(false) })
 
 /** After a finished turn the small model notes with the session where the work stands and what could come next. */
@@ -32,7 +35,8 @@ export const sessionAssistRoom: Room = (_routes, services) => {
   const running = new Map<string, AbortController>()
   let hasNoted = false
   const noteUnusableAnswer = () => {
-    if (!hasNoted) services.log.warn('sessions', 'The model for small tasks does not answer in the form it is asked for: sessions get no recaps.')
+    if (!hasNoted)
+      services.log.warn('sessions', 'The model for small tasks does not answer in the form it is asked for: sessions get no recaps.')
     hasNoted = true
   }
   services.openCode.onEvent(({ type, data }) => {
@@ -105,7 +109,10 @@ async function writeAssist(services: Services, sessionId: string, signal: AbortS
 function readLastExchange(messages: readonly SessionMessageInfo[]): { prompt: string; answerId: string } | null {
   const answer = messages.find(({ type }) => type === 'assistant' || type === 'user')
   if (answer?.type !== 'assistant') return null
-  const reply = answer.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n').trim()
+  const reply = answer.content
+    .flatMap((part) => (part.type === 'text' ? part.text : []))
+    .join('\n')
+    .trim()
   const request = messages.find((message) => message.type === 'user')?.text.trim() ?? ''
   const prompt = `The request:\n${request.slice(0, longestText)}\n\nThe reply of the agent:\n${reply.slice(-longestText)}`
   return reply ? { prompt, answerId: answer.id } : null

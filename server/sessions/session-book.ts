@@ -50,7 +50,11 @@ export type SessionArchive = SessionBook & {
 /** What this server keeps about OpenCode's sessions, on disk, since OpenCode has no place for it. */
 export async function openSessionBook(dataDirectory: string, stream: MessageStream, log: Log): Promise<SessionArchive> {
   const file = await JsonFile.open<ById<Kept>>(join(dataDirectory, 'sessions.json'), byId(), readById(keptSchema))
-  const directories = await JsonFile.open<Record<string, string>>(join(dataDirectory, 'session-directories.json'), byId(), readById(z.string()))
+  const directories = await JsonFile.open<Record<string, string>>(
+    join(dataDirectory, 'session-directories.json'),
+    byId(),
+    readById(z.string()),
+  )
   let sessions = file.value
   const inTurn = oneAtATime()
   let knownDirectories: string[] | null = null
@@ -100,7 +104,11 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
         metadata = mergeMetadata(before, patch)
         // The text of a goal goes with it.
         const keepsObjective = !isRecord(patch.morvalen) || !('goal' in patch.morvalen) || goalOf(metadata)?.objectiveFile === true
-        return { ...kept, metadata: Object.keys(metadata).length > 0 ? metadata : undefined, goalObjective: keepsObjective ? kept.goalObjective : undefined }
+        return {
+          ...kept,
+          metadata: Object.keys(metadata).length > 0 ? metadata : undefined,
+          goalObjective: keepsObjective ? kept.goalObjective : undefined,
+        }
       }
       await change([sessionId], merge, () => {
         announce('morvalen:session-metadata', sessionId, { metadata })
@@ -115,7 +123,8 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
         sessionIds,
         (kept) => {
           // Two devices may keep different ones at the same time: the first wins.
-          if (keptId && book.archivedAt(keptId) !== null) throw new HttpFailure(409, 'The session to keep is in the archive by now.', { code: 'CHANGED' })
+          if (keptId && book.archivedAt(keptId) !== null)
+            throw new HttpFailure(409, 'The session to keep is in the archive by now.', { code: 'CHANGED' })
           return { ...kept, archivedAt: kept.archivedAt ?? archivedAt }
         },
         () => archived().forEach(({ id, archivedAt: time }) => announce('morvalen:session-archived', id, { archivedAt: time })),

@@ -1,7 +1,11 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import {
-  emptyFolderState, type FolderState, joinFolderStates, readFolderState, type SessionFolder,
+  emptyFolderState,
+  type FolderState,
+  joinFolderStates,
+  readFolderState,
+  type SessionFolder,
 } from '../../src/contract/session-folders'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'

@@ -22,7 +22,10 @@ test('brings the agent what the user pinned and how they like their answers, and
   const request = vi.fn((path: string, init?: RequestInit) => fetch(agent.url + path, init))
   const http = new Hono()
   sessionKnowledgeRoom({ http, socket: () => {} }, {
-    openCode: { request }, knowledge: { textsFor: async () => texts }, sessions: { metadata: () => metadata }, settings: { read: () => settings },
+    openCode: { request },
+    knowledge: { textsFor: async () => texts },
+    sessions: { metadata: () => metadata },
+    settings: { read: () => settings },
   } as unknown as Services)
   const synchronize = async () => {
     request.mockClear()
@@ -44,7 +47,11 @@ test('brings the agent what the user pinned and how they like their answers, and
 
   texts = { 'morvalen.note-1': { text: 'ä'.repeat(9_000), rest: 'Read on.' }, 'morvalen.memory': { text: 'Tabs', rest: '' } }
   const [changes, told] = (await synchronize()) as [string[], Record<string, string>]
-  expect([changes, told['morvalen.memory'], told['morvalen.note-1']]).toEqual([['PUT', 'PUT'], 'Tabs', expect.stringMatching(/^ä{3000,}…\n\nRead on\.$/)])
+  expect([changes, told['morvalen.memory'], told['morvalen.note-1']]).toEqual([
+    ['PUT', 'PUT'],
+    'Tabs',
+    expect.stringMatching(/^ä{3000,}…\n\nRead on\.$/),
+  ])
   const whole = Array.from({ length: 3_000 }, (_, line) => `😀 ${line}`).join('\n')
   texts = { 'morvalen.note-1': { text: whole, rest: null } }
   const parts = Object.entries((await synchronize())[1] as Record<string, string>).filter(([key]) => key.startsWith('morvalen.note-1'))

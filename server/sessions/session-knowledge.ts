@@ -56,7 +56,8 @@ export async function syncSessionKnowledge({ openCode, sessions, settings, knowl
   const pinned = (morvalen?.context_obligatory_messages ?? []).map(({ id }) => id)
   const { location } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
   const [messages, texts] = await Promise.all([
-    readMessageTexts(openCode, sessionId, pinned), knowledge.textsFor(location.directory, pinsOf(sessions, sessionId)),
+    readMessageTexts(openCode, sessionId, pinned),
+    knowledge.textsFor(location.directory, pinsOf(sessions, sessionId)),
   ])
   await writeEntries(openCode, sessionId, {
     ...Object.fromEntries(Object.entries(texts).flatMap(([key, text]) => fitText(key, text))),
@@ -75,14 +76,17 @@ async function writeEntries(openCode: OpenCodeLink, sessionId: string, wanted: R
   if (!response.ok) return
   const { data } = (await response.json()) as { data: InstructionEntryInfo[] }
   const held = new Map(data.filter(({ key }) => key.startsWith(ownPrefix)).map(({ key, value }) => [key, value]))
-  await Promise.all([...new Set([...held.keys(), ...Object.keys(wanted)])].map(async (key) => {
-    const value = wanted[key] ?? null
-    if (value === (held.get(key) ?? null)) return
-    const change = value === null
-      ? { method: 'DELETE' }
-      : { method: 'PUT', body: JSON.stringify({ value }), headers: { 'content-type': 'application/json' } }
-    await openCode.request(instructionsPath(sessionId, key), { ...change, signal })
-  }))
+  await Promise.all(
+    [...new Set([...held.keys(), ...Object.keys(wanted)])].map(async (key) => {
+      const value = wanted[key] ?? null
+      if (value === (held.get(key) ?? null)) return
+      const change =
+        value === null
+          ? { method: 'DELETE' }
+          : { method: 'PUT', body: JSON.stringify({ value }), headers: { 'content-type': 'application/json' } }
+      await openCode.request(instructionsPath(sessionId, key), { ...change, signal })
+    }),
+  )
 }
 
 /** By session, since this server has started. */
@@ -151,6 +155,9 @@ async function readMessageText(openCode: OpenCodeLink, sessionId: string, messag
   const { data: message } = (await response.json()) as { data: SessionMessageInfo }
   if (message.type === 'user') return `User: ${message.text.trim()}`
   if (message.type !== 'assistant') return ''
-  const text = message.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n').trim()
+  const text = message.content
+    .flatMap((part) => (part.type === 'text' ? part.text : []))
+    .join('\n')
+    .trim()
   return text && `Assistant: ${text}`
 }

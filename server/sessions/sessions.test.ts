@@ -57,7 +57,16 @@ async function openServer() {
   const activity = new SessionActivityView(openCode, { list: () => [] }, log)
   const notices = { publish: () => {} }
   const environment = { dataDirectory: folder }
-  sessionsRoom({ http, socket: () => {} }, { openCode, activity, stream, log, sessions: book, environment, notices, spaces: { isDeleted: () => false } } as unknown as AllServices)
+  sessionsRoom({ http, socket: () => {} }, {
+    openCode,
+    activity,
+    stream,
+    log,
+    sessions: book,
+    environment,
+    notices,
+    spaces: { isDeleted: () => false },
+  } as unknown as AllServices)
 
   const call = async (path: string, body?: string | object) => {
     const text = typeof body === 'string' ? body : JSON.stringify(body)
@@ -85,7 +94,9 @@ test('keeps metadata over a restart, tells the windows, and puts it into session
   await Promise.all(patches.map((patch) => server.call('/api/morvalen/sessions/a/metadata', { patch })))
   const metadata = { morvalen: { kind: 'review' } }
   expect(server.published.at(-1)).toEqual({
-    type: 'morvalen:session-metadata', properties: { sessionID: 'a', metadata }, directory: '/a',
+    type: 'morvalen:session-metadata',
+    properties: { sessionID: 'a', metadata },
+    directory: '/a',
   })
   const { book } = await openServer()
   expect(book.complete({ id: 'a' })).toMatchObject({ id: 'a', metadata })
@@ -109,7 +120,10 @@ test('archives what exists, keeps the first time, and restores', async () => {
   const archive = (ids: string[], archivedAt: number) => call('/api/morvalen/sessions/archive', { directory: '/a', ids, archivedAt })
   expect((await archive(['a'], 10)).answer).toEqual({ archived: [{ id: 'a', archivedAt: 10 }], failedIds: [] })
   expect((await archive(['a', 'nobody', 'b', 'b'], 20)).answer).toEqual({
-    archived: [{ id: 'a', archivedAt: 10 }, { id: 'b', archivedAt: 20 }],
+    archived: [
+      { id: 'a', archivedAt: 10 },
+      { id: 'b', archivedAt: 20 },
+    ],
     failedIds: ['nobody'],
   })
   expect(book.complete({ id: 'a', time: { created: 1 } })).toMatchObject({ time: { created: 1, archived: 10 } })
@@ -129,7 +143,8 @@ test('archives what exists, keeps the first time, and restores', async () => {
 
 test('of two sessions that make room for each other at the same time one stays', async () => {
   const { book, call } = await openServer()
-  const keep = (keptId: string, other: string) => call('/api/morvalen/sessions/archive', { directory: '/a', ids: [other], archivedAt: 10, keptId })
+  const keep = (keptId: string, other: string) =>
+    call('/api/morvalen/sessions/archive', { directory: '/a', ids: [other], archivedAt: 10, keptId })
   const answers = await Promise.all([keep('a', 'b'), keep('b', 'a')])
   expect(answers.map(({ status }) => status).sort()).toEqual([200, 409])
   expect(answers.find(({ status }) => status === 409)!.answer).toMatchObject({ code: 'CHANGED' })
@@ -143,7 +158,9 @@ test('what is known of the sessions comes back from its copy when the files hold
   const files = ['sessions.json', 'session-directories.json'].map((name) => join(folder, name))
   await vi.waitFor(async () => expect(await readFile(`${files[1]}.copy`, 'utf8')).toContain('/harbor'))
   for (const file of files) await writeFile(file, '{"a":["odd"]}')
-  vi.spyOn(console, 'warn').mockImplementationOnce(() => {}).mockImplementationOnce(() => {})
+  vi.spyOn(console, 'warn')
+    .mockImplementationOnce(() => {})
+    .mockImplementationOnce(() => {})
   const again = await openSessionBook(folder, { publish: () => {} } as unknown as MessageStream, log)
   expect([again.archivedAt('a'), again.knownDirectories()]).toEqual([10, ['/harbor']])
 })
@@ -152,30 +169,66 @@ test('a session keeps what its messages are about, until they are taken back', a
   const { book, tell } = await openServer()
   const context = { provider: 'gitlab', instance: 'https://gitlab.com', accountId: '7', owner: 'harbor', repo: 'quay' }
   const url = 'https://gitlab.com/harbor/quay/-/merge_requests/12'
-  const pull = { kind: 'change-request', provider: 'gitlab', number: 12, title: 'Lamps', url, reference: { kind: 'pull', number: 12, title: 'Lamps', url, context } }
+  const pull = {
+    kind: 'change-request',
+    provider: 'gitlab',
+    number: 12,
+    title: 'Lamps',
+    url,
+    reference: { kind: 'pull', number: 12, title: 'Lamps', url, context },
+  }
   const issue = { kind: 'linear-issue', identifier: 'ENG-3', title: 'Gulls', url: 'https://linear.app/harbor/issue/ENG-3' }
   const send = (inboxID: string, morvalenContext: object, end = 'delivered') => {
-    tell('session.inbox.enqueued', { sessionID: 'a', inboxID, item: { type: 'synthetic', payload: { text: '', metadata: { morvalenContext } } } })
+    tell('session.inbox.enqueued', {
+      sessionID: 'a',
+      inboxID,
+      item: { type: 'synthetic', payload: { text: '', metadata: { morvalenContext } } },
+    })
     tell(`session.inbox.${end}`, { sessionID: 'a', inboxID })
   }
-  const labels = () => Object.values((book.metadata('a') as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}).map(({ label, messageID }) => [label, messageID])
+  const labels = () =>
+    Object.values((book.metadata('a') as { morvalen?: MorvalenMetadata }).morvalen?.linkedWork ?? {}).map(({ label, messageID }) => [
+      label,
+      messageID,
+    ])
   send('msg_1', pull)
   send('msg_2', { kind: 'chat-quote', quote: 'Not an issue', text: '' })
   tell('session.synthetic', { sessionID: 'a', text: '', metadata: { morvalenContext: issue } }, 'evt_3')
   send('msg_4', { ...issue, url: 'https://linear.app/harbor/issue/ENG-4' }, 'cancelled')
   send('msg_4', pull)
-  await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_1'], ['ENG-3', 'msg_3']]))
-  expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [url]: { kind: 'pull', title: 'Lamps', item: { ...context, kind: 'pull', number: 12 } } } } })
-  const lamp = { kind: 'guest-issue', id: '7', providerId: 'tides', title: 'Lamp', url: 'https://lamps.example/7', reference: { kind: 'guest', data: { height: 3 } } }
+  await vi.waitFor(() =>
+    expect(labels()).toEqual([
+      ['!12', 'msg_1'],
+      ['ENG-3', 'msg_3'],
+    ]),
+  )
+  expect(book.metadata('a')).toMatchObject({
+    morvalen: { linkedWork: { [url]: { kind: 'pull', title: 'Lamps', item: { ...context, kind: 'pull', number: 12 } } } },
+  })
+  const lamp = {
+    kind: 'guest-issue',
+    id: '7',
+    providerId: 'tides',
+    title: 'Lamp',
+    url: 'https://lamps.example/7',
+    reference: { kind: 'guest', data: { height: 3 } },
+  }
   send('msg_4', lamp)
-  await vi.waitFor(() => expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [lamp.url]: { extensionId: 'tides', data: { height: 3 } } } } }))
+  await vi.waitFor(() =>
+    expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [lamp.url]: { extensionId: 'tides', data: { height: 3 } } } } }),
+  )
   const fork = metadataOfFork(book.metadata('a'), { type: 'before', messageID: 'msg_3' }) as { morvalen: MorvalenMetadata }
   expect(Object.keys(fork.morvalen.linkedWork ?? {})).toEqual([url])
 
   // Sent once more as soon as it was taken back.
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_3' })
   send('msg_5', issue)
-  await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_1'], ['ENG-3', 'msg_5']]))
+  await vi.waitFor(() =>
+    expect(labels()).toEqual([
+      ['!12', 'msg_1'],
+      ['ENG-3', 'msg_5'],
+    ]),
+  )
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_1' })
   await vi.waitFor(() => expect(labels()).toEqual([]))
 })

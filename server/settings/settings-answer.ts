@@ -6,7 +6,8 @@ type ComputedSettings = { [Key in SettingKey]?: (services: Services) => SettingV
 
 const computedSettings: ComputedSettings = {
   enterprisePolicy: ({ environment }) => environment.policy,
-  hasDesktopUiPassword: ({ environment, settings: file }) => environment.uiPassword !== null || typeof file.read().desktopUiPassword === 'string',
+  hasDesktopUiPassword: ({ environment, settings: file }) =>
+    environment.uiPassword !== null || typeof file.read().desktopUiPassword === 'string',
   isDesktopUiPasswordFixed: ({ environment }) => environment.uiPassword !== null,
   desktopLanAccessActive: ({ environment }) => !isOfThisMachine(environment.host),
   desktopLanAccessBlockedReason({ environment, settings: file }) {

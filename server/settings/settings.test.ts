@@ -27,7 +27,11 @@ async function openServer(uiPassword: string | null = null) {
   const settings = await openSettingsFile(folder, log)
   const http = new Hono().onError((error) => (error instanceof HttpFailure ? error : new HttpFailure(500, error.message)).toResponse())
   const authority = { password: { hash: () => null } }
-  settingsRoom({ http, socket: () => {} }, { settings, authority, environment: { host: '127.0.0.1', policy: null, uiPassword } } as unknown as AllServices)
+  settingsRoom({ http, socket: () => {} }, {
+    settings,
+    authority,
+    environment: { host: '127.0.0.1', policy: null, uiPassword },
+  } as unknown as AllServices)
   const call = async (body?: unknown) => {
     const init = body === undefined ? {} : { method: 'PUT', body: JSON.stringify(body) }
     const response = await http.request('/api/config/settings', init)
@@ -51,12 +55,26 @@ test('replaces sent keys whole, keeps unknown ones, and answers the whole record
   const changes: string[][] = []
   settings.onChange((keys) => changes.push([...keys]))
   await call({ usageSelectedModels: { 'a/b': ['high'] }, defaultAgent: 'build', ofAnotherVersion: { a: 1 } })
-  const second = await call({ usageSelectedModels: { 'c/d': [] }, activeProjectId: null, defaultAgent: 'build', isolatedSpacesEnabled: true })
+  const second = await call({
+    usageSelectedModels: { 'c/d': [] },
+    activeProjectId: null,
+    defaultAgent: 'build',
+    isolatedSpacesEnabled: true,
+  })
 
-  const expected = { ...computed, usageSelectedModels: { 'c/d': [] }, activeProjectId: null, defaultAgent: 'build', ofAnotherVersion: { a: 1 } }
+  const expected = {
+    ...computed,
+    usageSelectedModels: { 'c/d': [] },
+    activeProjectId: null,
+    defaultAgent: 'build',
+    ofAnotherVersion: { a: 1 },
+  }
   expect(second).toEqual({ status: 200, answer: expected })
   expect((await (await openServer()).call()).answer).toEqual(expected)
-  expect(changes).toEqual([['usageSelectedModels', 'defaultAgent', 'ofAnotherVersion'], ['usageSelectedModels', 'activeProjectId']])
+  expect(changes).toEqual([
+    ['usageSelectedModels', 'defaultAgent', 'ofAnotherVersion'],
+    ['usageSelectedModels', 'activeProjectId'],
+  ])
 })
 
 test.each([

@@ -1,7 +1,15 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import {
-  accountSchema, githubInstance, gitlabInstance, instanceKey, instanceSchema, originOf, type AccountRef, type HostUser, type SourceControlInstance,
+  accountSchema,
+  githubInstance,
+  gitlabInstance,
+  instanceKey,
+  instanceSchema,
+  originOf,
+  type AccountRef,
+  type HostUser,
+  type SourceControlInstance,
 } from '../../src/contract/source-control'
 import { HttpFailure } from '../http/failure'
 import type { Environment } from '../services'
@@ -97,10 +105,17 @@ export class AccountBook implements HostAccounts {
   async check(instance: SourceControlInstance): Promise<string | null> {
     const own = this.list(instance).filter(({ source }) => source !== 'cli')
     const checks = [this.#followCli(instance), ...own.map(({ id }) => this.#check({ ...instance, accountId: id }))]
-    const problems = await Promise.all(checks.map((check) => check.then(() => null, (error: unknown) => {
-      if (error instanceof HostAway) return error.message
-      throw error
-    })))
+    const problems = await Promise.all(
+      checks.map((check) =>
+        check.then(
+          () => null,
+          (error: unknown) => {
+            if (error instanceof HostAway) return error.message
+            throw error
+          },
+        ),
+      ),
+    )
     return problems.find((problem) => problem !== null) ?? null
   }
 
@@ -167,9 +182,11 @@ export class AccountBook implements HostAccounts {
 
   async activate({ accountId, ...instance }: AccountRef): Promise<void> {
     if (!this.has({ accountId, ...instance })) throw goneAccount()
-    await this.file.change((all) => all.map((stored) => {
-      return isAt(instance)(stored) ? { ...stored, account: { ...stored.account, current: stored.account.id === accountId } } : stored
-    }))
+    await this.file.change((all) =>
+      all.map((stored) => {
+        return isAt(instance)(stored) ? { ...stored, account: { ...stored.account, current: stored.account.id === accountId } } : stored
+      }),
+    )
   }
 
   async remove({ accountId, ...instance }: AccountRef): Promise<void> {
@@ -216,9 +233,12 @@ export class AccountBook implements HostAccounts {
     const grant = await this.apiOf(ref).renew(refreshToken)
     if (typeof grant === 'string') {
       await this.#update(ref, { status: 'invalid' })
-      throw new HttpFailure(409, `The sign-in at ${ref.instance} has expired. Sign in again in the settings.`, { code: 'AUTHENTICATION_REQUIRED' })
+      throw new HttpFailure(409, `The sign-in at ${ref.instance} has expired. Sign in again in the settings.`, {
+        code: 'AUTHENTICATION_REQUIRED',
+      })
     }
-    const keep = (all: StoredAccount[]) => all.map((stored) => (stored.refreshToken === refreshToken ? { ...stored, expiresAt: undefined, ...grant } : stored))
+    const keep = (all: StoredAccount[]) =>
+      all.map((stored) => (stored.refreshToken === refreshToken ? { ...stored, expiresAt: undefined, ...grant } : stored))
     // The former one is used up: this one counts also where it can't be written down.
     await this.file.change(keep).catch(() => (this.file.value = keep(this.file.value)))
     return grant.token

@@ -35,7 +35,8 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
       response = await fetch(hostServiceUrl ? url.replace(/^https:\//, hostServiceUrl) : url, {
         method: method ?? (form || json ? 'POST' : 'GET'),
         headers: {
-          accept, 'user-agent': 'morvalen',
+          accept,
+          'user-agent': 'morvalen',
           ...(authorization && { authorization }),
           ...(json !== undefined && { 'content-type': 'application/json' }),
         },
@@ -106,7 +107,10 @@ export class HostAway extends HttpFailure {
 }
 
 export class HostBusy extends HostAway {
-  constructor(readonly host: string, readonly until: number) {
+  constructor(
+    readonly host: string,
+    readonly until: number,
+  ) {
     const minutes = Math.max(1, Math.ceil((until - Date.now()) / 60_000))
     super(`${host} takes no more questions for ${minutes === 1 ? 'a minute' : `${minutes} minutes`}.`, 'RATE_LIMITED')
   }

@@ -3,8 +3,17 @@ import { basename, dirname, join } from 'node:path'
 import { z } from 'zod'
 import type { GitRemote } from '../../src/contract/git-network'
 import {
-  instanceKey, originOf, transportSchema, type AccountRef, type AuxiliaryEndpoint, type BindingRead, type BindingRemote, type ExpectedBinding,
-  type RepositoryContext, type SourceControlInstance, type Transport,
+  instanceKey,
+  originOf,
+  transportSchema,
+  type AccountRef,
+  type AuxiliaryEndpoint,
+  type BindingRead,
+  type BindingRemote,
+  type ExpectedBinding,
+  type RepositoryContext,
+  type SourceControlInstance,
+  type Transport,
 } from '../../src/contract/source-control'
 import { parseUrl } from '../../src/lib/parse-url'
 import type { Checkout } from '../git/checkout'
@@ -60,7 +69,10 @@ export class BindingBook implements RepositoryBindings {
 
   static async open(dataDirectory: string, accounts: HostAccounts): Promise<BindingBook> {
     const path = join(dataDirectory, 'repository-bindings.json')
-    return new BindingBook(accounts, await JsonFile.open<Record<string, StoredBinding>>(path, {}, z.record(z.string(), bindingSchema).parse))
+    return new BindingBook(
+      accounts,
+      await JsonFile.open<Record<string, StoredBinding>>(path, {}, z.record(z.string(), bindingSchema).parse),
+    )
   }
 
   /** Every folder in the sidebar asks. */
@@ -78,7 +90,11 @@ export class BindingBook implements RepositoryBindings {
     throw unavailable(`"${remote}" leads elsewhere than when you chose whom it is reached as.`)
   }
 
-  async transportOfPart(checkout: Checkout, kind: AuxiliaryEndpoint['kind'], { displayUrl, fingerprint }: AuxiliaryEndpoint['endpoint']): Promise<Transport> {
+  async transportOfPart(
+    checkout: Checkout,
+    kind: AuxiliaryEndpoint['kind'],
+    { displayUrl, fingerprint }: AuxiliaryEndpoint['endpoint'],
+  ): Promise<Transport> {
     const held = this.#find(checkout)
     const chosen = held.auxiliary[`${kind} ${fingerprint}`]
     if (chosen && this.#isGone(chosen)) throw unavailable(`The account or key that ${displayUrl} was reached with has been removed.`)
@@ -117,17 +133,21 @@ export class BindingBook implements RepositoryBindings {
     const exchange = <Bound extends Bindable>(bound: Record<string, Bound>): Record<string, Bound> => {
       return mapValues(bound, (held) => (isWithKey(held, former) ? { ...held, choice: { transport: 'ssh', sshCredentialId: next } } : held))
     }
-    await this.file.change((all) => mapValues(all, (held) => {
-      if (!choicesOf(held).some((bound) => isWithKey(bound, former))) return held
-      return { ...held, remotes: exchange(held.remotes), auxiliary: exchange(held.auxiliary), revision: held.revision + 1 }
-    }))
+    await this.file.change((all) =>
+      mapValues(all, (held) => {
+        if (!choicesOf(held).some((bound) => isWithKey(bound, former))) return held
+        return { ...held, remotes: exchange(held.remotes), auxiliary: exchange(held.auxiliary), revision: held.revision + 1 }
+      }),
+    )
   }
 
   /** The folders of the repositories that somebody has bound to this account. */
   repositoriesOf(account: AccountRef): string[] {
     const isIt = (other: AccountRef) => instanceKey(other) === instanceKey(account) && other.accountId === account.accountId
     const isReachedAsIt = ({ choice }: Bindable) => choice.transport === 'https' && isIt(choice.credentialAccount)
-    return Object.values(this.file.value).flatMap((held) => (choicesOf(held).some(isReachedAsIt) && existsSync(held.root) ? [held.root] : []))
+    return Object.values(this.file.value).flatMap((held) =>
+      choicesOf(held).some(isReachedAsIt) && existsSync(held.root) ? [held.root] : [],
+    )
   }
 
   #find(checkout: Checkout): StoredBinding {

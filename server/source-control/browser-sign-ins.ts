@@ -40,10 +40,20 @@ export class BrowserSignIns {
     const [state, verifier, flowId] = [randomBytes(32).toString('base64url'), randomBytes(48).toString('base64url'), randomUUID()]
     const redirectUri = page.origin + this.callbackPath
     this.#flows.set(state, {
-      flowId, service, verifier, redirectUri, redeem, expiresAt: Date.now() + lifetime, isUsed: false, result: { status: 'pending', interval: 1 },
+      flowId,
+      service,
+      verifier,
+      redirectUri,
+      redeem,
+      expiresAt: Date.now() + lifetime,
+      isUsed: false,
+      result: { status: 'pending', interval: 1 },
     })
     const challenge = createHash('sha256').update(verifier).digest('base64url')
-    return { flowId, query: { redirect_uri: redirectUri, response_type: 'code', state, code_challenge: challenge, code_challenge_method: 'S256' } }
+    return {
+      flowId,
+      query: { redirect_uri: redirectUri, response_type: 'code', state, code_challenge: challenge, code_challenge_method: 'S256' },
+    }
   }
 
   resultOf(flowId: string): DeviceResult {
@@ -82,10 +92,14 @@ async function showOutcome({ headers }: Request, outcome: Outcome, service: stri
   const sentence = await writeIn(locale, { key: `server.signIn.${outcome}`, values: { service } })
   const text = sentence.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
   const page = `<!doctype html><html lang="${locale}" dir="auto"><meta charset="utf-8"><title>Morvalen</title><body style="font: 16px system-ui; margin: 15vh auto; max-width: 30rem; text-align: center">${text}`
-  return new Response(page, { headers: {
-    'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store', 'referrer-policy': 'no-referrer',
-    'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
-  } })
+  return new Response(page, {
+    headers: {
+      'content-type': 'text/html; charset=utf-8',
+      'cache-control': 'no-store',
+      'referrer-policy': 'no-referrer',
+      'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
+    },
+  })
 }
 
 const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: z.string().nullish(), expires_in: z.number().nullish() })
@@ -96,5 +110,9 @@ export function readTokenGrant(answer: unknown): TokenGrant | null {
   const grant = grantSchema.safeParse(answer)
   if (!grant.success) return null
   const { access_token, refresh_token, expires_in } = grant.data
-  return { token: access_token, ...(refresh_token && { refreshToken: refresh_token }), ...(expires_in && { expiresAt: Date.now() + expires_in * 1000 }) }
+  return {
+    token: access_token,
+    ...(refresh_token && { refreshToken: refresh_token }),
+    ...(expires_in && { expiresAt: Date.now() + expires_in * 1000 }),
+  }
 }

@@ -34,15 +34,19 @@ export class DeviceSignIns {
     const flowId = randomUUID()
     this.#flows.set(flowId, { instance, code, interval, expiresAt })
     return {
-      flowId, interval, userCode: answer.user_code,
-      verificationUri: answer.verification_uri, verificationUriComplete: answer.verification_uri_complete,
+      flowId,
+      interval,
+      userCode: answer.user_code,
+      verificationUri: answer.verification_uri,
+      verificationUriComplete: answer.verification_uri_complete,
     }
   }
 
   /** Repeating it after a lost answer does no harm. */
   async complete(instance: SourceControlInstance, flowId: string): Promise<DeviceResult> {
     const flow = this.#flows.get(flowId)
-    if (!flow || instanceKey(flow.instance) !== instanceKey(instance) || flow.expiresAt < Date.now()) return { status: 'failed', reason: 'expired' }
+    if (!flow || instanceKey(flow.instance) !== instanceKey(instance) || flow.expiresAt < Date.now())
+      return { status: 'failed', reason: 'expired' }
     if (flow.hasConnected) return { status: 'connected' }
     return (flow.completing ??= this.#ask(flowId, flow).finally(() => delete flow.completing))
   }

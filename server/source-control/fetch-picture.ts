@@ -11,7 +11,11 @@ const mostRedirects = 3
 type PictureCall = { url: string; authorization?: string }
 
 /** Fetches a picture for a browser, which has no sign-in there. `callFor` answers null for places that are not to be asked. */
-export async function fetchPicture({ hostServiceUrl }: Pick<Environment, 'hostServiceUrl'>, address: string, callFor: (url: URL) => PictureCall | null): Promise<Response> {
+export async function fetchPicture(
+  { hostServiceUrl }: Pick<Environment, 'hostServiceUrl'>,
+  address: string,
+  callFor: (url: URL) => PictureCall | null,
+): Promise<Response> {
   let url = parseUrl(address)
   for (let redirects = 0; redirects <= mostRedirects; redirects++) {
     const call = url && callFor(url)
@@ -30,8 +34,12 @@ export async function fetchPicture({ hostServiceUrl }: Pick<Environment, 'hostSe
 }
 
 function answerPicture(picture: Buffer, type: string): Response {
-  return new Response(new Uint8Array(picture), { headers: {
-    'content-type': type, 'x-content-type-options': 'nosniff', 'cache-control': 'private, max-age=3600',
-    'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
-  } })
+  return new Response(new Uint8Array(picture), {
+    headers: {
+      'content-type': type,
+      'x-content-type-options': 'nosniff',
+      'cache-control': 'private, max-age=3600',
+      'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
+    },
+  })
 }

@@ -8,11 +8,18 @@ import { writeFileSafely } from '../storage/json-file'
 // environment, and other users of the machine see the arguments.
 
 function fileOf(dataDirectory: string, account: AccountRef): string {
-  const name = createHash('sha256').update(`${instanceKey(account)} ${account.accountId}`).digest('hex').slice(0, 24)
+  const name = createHash('sha256')
+    .update(`${instanceKey(account)} ${account.accountId}`)
+    .digest('hex')
+    .slice(0, 24)
   return join(dataDirectory, 'git-sign-ins', name)
 }
 
-export async function writeSignIn(dataDirectory: string, account: AccountRef, { user, token }: { user: string; token: string }): Promise<string> {
+export async function writeSignIn(
+  dataDirectory: string,
+  account: AccountRef,
+  { user, token }: { user: string; token: string },
+): Promise<string> {
   if (/[\r\n\0]/.test(user + token)) throw new Error('This token can’t be handed to git.')
   const file = fileOf(dataDirectory, account)
   await writeFileSafely(file, `username=${user}\npassword=${token}\n`)
@@ -34,6 +41,11 @@ export function signInVariables(origin: string, file: string): Record<string, st
   return {
     MORVALEN_SIGN_IN: file,
     GIT_CONFIG_COUNT: String(settings.length),
-    ...Object.fromEntries(settings.flatMap(([name, value], index) => [[`GIT_CONFIG_KEY_${index}`, name], [`GIT_CONFIG_VALUE_${index}`, value]])),
+    ...Object.fromEntries(
+      settings.flatMap(([name, value], index) => [
+        [`GIT_CONFIG_KEY_${index}`, name],
+        [`GIT_CONFIG_VALUE_${index}`, value],
+      ]),
+    ),
   }
 }

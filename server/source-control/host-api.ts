@@ -23,9 +23,11 @@ type Dialect = {
 
 const identifier = z.union([z.number(), z.string()]).transform(String)
 
-const githubUser = z.object({ id: identifier, login: z.string(), name: optionalText, avatar_url: picture, email: optionalText })
+const githubUser = z
+  .object({ id: identifier, login: z.string(), name: optionalText, avatar_url: picture, email: optionalText })
   .transform(({ id, login, name, avatar_url, email }) => ({ id, username: login, name, avatarUrl: avatar_url, email }))
-const gitlabUser = z.object({ id: identifier, username: z.string(), name: optionalText, avatar_url: picture, email: optionalText })
+const gitlabUser = z
+  .object({ id: identifier, username: z.string(), name: optionalText, avatar_url: picture, email: optionalText })
   .transform(({ avatar_url, ...user }) => ({ ...user, avatarUrl: avatar_url }))
 
 type HostEnvironment = Pick<Environment, 'hostServiceUrl' | 'githubClientId' | 'gitlabClientId'>
@@ -34,13 +36,20 @@ function dialectOf(instance: SourceControlInstance, { githubClientId, gitlabClie
   const origin = originOf(instance)
   if (instance.provider === 'github') {
     return {
-      name: 'GitHub', api: 'https://api.github.com', clientId: githubClientId, scope: 'repo read:user', userSchema: githubUser,
+      name: 'GitHub',
+      api: 'https://api.github.com',
+      clientId: githubClientId,
+      scope: 'repo read:user',
+      userSchema: githubUser,
       deviceCodeUrl: `${origin}/login/device/code`,
       tokenUrl: `${origin}/login/oauth/access_token`,
     }
   }
   return {
-    name: 'GitLab', api: `${origin}/api/v4`, scope: 'api', userSchema: gitlabUser,
+    name: 'GitLab',
+    api: `${origin}/api/v4`,
+    scope: 'api',
+    userSchema: gitlabUser,
     // Each server has registrations of its own.
     clientId: origin === 'https://gitlab.com' ? gitlabClientId : null,
     deviceCodeUrl: `${origin}/oauth/authorize_device`,
@@ -52,7 +61,10 @@ const deviceCodeSchema = z.object({
   device_code: z.string(),
   user_code: z.string(),
   verification_uri: z.url({ protocol: /^https?$/ }),
-  verification_uri_complete: z.url({ protocol: /^https?$/ }).optional().catch(undefined),
+  verification_uri_complete: z
+    .url({ protocol: /^https?$/ })
+    .optional()
+    .catch(undefined),
   expires_in: z.number(),
   interval: z.number().default(5),
 })
@@ -118,10 +130,15 @@ export class HostApi {
   #read<Value>(schema: z.ZodType<Value>, status: number, answer: unknown): Value {
     const result = schema.safeParse(answer)
     if (status === 200 && result.success) return result.data
-    throw new HostAway(`${this.#dialect.name} gave an answer that makes no sense (${status}). Is ${this.instance.instance} the right address?`)
+    throw new HostAway(
+      `${this.#dialect.name} gave an answer that makes no sense (${status}). Is ${this.instance.instance} the right address?`,
+    )
   }
 
-  async #ask(url: string, { token, form }: { token?: string; form?: Record<string, string> }): Promise<{ status: number; answer: unknown }> {
+  async #ask(
+    url: string,
+    { token, form }: { token?: string; form?: Record<string, string> },
+  ): Promise<{ status: number; answer: unknown }> {
     const authorization = token && `Bearer ${token}`
     const { status, body } = await askHost(this.environment, { name: this.name, place: this.instance.instance, url, form, authorization })
     return { status, answer: parseJson(String(body)) }

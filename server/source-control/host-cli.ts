@@ -7,9 +7,10 @@ const longestLook = 10_000
 
 /** Of whoever is signed in with "gh" or "glab" on this machine. Null: nobody is, or it isn't installed. */
 export async function readCliToken({ provider, instance }: SourceControlInstance): Promise<string | null> {
-  const [program, args] = provider === 'github'
-    ? ['gh', ['auth', 'token', '--hostname', instance]] as const
-    : ['glab', ['config', 'get', 'token', '--host', new URL(instance).host]] as const
+  const [program, args] =
+    provider === 'github'
+      ? (['gh', ['auth', 'token', '--hostname', instance]] as const)
+      : (['glab', ['config', 'get', 'token', '--host', new URL(instance).host]] as const)
   const env = provider === 'github' ? outerVariables() : gitlabVariables(instance)
   const { code, output, isMissing } = await runProgram(program, args, { longest: longestLook, env })
   if (code === null && !isMissing) throw new HostAway(`“${program}” doesn’t say who is signed in to ${instance}.`)

@@ -14,10 +14,15 @@ export function hostedRepositoryAt(address: string, instances: readonly SourceCo
   if (!host) return null
   const instance = instances.find((known) => {
     const { host: hostAndPort, hostname } = new URL(originOf(known))
-    return isOfWeb ? hostAndPort === host.replace(/^www\./, '') : hostname === host.toLowerCase().replace(/^(ssh|altssh)\.(?=git(hub|lab)\.com$)/, '')
+    return isOfWeb
+      ? hostAndPort === host.replace(/^www\./, '')
+      : hostname === host.toLowerCase().replace(/^(ssh|altssh)\.(?=git(hub|lab)\.com$)/, '')
   })
   const path = url?.host ? url.pathname : address.slice(address.indexOf(':') + 1)
-  const names = decodeAddress(path).replace(/(\.git)?\/*$/, '').split('/').filter(Boolean)
+  const names = decodeAddress(path)
+    .replace(/(\.git)?\/*$/, '')
+    .split('/')
+    .filter(Boolean)
   const repo = names.pop()
   if (!instance || !repo || names.length === 0 || (instance.provider === 'github' && names.length > 1)) return null
   const found = hostRepositorySchema.safeParse({ owner: names.join('/'), repo })
@@ -25,7 +30,10 @@ export function hostedRepositoryAt(address: string, instances: readonly SourceCo
 }
 
 /** The repository of "origin" comes first. */
-export function listHostedRepositories(remotes: readonly GitRemote[], instances: readonly SourceControlInstance[]): (HostedRepository & { remote: string })[] {
+export function listHostedRepositories(
+  remotes: readonly GitRemote[],
+  instances: readonly SourceControlInstance[],
+): (HostedRepository & { remote: string })[] {
   const ordered = [...remotes].sort((one, other) => Number(other.name === 'origin') - Number(one.name === 'origin'))
   return ordered.flatMap(({ name, fetch }) => {
     const found = hostedRepositoryAt(fetch.displayUrl.split(' ')[0] ?? '', instances)

@@ -1,6 +1,13 @@
 import type { Hono } from 'hono'
 import {
-  accountRefSchema, deviceQuestionSchema, instanceSchema, tokenSignInSchema, useCliSchema, type AuthStatus, type DeviceResult, type DeviceSignIn,
+  accountRefSchema,
+  deviceQuestionSchema,
+  instanceSchema,
+  tokenSignInSchema,
+  useCliSchema,
+  type AuthStatus,
+  type DeviceResult,
+  type DeviceSignIn,
   type SourceControlInstance,
 } from '../../src/contract/source-control'
 import { readPath, writePath } from '../files/paths'
@@ -26,7 +33,9 @@ export const sourceControlRoom: Room<'accounts' | 'bindings'> = ({ http }, servi
   enterTrackerCalls(http, services)
   // What is bound is changed with the identity of a repository.
   http.get(`${path}/binding`, async ({ req }) => {
-    return answerJson(await bindings.read(await requireCheckout(await findReadableFolder(services, req.raw, readPath(requestDirectory(req.raw))))))
+    return answerJson(
+      await bindings.read(await requireCheckout(await findReadableFolder(services, req.raw, readPath(requestDirectory(req.raw))))),
+    )
   })
 }
 
@@ -38,7 +47,14 @@ function enterAccountCalls(http: Hono, accounts: AccountBook, bindings: BindingB
       return { ...account, repositories: bindings.repositoriesOf({ ...instance, accountId: account.id }).map(writePath) }
     })
     const methods: AuthStatus['methods'] = accounts.apiOf(instance).hasDeviceSignIn ? ['device', 'token'] : ['token']
-    return { ...instance, isUnreachable: problem !== null, ...(problem && { problem }), cli: accounts.cliOf(instance), accounts: listed, methods }
+    return {
+      ...instance,
+      isUnreachable: problem !== null,
+      ...(problem && { problem }),
+      cli: accounts.cliOf(instance),
+      accounts: listed,
+      methods,
+    }
   }
   const answerStatus = (instance: SourceControlInstance) => answerJson(describe(instance))
 
@@ -69,11 +85,11 @@ function enterAccountCalls(http: Hono, accounts: AccountBook, bindings: BindingB
   })
 
   http.post(`${path}/auth/start`, async ({ req }) => {
-    return answerJson(await signIns.start(requireInstance(await readBody(req.raw, instanceSchema))) satisfies DeviceSignIn)
+    return answerJson((await signIns.start(requireInstance(await readBody(req.raw, instanceSchema)))) satisfies DeviceSignIn)
   })
   http.post(`${path}/auth/complete`, async ({ req }) => {
     const { flowId, ...named } = await readBody(req.raw, deviceQuestionSchema)
-    return answerJson(await signIns.complete(requireInstance(named), flowId) satisfies DeviceResult)
+    return answerJson((await signIns.complete(requireInstance(named), flowId)) satisfies DeviceResult)
   })
 
   http.post(`${path}/auth/activate`, async ({ req }) => {

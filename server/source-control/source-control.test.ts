@@ -1,7 +1,14 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { gitlabInstance, normalizeInstance, type AuthStatus, type BindingRead, type DeviceResult, type DeviceSignIn } from '../../src/contract/source-control'
+import {
+  gitlabInstance,
+  normalizeInstance,
+  type AuthStatus,
+  type BindingRead,
+  type DeviceResult,
+  type DeviceSignIn,
+} from '../../src/contract/source-control'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { requireCheckout } from '../git/checkout'
 import { neverAsks } from '../git/network/remotes'
@@ -36,8 +43,10 @@ afterEach(async () => {
 const calls = '/api/source-control'
 const giveToken = (instance: object, token: string) => room.call<AuthStatus>('POST', `${calls}/auth/token`, {}, { ...instance, token })
 const readStatus = async (instance: Record<string, string>) => (await room.call<AuthStatus>('GET', `${calls}/auth/status`, instance)).body
-const remove = async (instance: object, accountId: string) => (await room.call<AuthStatus>('DELETE', `${calls}/auth`, {}, { ...instance, accountId })).body
-const summaryOf = ({ accounts }: AuthStatus) => accounts.map(({ user, status, current }) => `${user.username} ${status}${current ? ' current' : ''}`)
+const remove = async (instance: object, accountId: string) =>
+  (await room.call<AuthStatus>('DELETE', `${calls}/auth`, {}, { ...instance, accountId })).body
+const summaryOf = ({ accounts }: AuthStatus) =>
+  accounts.map(({ user, status, current }) => `${user.username} ${status}${current ? ' current' : ''}`)
 
 test.each([
   ['gitlab', 'code.example.org', 'https://code.example.org'],
@@ -67,7 +76,11 @@ test('accounts are added with tokens, chosen and removed, and their tokens go ou
   expect(summaryOf(await remove(github, ada))).toEqual(['ben valid current'])
   await remove(github, ben)
   const { hosts } = (await room.call<{ hosts: AuthStatus[] }>('GET', `${calls}/hosts`)).body
-  expect(hosts.map((status) => `${status.instance}: ${status.accounts.length}`)).toEqual(['github.com: 0', 'https://gitlab.com: 0', `${host.address}: 2`])
+  expect(hosts.map((status) => `${status.instance}: ${status.accounts.length}`)).toEqual([
+    'github.com: 0',
+    'https://gitlab.com: 0',
+    `${host.address}: 2`,
+  ])
 
   const answers = [await readStatus(gitlab()), told]
   expect(JSON.stringify(answers)).not.toContain('token-')
@@ -97,7 +110,10 @@ test('who is signed in with the host’s command-line tool has an account until 
   vi.stubEnv('PATH', `${join(room.disk, 'bin')}${delimiter}${process.env.PATH}`)
   const use = async (isUsed: boolean) => (await room.call<AuthStatus>('POST', `${calls}/auth/cli`, {}, { ...github, isUsed })).body
 
-  expect(await readStatus(github)).toMatchObject({ cli: { isUsed: true }, accounts: [{ source: 'cli', current: true, user: { username: 'ada' } }] })
+  expect(await readStatus(github)).toMatchObject({
+    cli: { isUsed: true },
+    accounts: [{ source: 'cli', current: true, user: { username: 'ada' } }],
+  })
   const ada = { ...github, accountId: '1' }
   expect(await room.services.accounts.gitVariables(ada)).toHaveProperty('MORVALEN_SIGN_IN')
   expect(readFileSync(join(room.disk, 'data/host-accounts.json'), 'utf8')).not.toContain('token-')
@@ -122,7 +138,9 @@ test('a token in the environment goes to its own host only', async () => {
 })
 
 test.each([
-  ['https://pictures.example/ada.png', 'https://pictures.example/ada.png'], ['http://pictures.example/ada.png', undefined], ['/api/fs/raw?path=x', undefined],
+  ['https://pictures.example/ada.png', 'https://pictures.example/ada.png'],
+  ['http://pictures.example/ada.png', undefined],
+  ['/api/fs/raw?path=x', undefined],
 ])('of the picture %s, %s is shown', async (picture, shown) => {
   host.picture = picture
   expect((await giveToken(github, 'token-ada')).body.accounts[0]?.user.avatarUrl).toBe(shown)
@@ -130,7 +148,8 @@ test.each([
 
 test('signing in with a code waits for the user, and a lost answer can be asked for again', async () => {
   const start = async () => (await room.call<DeviceSignIn>('POST', `${calls}/auth/start`, {}, github)).body
-  const complete = async (flowId: string) => (await room.call<DeviceResult>('POST', `${calls}/auth/complete`, {}, { ...github, flowId })).body
+  const complete = async (flowId: string) =>
+    (await room.call<DeviceResult>('POST', `${calls}/auth/complete`, {}, { ...github, flowId })).body
 
   const { flowId, userCode } = await start()
   const signIn = host.signIns.find((known) => known.userCode === userCode)!
@@ -151,7 +170,10 @@ test('signing in with a code waits for the user, and a lost answer can be asked 
   for (const _time of [1, 2]) expect(summaryOf(await readStatus(github))).toEqual(['ada valid current'])
   rmSync(file, { recursive: true })
 
-  for (const [outcome, reason] of [['denied', 'denied'], ['expired', 'expired']] as const) {
+  for (const [outcome, reason] of [
+    ['denied', 'denied'],
+    ['expired', 'expired'],
+  ] as const) {
     const other = await start()
     host.signIns.at(-1)!.outcome = outcome
     expect(await complete(other.flowId)).toEqual({ status: 'failed', reason })
@@ -179,12 +201,24 @@ test('git signs in as the account a remote is bound to, at its host only', async
   expect(await bindings.transportOf(checkout, 'origin')).toEqual({ transport: 'https', credentialAccount: account })
   room.put({ 'git.config': machineSignIn })
 
-  const { repository, revision, remotes: [origin] } = await readBinding()
+  const {
+    repository,
+    revision,
+    remotes: [origin],
+  } = await readBinding()
   expect(origin).toMatchObject({ mode: 'system', readiness: 'ready', inherited: true })
   const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
-  const bound = { choice: { transport: 'https', credentialAccount: account }, fetch: origin!.fetch.fingerprint, push: origin!.push.fingerprint } as const
+  const bound = {
+    choice: { transport: 'https', credentialAccount: account },
+    fetch: origin!.fetch.fingerprint,
+    push: origin!.push.fingerprint,
+  } as const
   const bind = () => bindings.change(checkout, expected, (held) => ({ ...held, remotes: { origin: bound } }))
-  expect(await bind()).toMatchObject({ revision: revision + 1, state: 'bound', remotes: [{ mode: 'managed', credentialId: '1', readiness: 'ready' }] })
+  expect(await bind()).toMatchObject({
+    revision: revision + 1,
+    state: 'bound',
+    remotes: [{ mode: 'managed', credentialId: '1', readiness: 'ready' }],
+  })
   await expect(bind()).rejects.toMatchObject({ fields: { code: 'BINDING_CHANGED' } })
   expect((await readStatus(gitlab())).accounts[0]?.repositories).toEqual([room.project])
 

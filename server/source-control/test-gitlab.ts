@@ -35,14 +35,23 @@ const stateOf = (item: TestItem) => (item.isMerged ? 'merged' : item.state === '
 const section = (item: TestItem) => (item.kind === 'issue' ? 'issues' : 'merge_requests')
 const mergeStatus = { clean: 'mergeable', dirty: 'conflict', blocked: 'not_approved' }
 const pipelineOf = ({ runs }: TestItem) => {
-  const status = runs.some(({ conclusion }) => conclusion === 'failure') ? 'failed' : runs.some(({ conclusion }) => conclusion === null) ? 'running' : 'success'
+  const status = runs.some(({ conclusion }) => conclusion === 'failure')
+    ? 'failed'
+    : runs.some(({ conclusion }) => conclusion === null)
+      ? 'running'
+      : 'success'
   return runs.length > 0 ? status : null
 }
 
 export async function answerGitLab(data: TestHostData, origin: string, call: HostCall): Promise<HostReply> {
   if (call.path === 'graphql') {
     const rootValue = { project: ({ fullPath }: { fullPath: string }) => describeForGraph(data, origin, data.find(fullPath)) }
-    const { data: answer, errors } = await graphql({ schema, source: String(call.json.query), rootValue, variableValues: call.json.variables as Record<string, unknown> })
+    const { data: answer, errors } = await graphql({
+      schema,
+      source: String(call.json.query),
+      rootValue,
+      variableValues: call.json.variables as Record<string, unknown>,
+    })
     return { status: 200, body: { data: answer, ...(errors && { errors: errors.map(({ message }) => ({ message })) }) } }
   }
   return answerRest(data, origin, call)
@@ -51,22 +60,38 @@ export async function answerGitLab(data: TestHostData, origin: string, call: Hos
 function describeForGraph(data: TestHostData, origin: string, repository: TestRepository | undefined): Record<string, unknown> | null {
   if (!repository) return null
   const describe = (item: TestItem) => ({
-    iid: String(item.number), title: item.title, webUrl: `${origin}/${pathOf(repository)}/-/${section(item)}/${item.number}`, state: stateOf(item),
-    draft: item.isDraft, sourceBranch: item.head, targetBranch: item.base, diffHeadSha: item.headSha,
-    detailedMergeStatus: mergeStatus[item.mergeState].toUpperCase(), mergedAt: item.isMerged ? item.closedAt : null, updatedAt: item.updatedAt,
-    project: { fullPath: pathOf(repository) }, sourceProject: { fullPath: item.headRepo }, commitCount: 1,
-    headPipeline: pipelineOf(item) && { status: pipelineOf(item)!.toUpperCase() }, diffStatsSummary: { additions: 5, deletions: 2, fileCount: 1 },
+    iid: String(item.number),
+    title: item.title,
+    webUrl: `${origin}/${pathOf(repository)}/-/${section(item)}/${item.number}`,
+    state: stateOf(item),
+    draft: item.isDraft,
+    sourceBranch: item.head,
+    targetBranch: item.base,
+    diffHeadSha: item.headSha,
+    detailedMergeStatus: mergeStatus[item.mergeState].toUpperCase(),
+    mergedAt: item.isMerged ? item.closedAt : null,
+    updatedAt: item.updatedAt,
+    project: { fullPath: pathOf(repository) },
+    sourceProject: { fullPath: item.headRepo },
+    commitCount: 1,
+    headPipeline: pipelineOf(item) && { status: pipelineOf(item)!.toUpperCase() },
+    diffStatsSummary: { additions: 5, deletions: 2, fileCount: 1 },
     diffStats: [{ path: 'lamp.ts', additions: 5, deletions: 2 }],
   })
   const listOf = (kind: TestItem['kind'], { iids, sourceBranches }: { iids?: string[]; sourceBranches?: string[] }) => ({
-    nodes: repository.items.filter((item) => {
-      return item.kind === kind && (!iids || iids.includes(String(item.number))) && (!sourceBranches || sourceBranches.includes(item.head))
-    }).map(describe),
+    nodes: repository.items
+      .filter((item) => {
+        return (
+          item.kind === kind && (!iids || iids.includes(String(item.number))) && (!sourceBranches || sourceBranches.includes(item.head))
+        )
+      })
+      .map(describe),
   })
   return {
     fullPath: pathOf(repository),
     mergeRequest: ({ iid }: { iid: string }) => listOf('pull', { iids: [iid] }).nodes[0],
-    mergeRequests: (filter: object) => listOf('pull', filter), issues: (filter: object) => listOf('issue', filter),
+    mergeRequests: (filter: object) => listOf('pull', filter),
+    issues: (filter: object) => listOf('issue', filter),
   }
 }
 
@@ -74,7 +99,8 @@ const missing: HostReply = { status: 404, body: { message: '404 Not found' } }
 const personOf = (username: string) => ({ id: userIds[username], username, avatar_url: null })
 
 function answerRest(data: TestHostData, origin: string, { method, path, query, json, user }: HostCall): HostReply {
-  const [, id = '', kind, number, part = '', last] = /^v4\/projects\/([^/]+)(?:\/([\w/]*?[a-z_]))?(?:\/(\d+))?(?:\/(\w+))?(?:\/(.+))?$/.exec(path) ?? []
+  const [, id = '', kind, number, part = '', last] =
+    /^v4\/projects\/([^/]+)(?:\/([\w/]*?[a-z_]))?(?:\/(\d+))?(?:\/(\w+))?(?:\/(.+))?$/.exec(path) ?? []
   const repository = /^\d+$/.test(id) ? [...data.repositories.values()][Number(id) - 1] : data.find(decodeURIComponent(id))
   if (!repository) return missing
   const urlOf = (item: TestItem) => `${origin}/${pathOf(repository)}/-/${section(item)}/${item.number}`
@@ -82,23 +108,47 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
     return { id: idOf(data, found), path_with_namespace: pathOf(found), web_url: `${origin}/${pathOf(found)}`, default_branch: 'main' }
   }
   const describe = (item: TestItem, withColors = false) => ({
-    iid: item.number, title: item.title, description: item.body, state: stateOf(item), web_url: urlOf(item), author: personOf(item.author),
-    created_at: item.createdAt, updated_at: item.updatedAt, user_notes_count: item.comments.length, assignees: item.assignees.map(personOf),
+    iid: item.number,
+    title: item.title,
+    description: item.body,
+    state: stateOf(item),
+    web_url: urlOf(item),
+    author: personOf(item.author),
+    created_at: item.createdAt,
+    updated_at: item.updatedAt,
+    user_notes_count: item.comments.length,
+    assignees: item.assignees.map(personOf),
     labels: withColors ? item.labels.map((name) => ({ name, color: `#${labelColors[name] ?? 'ededed'}` })) : item.labels,
     ...(item.kind === 'pull' && {
-      draft: item.isDraft, source_branch: item.head, target_branch: item.base, sha: item.headSha, source_project_id: idOf(data, data.find(item.headRepo)!),
-      reviewers: item.reviewers.map(personOf), detailed_merge_status: mergeStatus[item.mergeState],
-      head_pipeline: pipelineOf(item) && { id: item.number, project_id: idOf(data, repository), sha: item.headSha, status: pipelineOf(item) },
+      draft: item.isDraft,
+      source_branch: item.head,
+      target_branch: item.base,
+      sha: item.headSha,
+      source_project_id: idOf(data, data.find(item.headRepo)!),
+      reviewers: item.reviewers.map(personOf),
+      detailed_merge_status: mergeStatus[item.mergeState],
+      head_pipeline: pipelineOf(item) && {
+        id: item.number,
+        project_id: idOf(data, repository),
+        sha: item.headSha,
+        status: pipelineOf(item),
+      },
     }),
   })
   const page = <Item>(items: readonly Item[]): HostReply => {
     const [size, count] = [Number(query.get('per_page') ?? 20), Number(query.get('page') ?? 1)]
     return { status: 200, body: items.slice((count - 1) * size, count * size) }
   }
-  if (!kind) return { status: 200, body: {
-    ...describeProject(repository), squash_option: 'default_off', permissions: { project_access: { access_level: 40 }, group_access: null },
-    ...(repository.parent && { forked_from_project: describeProject(data.find(repository.parent)!) }),
-  } }
+  if (!kind)
+    return {
+      status: 200,
+      body: {
+        ...describeProject(repository),
+        squash_option: 'default_off',
+        permissions: { project_access: { access_level: 40 }, group_access: null },
+        ...(repository.parent && { forked_from_project: describeProject(data.find(repository.parent)!) }),
+      },
+    }
   if (kind === 'labels') return page(repository.labels.map((name) => ({ name, color: `#${labelColors[name]}` })))
   if (kind === 'repository/branches') return page(repository.branches.map((name) => ({ name })))
   if (kind === 'members/all') return page(Object.keys(userIds).map(personOf))
@@ -106,7 +156,14 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
   const own = repository.items.filter((item) => section(item) === kind)
   if (kind === 'pipelines') {
     const runs = repository.items.find((item) => item.kind === 'pull' && item.number === Number(number))?.runs ?? []
-    return page(runs.map((run, index) => ({ id: index + 1, name: run.name, stage: 'test', status: { success: 'success', failure: 'failed' }[run.conclusion ?? ''] ?? 'running' })))
+    return page(
+      runs.map((run, index) => ({
+        id: index + 1,
+        name: run.name,
+        stage: 'test',
+        status: { success: 'success', failure: 'failed' }[run.conclusion ?? ''] ?? 'running',
+      })),
+    )
   }
   if (kind === 'jobs') return { status: 200, body: '\u001B[0Ksection_start:1:x\r\u001B[31mToo dark\u001B[0m\n' }
 
@@ -128,8 +185,16 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
     }
     const time = new Date().toISOString()
     const added = data.addItem(pathOf(target), {
-      kind: 'pull', title: String(json.title), body: String(json.description), head: String(json.source_branch), base: String(json.target_branch),
-      headRepo: pathOf(repository), isDraft: /^draft:/i.test(String(json.title)), author: user, createdAt: time, updatedAt: time,
+      kind: 'pull',
+      title: String(json.title),
+      body: String(json.description),
+      head: String(json.source_branch),
+      base: String(json.target_branch),
+      headRepo: pathOf(repository),
+      isDraft: /^draft:/i.test(String(json.title)),
+      author: user,
+      createdAt: time,
+      updatedAt: time,
     })
     return { status: 201, body: { iid: added.number, web_url: `${origin}/${pathOf(target)}/-/merge_requests/${added.number}` } }
   }
@@ -137,7 +202,14 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
   const item = own.find((one) => one.number === Number(number))
   if (!item) return missing
   const describeNote = (comment: TestComment) => {
-    return { id: comment.id, body: comment.body, author: personOf(comment.author), created_at: comment.createdAt, system: false, resolvable: true }
+    return {
+      id: comment.id,
+      body: comment.body,
+      author: personOf(comment.author),
+      created_at: comment.createdAt,
+      system: false,
+      resolvable: true,
+    }
   }
   const add = (comments: TestComment[]): HostReply => {
     const comment = data.comment(user, String(json.body))
@@ -156,7 +228,8 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
         const listed = (names: unknown) => String(names).split(',').filter(Boolean)
         item.labels = [...item.labels.filter((name) => !listed(json.remove_labels).includes(name)), ...listed(json.add_labels)]
       }
-      if (json.reviewer_ids) item.reviewers = Object.keys(userIds).filter((name) => (json.reviewer_ids as number[]).includes(userIds[name]!))
+      if (json.reviewer_ids)
+        item.reviewers = Object.keys(userIds).filter((name) => (json.reviewer_ids as number[]).includes(userIds[name]!))
       return { status: 200, body: describe(item) }
     case 'PUT merge':
       if (json.sha !== item.headSha) return { status: 409, body: { message: 'SHA does not match HEAD of source branch' } }
@@ -170,8 +243,13 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
       return page([
         ...item.comments.map((comment) => ({ id: `single-${comment.id}`, individual_note: true, notes: [describeNote(comment)] })),
         ...item.threads.map(({ id: key, path: file, line, isResolved, comments }) => ({
-          id: key, individual_note: false,
-          notes: comments.map((comment) => ({ ...describeNote(comment), resolved: isResolved, position: file && { new_path: file, new_line: line } })),
+          id: key,
+          individual_note: false,
+          notes: comments.map((comment) => ({
+            ...describeNote(comment),
+            resolved: isResolved,
+            position: file && { new_path: file, new_line: line },
+          })),
         })),
       ])
     case 'POST discussions': {
@@ -184,7 +262,14 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
       thread!.isResolved = Boolean(json.resolved)
       return { status: 200, body: {} }
     case 'GET approvals':
-      return { status: 200, body: { approved: item.reviews.length > 0, approvals_required: 1, approved_by: item.reviews.map(({ author, createdAt }) => ({ user: personOf(author), approved_at: createdAt })) } }
+      return {
+        status: 200,
+        body: {
+          approved: item.reviews.length > 0,
+          approvals_required: 1,
+          approved_by: item.reviews.map(({ author, createdAt }) => ({ user: personOf(author), approved_at: createdAt })),
+        },
+      }
     case 'POST approve':
       if (json.sha !== item.headSha) return { status: 409, body: { message: 'SHA does not match HEAD of source branch' } }
       if (item.reviews.some(({ author }) => author === user)) return { status: 401, body: { message: '401 Unauthorized' } }
@@ -195,7 +280,16 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
     case 'GET commits':
       return page([{ id: item.headSha, title: item.title, author_name: 'Ada Quay', committed_date: item.createdAt, web_url: origin }])
     case 'GET diffs':
-      return page([{ old_path: 'lamp.ts', new_path: 'lamp.ts', diff: '@@ -1 +1 @@\n-dark\n+bright\n', new_file: false, renamed_file: false, deleted_file: false }])
+      return page([
+        {
+          old_path: 'lamp.ts',
+          new_path: 'lamp.ts',
+          diff: '@@ -1 +1 @@\n-dark\n+bright\n',
+          new_file: false,
+          renamed_file: false,
+          deleted_file: false,
+        },
+      ])
     default:
       return missing
   }

@@ -97,9 +97,29 @@ export class TestHostData {
     const number = item.number ?? Math.max(0, ...repository.items.map((other) => other.number)) + 1
     const time = new Date((this.#clock += 60_000)).toISOString()
     const added: TestItem = {
-      number, title: `Item ${number}`, body: '', author: 'ada', state: 'open', labels: [], assignees: [], createdAt: time, updatedAt: time, closedAt: null,
-      comments: [], isMerged: false, isDraft: false, head: `branch-${number}`, base: 'main', headSha: `sha-${number}`, headRepo: path,
-      mergeState: 'clean', runs: [], reviews: [], threads: [], reviewers: [], ...item,
+      number,
+      title: `Item ${number}`,
+      body: '',
+      author: 'ada',
+      state: 'open',
+      labels: [],
+      assignees: [],
+      createdAt: time,
+      updatedAt: time,
+      closedAt: null,
+      comments: [],
+      isMerged: false,
+      isDraft: false,
+      head: `branch-${number}`,
+      base: 'main',
+      headSha: `sha-${number}`,
+      headRepo: path,
+      mergeState: 'clean',
+      runs: [],
+      reviews: [],
+      threads: [],
+      reviewers: [],
+      ...item,
     }
     repository.items.push(added)
     return added

@@ -95,7 +95,8 @@ export async function startHostService(gitFolder = '') {
     if (url.pathname === '/github.com/user-attachments/assets/lamp') {
       return void response.writeHead(user ? 302 : 404, { location: 'https://private.githubusercontent.com/lamp.png' }).end()
     }
-    if (url.pathname === '/private.githubusercontent.com/lamp.png') return void response.writeHead(token ? 400 : 200, { 'content-type': 'image/png' }).end('lamp')
+    if (url.pathname === '/private.githubusercontent.com/lamp.png')
+      return void response.writeHead(token ? 400 : 200, { 'content-type': 'image/png' }).end('lamp')
     if (url.pathname.startsWith('/git/')) return serveGit(request, response, url, gitFolder, user)
 
     const chunks: Buffer[] = []
@@ -109,16 +110,23 @@ export async function startHostService(gitFolder = '') {
       if (!user) return void response.writeHead(401).end('{}')
       const json = content ? (JSON.parse(content) as Record<string, unknown>) : {}
       const call = { method, path: path ?? gitlabPath!, query: url.searchParams, json, accept: request.headers.accept ?? '', user }
-      const reply = path ? await answerGitHub(service.data, call) : await answerGitLab(service.data, gitlabHost ? 'https://gitlab.com' : service.address, call)
+      const reply = path
+        ? await answerGitHub(service.data, call)
+        : await answerGitLab(service.data, gitlabHost ? 'https://gitlab.com' : service.address, call)
       if (service.breaksOff === `${method} ${call.path}`) return void response.destroy()
       const isText = typeof reply.body === 'string'
-      return void response.writeHead(reply.status, { 'content-type': isText ? 'text/plain' : 'application/json', ...reply.headers })
+      return void response
+        .writeHead(reply.status, { 'content-type': isText ? 'text/plain' : 'application/json', ...reply.headers })
         .end(isText ? reply.body : JSON.stringify(reply.body))
     }
     const form = new URLSearchParams(content)
-    const { status, body } = url.pathname.endsWith('/user') ? describeUser(user, isGitHub)
-      : /\/(device\/code|authorize_device)$/.test(url.pathname) ? startSignIn()
-        : /\/oauth\/(access_)?token$/.test(url.pathname) ? giveToken(form) : { status: 404, body: { message: 'Not Found' } }
+    const { status, body } = url.pathname.endsWith('/user')
+      ? describeUser(user, isGitHub)
+      : /\/(device\/code|authorize_device)$/.test(url.pathname)
+        ? startSignIn()
+        : /\/oauth\/(access_)?token$/.test(url.pathname)
+          ? giveToken(form)
+          : { status: 404, body: { message: 'Not Found' } }
     // GitHub calls a refusal of a token a success.
     const isRefusal = isGitHub && status === 400
     response.writeHead(isRefusal ? 200 : status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
@@ -133,13 +141,26 @@ export async function startHostService(gitFolder = '') {
   return service
 }
 
-function serveGit(request: IncomingMessage, response: ServerResponse, { pathname, search }: URL, folder: string, user: string | undefined): void {
+function serveGit(
+  request: IncomingMessage,
+  response: ServerResponse,
+  { pathname, search }: URL,
+  folder: string,
+  user: string | undefined,
+): void {
   if (!user) return void response.writeHead(401, { 'www-authenticate': 'Basic realm="git"' }).end()
   const backend = spawn('git', ['http-backend'], {
     env: {
-      PATH: process.env.PATH, GIT_PROJECT_ROOT: folder, GIT_HTTP_EXPORT_ALL: '1', PATH_INFO: pathname.slice('/git'.length), REMOTE_USER: user,
-      REQUEST_METHOD: request.method, QUERY_STRING: search.slice(1), CONTENT_TYPE: request.headers['content-type'],
-      HTTP_CONTENT_ENCODING: request.headers['content-encoding'], GIT_PROTOCOL: request.headers['git-protocol'] as string | undefined,
+      PATH: process.env.PATH,
+      GIT_PROJECT_ROOT: folder,
+      GIT_HTTP_EXPORT_ALL: '1',
+      PATH_INFO: pathname.slice('/git'.length),
+      REMOTE_USER: user,
+      REQUEST_METHOD: request.method,
+      QUERY_STRING: search.slice(1),
+      CONTENT_TYPE: request.headers['content-type'],
+      HTTP_CONTENT_ENCODING: request.headers['content-encoding'],
+      GIT_PROTOCOL: request.headers['git-protocol'] as string | undefined,
     },
   })
   request.pipe(backend.stdin)
@@ -149,7 +170,11 @@ function serveGit(request: IncomingMessage, response: ServerResponse, { pathname
     head = Buffer.concat([head, chunk])
     const end = head.indexOf('\r\n\r\n')
     if (end < 0) return
-    const lines = head.subarray(0, end).toString().split('\r\n').map((line) => line.split(': ') as [string, string])
+    const lines = head
+      .subarray(0, end)
+      .toString()
+      .split('\r\n')
+      .map((line) => line.split(': ') as [string, string])
     const { Status: status = '200', ...headers } = Object.fromEntries(lines)
     response.writeHead(Number.parseInt(status, 10), headers)
     response.write(head.subarray(end + 4))

@@ -27,7 +27,9 @@ const waitForever = 'trap "exit 0" TERM INT; while :; do sleep 86400 & wait $!; 
 const gate = `http://127.0.0.1:${gatePort}`
 const variables = {
   // An engine hands on the user's own for those that are not named here, with their passwords.
-  ...Object.fromEntries(['HTTP', 'HTTPS', 'FTP', 'ALL'].flatMap((kind) => [`${kind}_PROXY`, `${kind.toLowerCase()}_proxy`]).map((name) => [name, gate])),
+  ...Object.fromEntries(
+    ['HTTP', 'HTTPS', 'FTP', 'ALL'].flatMap((kind) => [`${kind}_PROXY`, `${kind.toLowerCase()}_proxy`]).map((name) => [name, gate]),
+  ),
   ...Object.fromEntries(['NO_PROXY', 'no_proxy'].map((name) => [name, 'localhost,127.0.0.1'])),
   NODE_USE_ENV_PROXY: '1',
   // The files of a space came from outside, where they belong to somebody else.
@@ -38,15 +40,39 @@ const variables = {
 
 export const containerOf = (spaceId: string) => `morvalen-${spaceId}`
 
-export async function createContainer(engine: Engine, id: string, { image, serverId, name }: { image: string; serverId: string; name: string }): Promise<void> {
+export async function createContainer(
+  engine: Engine,
+  id: string,
+  { image, serverId, name }: { image: string; serverId: string; name: string },
+): Promise<void> {
   await engine.run([
-    'create', '--name', containerOf(id), '--hostname', 'space', '--label', `${serverLabel}=${serverId}`, '--label', `${nameLabel}=${name}`,
-    '--network', 'none', '--security-opt', 'no-new-privileges', '--pids-limit', '4096', '--cap-drop', 'ALL',
+    'create',
+    '--name',
+    containerOf(id),
+    '--hostname',
+    'space',
+    '--label',
+    `${serverLabel}=${serverId}`,
+    '--label',
+    `${nameLabel}=${name}`,
+    '--network',
+    'none',
+    '--security-opt',
+    'no-new-privileges',
+    '--pids-limit',
+    '4096',
+    '--cap-drop',
+    'ALL',
     // When the machine runs out of memory, what runs here ends before the user's own programs.
-    '--oom-score-adj', '500',
+    '--oom-score-adj',
+    '500',
     ...capabilities.flatMap((name) => ['--cap-add', name]),
     ...Object.entries(variables).flatMap(([name, value]) => ['--env', `${name}=${value}`]),
-    '--entrypoint', 'sh', image, '-c', waitForever,
+    '--entrypoint',
+    'sh',
+    image,
+    '-c',
+    waitForever,
   ])
 }
 
@@ -71,7 +97,11 @@ export async function layOutFiles(engine: Engine, id: string, submodules: readon
 }
 
 /** At every start: this server may be newer than the space. */
-export async function copyPrograms(engine: Engine, id: string, services: Pick<Services, 'environment' | 'settings'>): Promise<Pick<AgentOrder, 'command' | 'arguments'>> {
+export async function copyPrograms(
+  engine: Engine,
+  id: string,
+  services: Pick<Services, 'environment' | 'settings'>,
+): Promise<Pick<AgentOrder, 'command' | 'arguments'>> {
   return withFolder(async (folder) => {
     const program = await writePrograms(services, join(folder, programFolder))
     await engine.copyInto(containerOf(id), folder, '/')
@@ -136,6 +166,9 @@ const inspected = z.object({ Created: z.string(), Config: z.object({ Labels: z.r
 /** What the user may still know of a space that this server has forgotten. */
 export async function describeContainer(engine: Engine, id: string): Promise<ForgottenSpace> {
   const text = await engine.run(['container', 'inspect', '--format', '{{json .}}', containerOf(id)])
-  const { Created: createdAt, Config: { Labels } } = inspected.parse(JSON.parse(text))
+  const {
+    Created: createdAt,
+    Config: { Labels },
+  } = inspected.parse(JSON.parse(text))
   return { id, container: containerOf(id), name: Labels?.[nameLabel] ?? id, createdAt }
 }

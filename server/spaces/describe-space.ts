@@ -4,7 +4,13 @@ import { normalizePath } from '../../src/lib/paths'
 import { placeIdOf } from './places/places'
 import type { SpaceBook, SpaceRecord } from './space-book'
 
-type Present = { projects: readonly { path: string }[]; machine: string | null; isGateLost: boolean; missingKeys: readonly string[]; accessFailures: SpaceEntry['accessFailures'] }
+type Present = {
+  projects: readonly { path: string }[]
+  machine: string | null
+  isGateLost: boolean
+  missingKeys: readonly string[]
+  accessFailures: SpaceEntry['accessFailures']
+}
 
 /** The space's container is on a machine that the settings don't name any more. */
 export const isStranded = ({ machine }: Pick<SpaceRecord, 'machine'>, settings: Pick<SpaceBook['settings'], 'machine'>) => {
@@ -12,13 +18,21 @@ export const isStranded = ({ machine }: Pick<SpaceRecord, 'machine'>, settings: 
 }
 
 /** A space as the windows see it. */
-export function describeSpace(space: SpaceRecord, { projects, machine: namedMachine, isGateLost, missingKeys, accessFailures }: Present): SpaceEntry {
+export function describeSpace(
+  space: SpaceRecord,
+  { projects, machine: namedMachine, isGateLost, missingKeys, accessFailures }: Present,
+): SpaceEntry {
   const { id, name, step, directory, machine, network, wanted, projectDirectory, isApplicable, interruption } = space
   const isLeft = isStranded(space, { machine: namedMachine })
   const isRegistered = projects.some(({ path }) => normalizePath(path) === normalizePath(projectDirectory))
   const setup = space.setup && { ...space.setup, exitCode: undefined, startedAt: undefined, finishedAt: undefined }
   return {
-    id, name, step, directory, machine, network,
+    id,
+    name,
+    step,
+    directory,
+    machine,
+    network,
     state: isLeft ? 'unreachable' : space.state,
     failure: isLeft ? { code: 'place_not_found', message: `${machine} was removed from the settings.` } : space.failure,
     placeId: placeIdOf(machine),

@@ -10,7 +10,15 @@ import { enterSpacePreviews } from './page-previews'
 const notOfFolders = /^\/api\/(git\/(identities|ssh-keys|host-key)|fs\/home)(\/|$)/
 /** OpenCode answers these calls, and each space has its own. */
 const ofOpenCode = /^\/api\/fs\/(find$|read\/)/
-const passedOnHeaders = ['accept', 'content-type', 'if-match', 'if-none-match', 'range', 'x-opencode-directory', 'x-opencode-directory-encoding']
+const passedOnHeaders = [
+  'accept',
+  'content-type',
+  'if-match',
+  'if-none-match',
+  'range',
+  'x-opencode-directory',
+  'x-opencode-directory-encoding',
+]
 
 /** Calls about files and git in an isolated space are answered there. It comes before the rooms that answer them here. */
 export const spaceFilesRoom: Room<'spaces'> = ({ http }, services) => {
@@ -43,7 +51,10 @@ const longestNaming = 100_000
 async function readNamedPath(request: Request): Promise<string | null> {
   const isShort = Number(request.headers.get('content-length') ?? longestNaming) < longestNaming
   if (request.method === 'GET' || !isShort) return null
-  const body = (await request.clone().json().catch(() => null)) as Record<string, unknown> | null
+  const body = (await request
+    .clone()
+    .json()
+    .catch(() => null)) as Record<string, unknown> | null
   const path = body?.path ?? body?.oldPath
   return typeof path === 'string' && path.startsWith('/') ? path : null
 }

@@ -3,7 +3,21 @@ import { z } from 'zod'
 import type { DeletedSpaces } from '../../src/contract/deleted-spaces'
 import { spaceDirectory } from '../../src/contract/space-folders'
 import {
-  allowlistDomain, applyRequest, type CustomSpaceProvider, type ForgottenSpace, grantRequest, idleStop, newSpace, type NetworkJournal, type SetupOutput, type SpaceLoss, type SpaceOwners, type SpacePlace, type SpaceRemoval, spaceRemovalRequest, type SpacesMachine,
+  allowlistDomain,
+  applyRequest,
+  type CustomSpaceProvider,
+  type ForgottenSpace,
+  grantRequest,
+  idleStop,
+  newSpace,
+  type NetworkJournal,
+  type SetupOutput,
+  type SpaceLoss,
+  type SpaceOwners,
+  type SpacePlace,
+  type SpaceRemoval,
+  spaceRemovalRequest,
+  type SpacesMachine,
 } from '../../src/contract/spaces'
 import { normalizePath } from '../../src/lib/paths'
 import { answerJson } from '../http/answer-json'
@@ -45,7 +59,9 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
     return answerJson({ enabled, stillRunning })
   })
   http.get(`${path}/owners`, () => {
-    const owners = keeper.list().flatMap(({ id, name, projectDirectory, directory }) => (projectDirectory === null ? [] : { id, name, projectDirectory, directory }))
+    const owners = keeper
+      .list()
+      .flatMap(({ id, name, projectDirectory, directory }) => (projectDirectory === null ? [] : { id, name, projectDirectory, directory }))
     return answerJson(owners satisfies SpaceOwners)
   })
   // Chats of deleted spaces stay in the archive, also when spaces are switched off.
@@ -63,7 +79,8 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
   http.post(path, async ({ req }) => answerJson(await keeper.create(await readBody(req.raw, newSpace))))
   http.get(`${path}/custom-providers`, async ({ req }) => {
     const projectDirectory = normalizePath(req.query('projectDirectory'))
-    if (!readProjects(services.settings).some((project) => normalizePath(project.path) === projectDirectory)) throw new SpaceError('project_not_registered', 'This folder is not one of your projects.')
+    if (!readProjects(services.settings).some((project) => normalizePath(project.path) === projectDirectory))
+      throw new SpaceError('project_not_registered', 'This folder is not one of your projects.')
     const providers = await readCustomProviders(projectDirectory)
     return answerJson(providers.map(({ entry: _entry, key: _key, ...provider }) => provider) satisfies CustomSpaceProvider[])
   })
@@ -88,8 +105,12 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
     await imageOf(context).remove()
     return readDisk(context)
   })
-  http.get(`${path}/places/:placeId/forgotten`, async (context) => answerJson((await keeper.forgotten.list(placeOf(context))) satisfies ForgottenSpace[]))
-  http.delete(`${path}/places/:placeId/forgotten/:id`, (context) => keeper.forgotten.remove(placeOf(context), context.req.param('id')).then(done))
+  http.get(`${path}/places/:placeId/forgotten`, async (context) =>
+    answerJson((await keeper.forgotten.list(placeOf(context))) satisfies ForgottenSpace[]),
+  )
+  http.delete(`${path}/places/:placeId/forgotten/:id`, (context) =>
+    keeper.forgotten.remove(placeOf(context), context.req.param('id')).then(done),
+  )
   http.get(`${path}/idle-stop`, () => answerJson(book.settings.idleStop))
   http.put(`${path}/idle-stop`, async ({ req }) => {
     await book.changeSettings({ idleStop: await readBody(req.raw, idleStop) })
@@ -137,7 +158,9 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
   })
   http.get(`${path}/:id/changes`, async (context) => answerJson((await keeper.losses.describe(idOf(context))) satisfies SpaceLoss))
   http.get(`${path}/:id/apply`, async (context) => answerJson(await changes.preview(idOf(context))))
-  http.post(`${path}/:id/apply`, async (context) => answerJson(await changes.apply(idOf(context), await readBody(context.req.raw, applyRequest))))
+  http.post(`${path}/:id/apply`, async (context) =>
+    answerJson(await changes.apply(idOf(context), await readBody(context.req.raw, applyRequest))),
+  )
   http.delete(`${path}/:id/apply`, async (context) => answerJson(await changes.takeBack(idOf(context))))
 }
 
@@ -152,7 +175,9 @@ function enterSetupCalls(http: Hono, keeper: SpaceKeeper, idOf: (context: Contex
     keeper.running.require(id)
     keeper.setup.refuseWhileRunning(id)
     // The window follows them by events.
-    void keeper.setup.run(id, commands).catch((error: unknown) => keeper.needs.log.warn('spaces', 'The setup commands could not be run', error))
+    void keeper.setup
+      .run(id, commands)
+      .catch((error: unknown) => keeper.needs.log.warn('spaces', 'The setup commands could not be run', error))
     return answerJson(null)
   })
 }

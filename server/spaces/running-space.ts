@@ -62,7 +62,13 @@ export class RunningSpace {
 
   async #openAgain(): Promise<void> {
     for (let tries = 1; tries <= mostGates && !this.#closing.signal.aborted; tries += 1) {
-      if (await this.openGate().then(() => true, () => false)) return
+      if (
+        await this.openGate().then(
+          () => true,
+          () => false,
+        )
+      )
+        return
       await pause(1_000 * tries)
     }
     if (!this.#closing.signal.aborted) this.options.onGateLost()
@@ -95,10 +101,12 @@ export class RunningSpace {
     child.stdin.on('error', () => {})
     this.#fileServer = child
     const ended = new AbortController()
-    child.on('error', () => ended.abort()).on('exit', () => {
-      ended.abort()
-      this.#files = null
-    })
+    child
+      .on('error', () => ended.abort())
+      .on('exit', () => {
+        ended.abort()
+        this.#files = null
+      })
     const { port } = await reachAgent(child, filesOrder(folder, secret), ended.signal)
     return { url: `http://127.0.0.1:${port}`, authorization: `Bearer ${secret}` }
   }

@@ -71,13 +71,21 @@ export class RunningSpaces {
     const { environment, log, openCode } = this.needs
     const { book, domains } = this.parts
     const program = await copyPrograms(engine, id, this.needs)
-    const space = new RunningSpace({ engine, container: containerOf(id), folder: book.require(id).directory }, {
-      environment, log, program,
-      readNetwork: () => book.require(id).network,
-      readServices: () => this.#entries.get(id)?.providers?.services ?? [],
-      onUnlisted: (host) => void domains.noteWanted(id, host).catch((error: unknown) => log.warn('spaces', 'What a space wants to reach could not be noted', error)),
-      onGateLost: () => this.#noteLostGate(id, space),
-    })
+    const space = new RunningSpace(
+      { engine, container: containerOf(id), folder: book.require(id).directory },
+      {
+        environment,
+        log,
+        program,
+        readNetwork: () => book.require(id).network,
+        readServices: () => this.#entries.get(id)?.providers?.services ?? [],
+        onUnlisted: (host) =>
+          void domains
+            .noteWanted(id, host)
+            .catch((error: unknown) => log.warn('spaces', 'What a space wants to reach could not be noted', error)),
+        onGateLost: () => this.#noteLostGate(id, space),
+      },
+    )
     signal?.throwIfAborted()
     signal?.addEventListener('abort', () => void space.close())
     this.#entries.set(id, { space, isGateLost: false, heardAt: Date.now(), providers: null })

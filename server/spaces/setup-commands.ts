@@ -29,5 +29,8 @@ export async function runSetupCommands(
     await note({ ...failed, finishedAt: new Date().toISOString() }, output)
     return
   }
-  await note({ ...fresh, state: 'done', index: total - 1, command: commands.at(-1)!, exitCode: 0, finishedAt: new Date().toISOString() }, output)
+  await note(
+    { ...fresh, state: 'done', index: total - 1, command: commands.at(-1)!, exitCode: 0, finishedAt: new Date().toISOString() },
+    output,
+  )
 }

@@ -10,14 +10,20 @@ export class SpaceActivity {
   ) {}
 
   async isAtWork(id: string): Promise<boolean> {
-    const answer = await this.needs.openCode.request('/api/session/active', { directory: spaceDirectory(id), signal: AbortSignal.timeout(10_000) })
+    const answer = await this.needs.openCode.request('/api/session/active', {
+      directory: spaceDirectory(id),
+      signal: AbortSignal.timeout(10_000),
+    })
     return Object.keys(((await answer.json()) as { data: object }).data).length > 0
   }
 
   /** Messages that wait for their turn. */
   countQueued(id: string): number {
     const { queues } = this.needs
-    const waiting = queues.sessionIds().map((session) => queues.queueOf(session)).filter(({ directory }) => spaceIdOfDirectory(directory) === id)
+    const waiting = queues
+      .sessionIds()
+      .map((session) => queues.queueOf(session))
+      .filter(({ directory }) => spaceIdOfDirectory(directory) === id)
     return waiting.reduce((sum, { items }) => sum + items.length, 0)
   }
 

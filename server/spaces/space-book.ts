@@ -86,7 +86,15 @@ export class SpaceBook {
   ) {}
 
   static async open(dataDirectory: string, stream: MessageStream): Promise<SpaceBook> {
-    const initial = { isEnabled: false, idleStop: { enabled: true, hours: 8 }, machine: null, spaces: [], deleted: [], leftBehind: [], fetchedImages: [] }
+    const initial = {
+      isEnabled: false,
+      idleStop: { enabled: true, hours: 8 },
+      machine: null,
+      spaces: [],
+      deleted: [],
+      leftBehind: [],
+      fetchedImages: [],
+    }
     const file = await JsonFile.open(join(dataDirectory, 'spaces.json'), initial, (raw) => book.parse(raw))
     return new SpaceBook(file, join(dataDirectory, 'spaces'), stream)
   }
@@ -112,7 +120,10 @@ export class SpaceBook {
 
   async noteLeftBehind(id: string, isLeft: boolean): Promise<void> {
     if (isLeft === this.leftBehind.includes(id)) return
-    await this.file.change((value) => ({ ...value, leftBehind: isLeft ? [...value.leftBehind, id] : value.leftBehind.filter((other) => other !== id) }))
+    await this.file.change((value) => ({
+      ...value,
+      leftBehind: isLeft ? [...value.leftBehind, id] : value.leftBehind.filter((other) => other !== id),
+    }))
   }
 
   changeSettings(change: Partial<SpaceBook['settings']>): Promise<void> {
@@ -146,14 +157,20 @@ export class SpaceBook {
   }
 
   change(id: string, change: Partial<SpaceRecord>): Promise<void> {
-    return this.file.change((value) => ({ ...value, spaces: value.spaces.map((space) => (space.id === id ? { ...space, ...change } : space)) }))
+    return this.file.change((value) => ({
+      ...value,
+      spaces: value.spaces.map((space) => (space.id === id ? { ...space, ...change } : space)),
+    }))
   }
 
   /** For what the windows show. */
   async changeAndTell(id: string, change: Partial<SpaceRecord>): Promise<void> {
     await this.change(id, change)
     const { step, state, failure } = this.require(id)
-    this.stream.publish({ type: 'morvalen:space-progress', properties: { spaceId: id, step, state, failure } satisfies ServerEvents['morvalen:space-progress'] })
+    this.stream.publish({
+      type: 'morvalen:space-progress',
+      properties: { spaceId: id, step, state, failure } satisfies ServerEvents['morvalen:space-progress'],
+    })
   }
 
   get deleted(): readonly DeletedSpace[] {

@@ -24,7 +24,10 @@ export class SpaceDomains {
   async open(id: string, domain: string): Promise<void> {
     const { network, wanted } = this.book.require(id)
     const isOpen = (host: string) => host === domain || host.endsWith(`.${domain}`)
-    await this.book.changeAndTell(id, { network: { ...network, domains: [...new Set([...network.domains, domain])] }, wanted: wanted.filter((host) => !isOpen(host)) })
+    await this.book.changeAndTell(id, {
+      network: { ...network, domains: [...new Set([...network.domains, domain])] },
+      wanted: wanted.filter((host) => !isOpen(host)),
+    })
   }
 
   async decline(id: string, domain: string): Promise<void> {

@@ -19,7 +19,9 @@ export function describeFailure(error: unknown, code: string): SpaceFailure {
   const own = error instanceof SpaceError && error.code !== 'engine_failed' ? error.code : code
   const message = error instanceof Error ? error.message : String(error)
   // Programs can only say it in words.
-  const isFull = /^(ENOSPC|EDQUOT)$/.test((error as NodeJS.ErrnoException | null)?.code ?? '') || /no space left on device|disk quota exceeded/i.test(message)
+  const isFull =
+    /^(ENOSPC|EDQUOT)$/.test((error as NodeJS.ErrnoException | null)?.code ?? '') ||
+    /no space left on device|disk quota exceeded/i.test(message)
   return { code: isFull ? 'disk_full' : own, message }
 }
 

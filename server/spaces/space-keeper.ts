@@ -78,7 +78,14 @@ export class SpaceKeeper implements IsolatedSpaces {
     this.losses = new SpaceLosses(needs.log, this)
     this.setup = new SpaceSetup(needs.stream, this)
     this.forgotten = new ForgottenSpaces(needs.identity.serverId, book)
-    this.#maker = new SpaceMaker(needs, { book, places: this.places, keys: this.#keys, running: this.running, setup: this.setup, inTurn: this.inTurn })
+    this.#maker = new SpaceMaker(needs, {
+      book,
+      places: this.places,
+      keys: this.#keys,
+      running: this.running,
+      setup: this.setup,
+      inTurn: this.inTurn,
+    })
   }
 
   static async open(needs: SpaceNeeds): Promise<SpaceKeeper> {
@@ -129,8 +136,11 @@ export class SpaceKeeper implements IsolatedSpaces {
 
   #describe(space: SpaceRecord): SpaceEntry {
     return describeSpace(space, {
-      projects: readProjects(this.needs.settings), machine: this.book.settings.machine, isGateLost: this.running.isGateLost(space.id),
-      missingKeys: this.#keys.listMissing(space), accessFailures: this.running.accessFailures(space.id),
+      projects: readProjects(this.needs.settings),
+      machine: this.book.settings.machine,
+      isGateLost: this.running.isGateLost(space.id),
+      missingKeys: this.#keys.listMissing(space),
+      accessFailures: this.running.accessFailures(space.id),
     })
   }
 
@@ -140,7 +150,9 @@ export class SpaceKeeper implements IsolatedSpaces {
     if (id === null) return null
     const { engine, container } = await this.running.requirePlace(id)
     const shell = command === undefined ? ['bash', '-l'] : ['bash', '-c', command]
-    return engine.commandLine(['exec', '-it', '--workdir', folder, '--env', 'TERM=xterm-256color', container, ...shell], { hasTerminal: true })
+    return engine.commandLine(['exec', '-it', '--workdir', folder, '--env', 'TERM=xterm-256color', container, ...shell], {
+      hasTerminal: true,
+    })
   }
 
   connect(id: string, port: number): Promise<Duplex> {
@@ -175,7 +187,8 @@ export class SpaceKeeper implements IsolatedSpaces {
     return this.inTurn(id, async () => {
       const space = book.require(id)
       if (space.state === 'running') return
-      if (space.state !== before || isStranded(space, book.settings)) throw new SpaceError('space_not_running', 'This space cannot be started.')
+      if (space.state !== before || isStranded(space, book.settings))
+        throw new SpaceError('space_not_running', 'This space cannot be started.')
       const engine = await this.places.engineOf(id)
       try {
         // A container that was left halfway, as when the machine is switched off, would not start.
@@ -208,10 +221,19 @@ export class SpaceKeeper implements IsolatedSpaces {
       const engine = await places.engineOf(id)
       // The end of the container would look like a failure of the command.
       if (setup?.state === 'running') await book.change(id, { setup: { ...setup, state: 'interrupted' } })
-      const isLookedThrough = await this.losses.lookForChanges(id).then(() => true, () => false)
+      const isLookedThrough = await this.losses.lookForChanges(id).then(
+        () => true,
+        () => false,
+      )
       await running.stopContainer(engine, id).catch(async (error: unknown) => {
         // Without this server nothing goes on there, and the next start sees to the container.
-        if (await places.readState(id).then(() => true, () => false)) throw error
+        if (
+          await places.readState(id).then(
+            () => true,
+            () => false,
+          )
+        )
+          throw error
       })
       await book.changeAndTell(id, { state: 'exited', isLookedThrough })
     })
@@ -230,7 +252,8 @@ export class SpaceKeeper implements IsolatedSpaces {
   /** The agent gets its keys as it starts, so it starts anew, unless it is at work. */
   async giveKey(id: string, request: GrantRequest): Promise<SpaceRecord['grants'][number]> {
     this.running.require(id)
-    if (await this.activity.isAtWork(id)) throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
+    if (await this.activity.isAtWork(id))
+      throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
     const grant = this.#keys.give(id, request)
     await this.book.changeAndTell(id, { grants: [...this.book.require(id).grants.filter((known) => known.id !== grant.id), grant] })
     await this.restartAgent(id)
@@ -251,16 +274,29 @@ export class SpaceKeeper implements IsolatedSpaces {
       }
       await refuseIfChanged(state, () => this.losses.readState(id))
       await running.close(id)
-      await places.engineOf(id).then((engine) => removeContainer(engine, id)).catch(async (error: unknown) => {
-        if (await places.readState(id).then(() => true, () => false)) throw error
-        // Without an engine that answers there is nobody to wait for. When it answers again, the container is removed.
-        await book.noteLeftBehind(id, true)
-      })
+      await places
+        .engineOf(id)
+        .then((engine) => removeContainer(engine, id))
+        .catch(async (error: unknown) => {
+          if (
+            await places.readState(id).then(
+              () => true,
+              () => false,
+            )
+          )
+            throw error
+          // Without an engine that answers there is nobody to wait for. When it answers again, the container is removed.
+          await book.noteLeftBehind(id, true)
+        })
       await rm(book.folderOf(id), { recursive: true, force: true, maxRetries: 5 })
-      await this.needs.sessions.archive(kept.map((session) => session.id), Date.now())
+      await this.needs.sessions.archive(
+        kept.map((session) => session.id),
+        Date.now(),
+      )
       await this.#chats.leave(id, kept)
       this.needs.stream.publish({
-        type: 'morvalen:space-stream', properties: { spaceId: id, status: 'disconnected' } satisfies ServerEvents['morvalen:space-stream'],
+        type: 'morvalen:space-stream',
+        properties: { spaceId: id, status: 'disconnected' } satisfies ServerEvents['morvalen:space-stream'],
       })
       this.#keys.forget(id)
       return kept.filter(({ parentID }) => !parentID).length
@@ -273,25 +309,34 @@ export class SpaceKeeper implements IsolatedSpaces {
   async changeMachine(text: string): Promise<Place | null> {
     const { book, places } = this
     const machine = readMachine(text)
-    if (machine === null && text.trim()) throw new SpaceError('machine_invalid', 'Write it as for ssh: a name from your ssh settings, or user@host.')
+    if (machine === null && text.trim())
+      throw new SpaceError('machine_invalid', 'Write it as for ssh: a name from your ssh settings, or user@host.')
     const place = machine === null ? null : places.of(machine)
     await place?.findEngine()
     const { machine: before } = book.settings
     if (machine === before) return null
     const left = book.spaces.filter((space) => before !== null && space.machine === before)
-    if (left.some(({ state }) => state === 'preparing')) throw new SpaceError('space_busy', `A space is being made on ${before}. Wait until that is done.`)
+    if (left.some(({ state }) => state === 'preparing'))
+      throw new SpaceError('space_busy', `A space is being made on ${before}. Wait until that is done.`)
     await Promise.all(left.map(({ id }) => this.stop(id)))
     await book.changeSettings({ machine })
     return place
   }
 
   /** Answers those that could not be stopped. */
-  async stopAll(reason = 'Isolated spaces were switched off before this one was ready.'): Promise<(SpaceFailure & { id: string; name: string })[]> {
+  async stopAll(
+    reason = 'Isolated spaces were switched off before this one was ready.',
+  ): Promise<(SpaceFailure & { id: string; name: string })[]> {
     await this.#maker.callOffAll(reason)
     const running = this.book.spaces.filter(({ state }) => state === 'running' || state === 'unreachable')
-    const failures = await Promise.all(running.map(async ({ id, name }) => {
-      return this.stop(id).then(() => [], (error: unknown) => [{ id, name, ...describeFailure(error, 'engine_failed') }])
-    }))
+    const failures = await Promise.all(
+      running.map(async ({ id, name }) => {
+        return this.stop(id).then(
+          () => [],
+          (error: unknown) => [{ id, name, ...describeFailure(error, 'engine_failed') }],
+        )
+      }),
+    )
     return failures.flat()
   }
 

@@ -28,10 +28,12 @@ export class SpaceKeys {
 
   /** By the variables in which the programs of the space look for them. */
   read({ id, grants }: SpaceRecord): Record<string, string> {
-    return Object.fromEntries(grants.flatMap((grant) => {
-      const key = this.#find(id, grant)
-      return key === undefined ? [] : [[grant.variable, key]]
-    }))
+    return Object.fromEntries(
+      grants.flatMap((grant) => {
+        const key = this.#find(id, grant)
+        return key === undefined ? [] : [[grant.variable, key]]
+      }),
+    )
   }
 
   /** The grants that have to be given again. */

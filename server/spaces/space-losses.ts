@@ -31,7 +31,9 @@ export class SpaceLosses {
     const { activity, places, running } = this.parts
     try {
       // While its container stands still, nothing can have changed in it.
-      const files = running.find(id) ? await commitSpaceFiles(await running.requirePlace(id)) : await readLastStart(await places.engineOf(id), id)
+      const files = running.find(id)
+        ? await commitSpaceFiles(await running.requirePlace(id))
+        : await readLastStart(await places.engineOf(id), id)
       return files && stateOf(files, activity.countQueued(id))
     } catch {
       return null
@@ -42,7 +44,13 @@ export class SpaceLosses {
     const { book } = this.parts
     const { state } = book.require(id)
     if (state === 'failed' || state === 'missing') return false
-    const isSure = state === 'running' ? await this.lookForChanges(id).then(() => true, () => false) : book.require(id).isLookedThrough
+    const isSure =
+      state === 'running'
+        ? await this.lookForChanges(id).then(
+            () => true,
+            () => false,
+          )
+        : book.require(id).isLookedThrough
     const { isApplicable, hasOthers } = book.require(id)
     return isApplicable || hasOthers || (isSure ? false : null)
   }

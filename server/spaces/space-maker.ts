@@ -21,7 +21,14 @@ import type { SpaceKeys } from './space-keys'
 import type { SpaceSetup } from './space-setup'
 
 type Needs = Pick<Services, 'environment' | 'settings' | 'log'> & { identity: Pick<Services, 'serverId'>; openCode: JoinedLink }
-type Parts = { book: SpaceBook; places: Places; keys: SpaceKeys; running: RunningSpaces; setup: SpaceSetup; inTurn: ReturnType<typeof oneAtATimeByKey> }
+type Parts = {
+  book: SpaceBook
+  places: Places
+  keys: SpaceKeys
+  running: RunningSpaces
+  setup: SpaceSetup
+  inTurn: ReturnType<typeof oneAtATimeByKey>
+}
 
 /** In milliseconds. */
 const answersKept = 10 * 60_000
@@ -61,13 +68,48 @@ export class SpaceMaker {
     }
     const { root, pathInRoot } = await nameFromFolder(await requireCheckout(projectDirectory), projectDirectory)
     const id = `s-${Array.from({ length: 12 }, () => randomInt(36).toString(36)).join('')}`
-    const setup = setupCommands.length > 0 ? {
-      state: 'queued' as const, index: 0, total: setupCommands.length, command: setupCommands[0]!, timedOut: false, exitCode: null, startedAt: null, finishedAt: null,
-    } : null
+    const setup =
+      setupCommands.length > 0
+        ? {
+            state: 'queued' as const,
+            index: 0,
+            total: setupCommands.length,
+            command: setupCommands[0]!,
+            timedOut: false,
+            exitCode: null,
+            startedAt: null,
+            finishedAt: null,
+          }
+        : null
     await book.add({
-      id, name, projectDirectory, root, machine, engine: null, network, setupCommands, setup, setupOutput: null, start: '', base: null, inner: [], hasOthers: false, undo: null, writing: null, interruption: null, wanted: [], declined: [],
+      id,
+      name,
+      projectDirectory,
+      root,
+      machine,
+      engine: null,
+      network,
+      setupCommands,
+      setup,
+      setupOutput: null,
+      start: '',
+      base: null,
+      inner: [],
+      hasOthers: false,
+      undo: null,
+      writing: null,
+      interruption: null,
+      wanted: [],
+      declined: [],
       directory: [spaceDirectory(id), ...pathInRoot.split(sep).filter(Boolean)].join('/'),
-      state: 'preparing', step: 'image', failure: null, grants: grants.map((grant) => keys.give(id, grant)), isApplicable: false, inBranch: null, isLookedThrough: false, sessions: [],
+      state: 'preparing',
+      step: 'image',
+      failure: null,
+      grants: grants.map((grant) => keys.give(id, grant)),
+      isApplicable: false,
+      inBranch: null,
+      isLookedThrough: false,
+      sessions: [],
     })
     this.needs.openCode.addSpace(id)
     const stop = new AbortController()
@@ -87,7 +129,10 @@ export class SpaceMaker {
         throw failAs(signal.aborted ? signal.reason : error, code)
       })
     }
-    const { environment, identity: { serverId } } = this.needs
+    const {
+      environment,
+      identity: { serverId },
+    } = this.needs
     try {
       const place = places.of(book.require(id).machine)
       const engine = await untilAborted(place.findEngine(), signal)
@@ -95,7 +140,9 @@ export class SpaceMaker {
       const repository = book.repositoryOf(id)
       const project = await requireCheckout(book.require(id).root)
       await step('image', 'image_failed', () => untilAborted(place.image.provide(engine), signal))
-      await step('create', 'create_failed', () => createContainer(engine, id, { image: environment.spaceImage, serverId, name: book.require(id).name }))
+      await step('create', 'create_failed', () =>
+        createContainer(engine, id, { image: environment.spaceImage, serverId, name: book.require(id).name }),
+      )
       let submodules: string[] = []
       await step('copy', 'copy_failed', async () => {
         const commit = await repository.create(project, start, { signal })
@@ -110,13 +157,17 @@ export class SpaceMaker {
         await running.open(engine, id, signal)
       })
       signal.throwIfAborted()
-      if (isStranded(book.require(id), book.settings)) throw new SpaceError('place_not_found', `${place.machine} was removed from the settings.`)
+      if (isStranded(book.require(id), book.settings))
+        throw new SpaceError('place_not_found', `${place.machine} was removed from the settings.`)
       await book.changeAndTell(id, { state: 'running', step: 'ready' })
       void setup.run(id).catch(() => {})
     } catch (error) {
       await running.leave(id)
       // Nobody has worked there yet, and on a full disk there is no room for a note before this has gone.
-      await places.engineOf(id).then((engine) => removeContainer(engine, id)).catch(() => {})
+      await places
+        .engineOf(id)
+        .then((engine) => removeContainer(engine, id))
+        .catch(() => {})
       await rm(book.folderOf(id), { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
       await book.changeAndTell(id, { state: 'failed', step: 'failed', failure: describeFailure(error, 'create_failed') })
     }
@@ -129,9 +180,11 @@ export class SpaceMaker {
 
   /** Resolves when all that was begun has gone. */
   async callOffAll(message: string): Promise<void> {
-    await Promise.all([...this.#making.keys()].map((id) => {
-      this.callOff(id, message)
-      return this.parts.inTurn(id, () => {})
-    }))
+    await Promise.all(
+      [...this.#making.keys()].map((id) => {
+        this.callOff(id, message)
+        return this.parts.inTurn(id, () => {})
+      }),
+    )
   }
 }

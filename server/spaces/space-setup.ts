@@ -16,7 +16,8 @@ export class SpaceSetup {
   ) {}
 
   refuseWhileRunning(id: string): void {
-    if (this.parts.book.require(id).setup?.state === 'running') throw new SpaceError('space_busy', 'The setup commands of this space are running already.')
+    if (this.parts.book.require(id).setup?.state === 'running')
+      throw new SpaceError('space_busy', 'The setup commands of this space are running already.')
   }
 
   async run(id: string, commands = this.parts.book.require(id).setupCommands): Promise<void> {

@@ -43,14 +43,18 @@ export class SpaceUpkeep {
     try {
       await forgotten.tidyUp(await place.findEngine())
       const spaces = book.spaces.filter(({ machine }) => machine === place.machine)
-      await Promise.all(spaces.map(({ id }) => inTurn(id, async () => {
-        // A start may have come first.
-        if (running.find(id) || book.find(id)?.state !== 'exited') return
-        const engine = await places.engineOf(id)
-        const state = await readContainerState(engine, id)
-        if (state === 'running') await running.stopContainer(engine, id)
-        if (state === null) await book.changeAndTell(id, { state: 'missing' })
-      })))
+      await Promise.all(
+        spaces.map(({ id }) =>
+          inTurn(id, async () => {
+            // A start may have come first.
+            if (running.find(id) || book.find(id)?.state !== 'exited') return
+            const engine = await places.engineOf(id)
+            const state = await readContainerState(engine, id)
+            if (state === 'running') await running.stopContainer(engine, id)
+            if (state === null) await book.changeAndTell(id, { state: 'missing' })
+          }),
+        ),
+      )
       this.#untidy.delete(place)
     } catch (error) {
       if (this.#untidy.has(place)) return
@@ -62,7 +66,12 @@ export class SpaceUpkeep {
   async #tidyUpLater(): Promise<void> {
     const { isEnabled, places } = this.keeper
     if (!isEnabled) return
-    await Promise.all(places.list().filter((place) => this.#untidy.has(place)).map((place) => this.tidyUp(place)))
+    await Promise.all(
+      places
+        .list()
+        .filter((place) => this.#untidy.has(place))
+        .map((place) => this.tidyUp(place)),
+    )
   }
 
   // ---- out of reach
@@ -78,7 +87,8 @@ export class SpaceUpkeep {
       if (!isInPlace) await running.close(id)
       if (isInPlace) await book.changeAndTell(id, {})
       else if (found === 'running') await book.changeAndTell(id, { state: 'unreachable', failure: null })
-      else if (found instanceof Error) await book.changeAndTell(id, { state: 'unreachable', failure: describeFailure(found, 'place_unavailable') })
+      else if (found instanceof Error)
+        await book.changeAndTell(id, { state: 'unreachable', failure: describeFailure(found, 'place_unavailable') })
       else await book.changeAndTell(id, { state: found ?? 'missing' })
     })
     void this.#lookForLost()
@@ -90,10 +100,18 @@ export class SpaceUpkeep {
     this.#isLooking = true
     const { book, needs, places } = this.keeper
     const lost = book.spaces.filter((space) => space.state === 'unreachable' && !isStranded(space, book.settings))
-    await Promise.all(lost.map(async ({ id }) => {
-      const isBack = await places.readState(id).then(() => true, () => false)
-      if (isBack) await this.keeper.startLost(id).catch((error: unknown) => needs.log.warn('spaces', 'A space that was out of reach could not be started', error))
-    }))
+    await Promise.all(
+      lost.map(async ({ id }) => {
+        const isBack = await places.readState(id).then(
+          () => true,
+          () => false,
+        )
+        if (isBack)
+          await this.keeper
+            .startLost(id)
+            .catch((error: unknown) => needs.log.warn('spaces', 'A space that was out of reach could not be started', error))
+      }),
+    )
     this.#isLooking = false
   }
 
@@ -116,7 +134,9 @@ export class SpaceUpkeep {
     for (const id of running.ids()) {
       const { state, projectDirectory } = book.require(id)
       if (state !== 'running' || projects.includes(normalizePath(projectDirectory)) || !(await activity.isIdle(id))) continue
-      await this.keeper.halt(id).catch((error: unknown) => needs.log.warn('spaces', 'A space of a closed project could not be stopped', error))
+      await this.keeper
+        .halt(id)
+        .catch((error: unknown) => needs.log.warn('spaces', 'A space of a closed project could not be stopped', error))
     }
   }
 }

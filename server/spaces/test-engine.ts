@@ -28,9 +28,17 @@ export function openTestEngine({ hasSocket = false } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'morvalen-engine-'))
   const variables = { CONTAINERS_STORAGE_CONF: join(folder, 'storage.conf'), CONTAINERS_CONF: join(folder, 'containers.conf') }
   writeFileSync(variables.CONTAINERS_STORAGE_CONF, `[storage]\ndriver = "vfs"\ngraphroot = "${folder}/graph"\nrunroot = "${folder}/run"\n`)
-  writeFileSync(variables.CONTAINERS_CONF, [
-    '[containers]', 'default_ulimits = ["nofile=1024:1024", "nproc=4096:4096"]', '[engine]', 'runtime = "runc"', 'cgroup_manager = "cgroupfs"', 'events_logger = "file"',
-  ].join('\n'))
+  writeFileSync(
+    variables.CONTAINERS_CONF,
+    [
+      '[containers]',
+      'default_ulimits = ["nofile=1024:1024", "nproc=4096:4096"]',
+      '[engine]',
+      'runtime = "runc"',
+      'cgroup_manager = "cgroupfs"',
+      'events_logger = "file"',
+    ].join('\n'),
+  )
   const options = { cwd: folder, env: { ...process.env, ...variables }, stdio: 'pipe' as const }
   execFileSync('sh', ['-c', makeImage], options)
   const socket = `unix://${folder}/socket`

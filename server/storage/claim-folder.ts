@@ -45,12 +45,15 @@ export async function claimFolder(
 
 /** False: there is one. Of two servers that are started at the same moment only one can make it. */
 async function makeNote(note: string, address: string): Promise<boolean> {
-  return writeFile(note, address, { flag: 'wx', mode: 0o600 }).then(() => true, async (error: NodeJS.ErrnoException) => {
-    if (error.code === 'EEXIST') return false
-    // On a full disk it is made, and stays empty.
-    await rm(note, { force: true }).catch(() => {})
-    throw error
-  })
+  return writeFile(note, address, { flag: 'wx', mode: 0o600 }).then(
+    () => true,
+    async (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EEXIST') return false
+      // On a full disk it is made, and stays empty.
+      await rm(note, { force: true }).catch(() => {})
+      throw error
+    },
+  )
 }
 
 async function readNote(note: string): Promise<string | null> {
@@ -65,7 +68,10 @@ async function readNote(note: string): Promise<string | null> {
 /** Somebody else may have replaced it by now. What is taken away is looked at first, and put back when it is another one. */
 async function removeNote(note: string, expected: string): Promise<void> {
   const aside = draftOf(note)
-  const taken = await rename(note, aside).then(() => readFile(aside, 'utf8'), () => null)
+  const taken = await rename(note, aside).then(
+    () => readFile(aside, 'utf8'),
+    () => null,
+  )
   if (taken !== null && taken !== expected) await makeNote(note, taken)
   await rm(aside, { force: true })
 }

@@ -14,7 +14,10 @@ export class FolderWatch {
       listener(name)
     }
     try {
-      this.#watchers.set(folder, watch(folder, { persistent: false }, hear).on('error', () => this.stop(folder)))
+      this.#watchers.set(
+        folder,
+        watch(folder, { persistent: false }, hear).on('error', () => this.stop(folder)),
+      )
     } catch {
       // The folder is not there yet. Whoever looks next tries again.
     }

@@ -19,11 +19,13 @@ const foldersOfOthers = new Set(['chats', 'worktrees', 'snapshots'])
 /** Removes what is left of writes that were cut off by the end of their program. Nothing may write below this folder yet. */
 export async function removeDrafts(folder: string, depth = 2): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  await Promise.all(entries.map(async (entry) => {
-    const path = join(folder, entry.name)
-    if (entry.isFile() && draftName.test(entry.name)) await rm(path, { force: true }).catch(() => {})
-    if (entry.isDirectory() && depth > 0 && !foldersOfOthers.has(entry.name)) await removeDrafts(path, depth - 1)
-  }))
+  await Promise.all(
+    entries.map(async (entry) => {
+      const path = join(folder, entry.name)
+      if (entry.isFile() && draftName.test(entry.name)) await rm(path, { force: true }).catch(() => {})
+      if (entry.isDirectory() && depth > 0 && !foldersOfOthers.has(entry.name)) await removeDrafts(path, depth - 1)
+    }),
+  )
 }
 
 const mostTries = 10
@@ -31,7 +33,10 @@ const mostTries = 10
 /** Windows replaces no file that somebody has open, as virus scanners have each one for a moment after it was changed. */
 export async function renameOver(from: string, to: string): Promise<void> {
   for (let tries = 1; ; tries += 1) {
-    const error = await rename(from, to).then(() => null, (failure: NodeJS.ErrnoException) => failure)
+    const error = await rename(from, to).then(
+      () => null,
+      (failure: NodeJS.ErrnoException) => failure,
+    )
     if (!error) return
     const mayPass = process.platform === 'win32' && /^(EPERM|EACCES|EBUSY)$/.test(error.code ?? '')
     if (!mayPass || tries === mostTries) throw error
@@ -101,10 +106,18 @@ export class JsonFile<Value> {
   static async #restore<Value>(path: string, initial: Value, parse: (raw: unknown) => Value, unread?: unknown): Promise<JsonFile<Value>> {
     const aside = `${path}.damaged-${Date.now()}`
     // A second name takes no room on a full disk, and leaves the first one there until something takes its place.
-    const isKept = await link(path, aside).catch(() => rename(path, aside)).then(() => true, () => false)
+    const isKept = await link(path, aside)
+      .catch(() => rename(path, aside))
+      .then(
+        () => true,
+        () => false,
+      )
     if (unread && !isKept) throw unread
     const readCopy = async () => parse(JSON.parse((await readIfThere(copyOf(path))) ?? ''))
-    const copy = await readCopy().then((value) => ({ value }), () => null)
+    const copy = await readCopy().then(
+      (value) => ({ value }),
+      () => null,
+    )
     const file = new JsonFile(path, copy ? copy.value : initial)
     if (copy) await file.save().catch(() => {})
     else if (isKept) await rm(path, { force: true })
@@ -145,10 +158,11 @@ export class JsonFile<Value> {
 /** Opens a file when it is first asked for. What fails once, as on a busy machine, is tried again the next time. */
 export function openWhenAsked<File>(open: () => Promise<File>): () => Promise<File> {
   let opening: Promise<File> | null = null
-  return () => (opening ??= open().catch((error: unknown) => {
-    opening = null
-    throw error
-  }))
+  return () =>
+    (opening ??= open().catch((error: unknown) => {
+      opening = null
+      throw error
+    }))
 }
 
 function copyOf(path: string): string {

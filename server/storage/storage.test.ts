@@ -59,7 +59,13 @@ test('what was edited by hand and makes sense counts, and is the copy from then 
 })
 
 test('leftovers of killed writes go, the files of others stay', async () => {
-  const paths = ['settings.json.0a1b2c3d.new', 'agent/sessions/index.jsonl.0a1b2c3d.new', 'chats/one/plan.0a1b2c3d.new', 'settings.json', 'my.new']
+  const paths = [
+    'settings.json.0a1b2c3d.new',
+    'agent/sessions/index.jsonl.0a1b2c3d.new',
+    'chats/one/plan.0a1b2c3d.new',
+    'settings.json',
+    'my.new',
+  ]
   for (const path of paths) {
     await mkdir(join(folder, path, '..'), { recursive: true })
     await writeFile(join(folder, path), '')
@@ -71,12 +77,14 @@ test('leftovers of killed writes go, the files of others stay', async () => {
 test('of many servers that start at the same moment one gets the folder, also after a crash', async () => {
   // Each answers for its server only after a while, as one that is being started.
   const ready = new Promise((resolve) => setTimeout(resolve, 300))
-  const servers = await Promise.all(Array.from({ length: 8 }, async () => {
-    const server = createServer((_request, response) => void ready.then(() => response.end('{"serverId":"ours"}')))
-    onTestFinished(() => void server.close().closeAllConnections())
-    await once(server.listen(0, '127.0.0.1'), 'listening')
-    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  }))
+  const servers = await Promise.all(
+    Array.from({ length: 8 }, async () => {
+      const server = createServer((_request, response) => void ready.then(() => response.end('{"serverId":"ours"}')))
+      onTestFinished(() => void server.close().closeAllConnections())
+      await once(server.listen(0, '127.0.0.1'), 'listening')
+      return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    }),
+  )
   for (const left of [null, 'http://127.0.0.1:9']) {
     if (left) await writeFile(join(folder, 'running.txt'), left)
     const claims = await Promise.allSettled(servers.map((address) => claimFolder(folder, address, async () => 'ours')))

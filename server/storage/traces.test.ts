@@ -30,11 +30,14 @@ async function startServer(): Promise<void> {
   const variables = { PORT: '0', MORVALEN_DATA_DIR: at('data'), OPENCODE_URL: 'http://127.0.0.1:9', TMPDIR: at('temporary') }
   server = spawn(process.execPath, ['--import', loader, program], { env: { ...process.env, ...variables }, stdio: 'ignore' })
   const former = address
-  await vi.waitFor(async () => {
-    address = text('data', 'running.txt')
-    expect(address).not.toBe(former)
-    expect((await fetch(`${address}/health`)).status).toBe(200)
-  }, { timeout: 50_000, interval: 100 })
+  await vi.waitFor(
+    async () => {
+      address = text('data', 'running.txt')
+      expect(address).not.toBe(former)
+      expect((await fetch(`${address}/health`)).status).toBe(200)
+    },
+    { timeout: 50_000, interval: 100 },
+  )
 }
 
 async function kill(): Promise<void> {
@@ -65,21 +68,30 @@ test('after kill -9 no secret and no program is left outside, and stashed change
   const command = `trap '' HUP; echo $$ > ${at('pid')}; while :; do sleep 0.1; done`
   await post('terminal', { id: 'terminal00000001', cwd: at('project'), cols: 80, rows: 24, action: { id: 'a', name: 'Serve', command } })
   const query = new URLSearchParams({ path: at('project', '.env'), overwrite: 'true' })
-  const saving = request(`${address}/api/fs/upload?${query}`, { method: 'POST', headers: { 'x-morvalen-window': '1' } }).on('error', () => {})
+  const saving = request(`${address}/api/fs/upload?${query}`, { method: 'POST', headers: { 'x-morvalen-window': '1' } }).on(
+    'error',
+    () => {},
+  )
   saving.write('PASSWORD=secret')
   void post('git/merge', { branch: 'topic', stash: 'Before' }).catch(() => {})
-  await vi.waitFor(() => {
-    expect(drafts().map((name) => text('project', name))).toEqual(['PASSWORD=secret'])
-    expect([existsSync(at('stashing')), isAlive(Number(text('pid')))]).toEqual([true, true])
-  }, { timeout: 20_000 })
+  await vi.waitFor(
+    () => {
+      expect(drafts().map((name) => text('project', name))).toEqual(['PASSWORD=secret'])
+      expect([existsSync(at('stashing')), isAlive(Number(text('pid')))]).toEqual([true, true])
+    },
+    { timeout: 20_000 },
+  )
   await kill()
   writeFileSync(at('go'), '')
   expect(drafts()).toHaveLength(1)
 
   await startServer()
   await vi.waitFor(() => expect([drafts(), isAlive(Number(text('pid')))]).toEqual([[], false]), { timeout: 20_000 })
-  const readStatus = async () => (await (await fetch(`${address}/api/git/status?${new URLSearchParams({ directory: at('project') })}`)).json()) as GitStatus
-  await vi.waitFor(async () => expect(await readStatus()).toMatchObject({ isClean: true, waitingStash: expect.any(String) }), { timeout: 20_000 })
+  const readStatus = async () =>
+    (await (await fetch(`${address}/api/git/status?${new URLSearchParams({ directory: at('project') })}`)).json()) as GitStatus
+  await vi.waitFor(async () => expect(await readStatus()).toMatchObject({ isClean: true, waitingStash: expect.any(String) }), {
+    timeout: 20_000,
+  })
   expect((await post('git/stashes/pop', { commit: (await readStatus()).waitingStash })).status).toBe(200)
   expect([text('project', 'a.slow'), (await readStatus()).waitingStash]).toEqual(['mine\n', undefined])
   expect([readdirSync(at('data', 'traces')), readdirSync(at('temporary')).filter((name) => name.startsWith('morvalen-'))]).toEqual([[], []])

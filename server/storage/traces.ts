@@ -62,7 +62,11 @@ export async function openTraces(dataDirectory: string, log: Log): Promise<void>
   for (const name of await readdir(folder).catch(() => [])) {
     const kind = kinds.get(name.split('-', 1)[0]!)
     const file = join(folder, name)
-    const data = kind?.schema.safeParse(await readFile(file, 'utf8').then(JSON.parse).catch(() => null)).data
+    const data = kind?.schema.safeParse(
+      await readFile(file, 'utf8')
+        .then(JSON.parse)
+        .catch(() => null),
+    ).data
     if (!kind || data === undefined) continue
     const trace = new Trace(kind, file, data, true)
     kind.clearUp?.(trace).catch((error: unknown) => log.warn('storage', `What ${name} tells of could not be cleared up`, error))

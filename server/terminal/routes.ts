@@ -1,6 +1,10 @@
 import type { z } from 'zod'
 import {
-  createTerminalSchema, type terminalCommandsSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
+  createTerminalSchema,
+  type terminalCommandsSchema,
+  terminalSocketPath,
+  type ShellInfo,
+  type TerminalInfo,
 } from '../../src/contract/terminal'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'

@@ -41,10 +41,12 @@ function readProcessFiles(first: number): SessionProcess[] {
 }
 
 function askForDescendants(first: number): SessionProcess[] {
-  const all = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,comm='], { encoding: 'utf8' }).split('\n').flatMap((line) => {
-    const [, pid, parent, path = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? []
-    return pid ? [{ pid: Number(pid), parent: Number(parent), name: path.split('/').at(-1)! }] : []
-  })
+  const all = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,comm='], { encoding: 'utf8' })
+    .split('\n')
+    .flatMap((line) => {
+      const [, pid, parent, path = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? []
+      return pid ? [{ pid: Number(pid), parent: Number(parent), name: path.split('/').at(-1)! }] : []
+    })
   const below = (parent: number): SessionProcess[] =>
     all.filter((entry) => entry.parent === parent).flatMap(({ pid, name }) => [{ pid, name }, ...below(pid)])
   return below(first)

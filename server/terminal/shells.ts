@@ -6,7 +6,9 @@ import { findProgram, isProgram } from '../processes/find-program'
 type Shell = ShellInfo & { path: string }
 
 const names: Record<string, string> =
-  process.platform === 'win32' ? { pwsh: 'PowerShell', powershell: 'Windows PowerShell', cmd: 'Command Prompt' } : { bash: 'Bash', zsh: 'Zsh', fish: 'Fish' }
+  process.platform === 'win32'
+    ? { pwsh: 'PowerShell', powershell: 'Windows PowerShell', cmd: 'Command Prompt' }
+    : { bash: 'Bash', zsh: 'Zsh', fish: 'Fish' }
 
 /** The known shells that are installed. */
 export function listShells(): Shell[] {

@@ -30,8 +30,9 @@ export class TerminalHistory {
   }
 }
 
-// oxlint-disable-next-line no-control-regex
-const modeChange = /\x1bc|\x1b[=>]|\x1b\[!p|\x1b\[\?([\d;]+)([hl])|\x1b\[([\d;]*)m|\x1b\[(\d*;\d*)r|\x1b([()][0-9A-B])|\x1b\[([<>=][\d;]*[mu])/g
+const modeChange =
+  // oxlint-disable-next-line no-control-regex
+  /\x1bc|\x1b[=>]|\x1b\[!p|\x1b\[\?([\d;]+)([hl])|\x1b\[([\d;]*)m|\x1b\[(\d*;\d*)r|\x1b([()][0-9A-B])|\x1b\[([<>=][\d;]*[mu])/g
 
 /** The state that output leaves behind beside the text: full screen, mouse, hidden cursor, pasting, colours, scrolled region, keys. */
 class TerminalModes {
@@ -71,8 +72,12 @@ class TerminalModes {
   toString(): string {
     // The change to the other screen comes first, since it clears that.
     const modes = [...this.#modes].sort(([one], [other]) => Number(isScreen(other)) - Number(isScreen(one)))
-    return modes.map(([mode, state]) => `\x1b[?${mode}${state}`).join('') +
-      this.#region + this.#keypad + [...this.#charsets.values(), ...this.#keys, ...this.#colors].join('')
+    return (
+      modes.map(([mode, state]) => `\x1b[?${mode}${state}`).join('') +
+      this.#region +
+      this.#keypad +
+      [...this.#charsets.values(), ...this.#keys, ...this.#colors].join('')
+    )
   }
 }
 

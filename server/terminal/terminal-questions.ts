@@ -2,8 +2,9 @@
 // again must not find the questions in it.
 
 /** Attributes, status and cursor, modes, colours, settings, the window's size, the keyboard's state, the terminal's name. */
-// oxlint-disable-next-line no-control-regex
-const question = /\x05|\x1bZ|\x1b\[(?:[>=?]?[\d;]*c|\??\d*n|\??\d*\$p|(?:1[1-9]|2[01])t|\?u|>\d*q)|\x1b\](?:1\d|4;\d+);\?(?:\x07|\x1b\\)|\x1bP[$+]q[^\x1b]*\x1b\\/g
+const question =
+  // oxlint-disable-next-line no-control-regex
+  /\x05|\x1bZ|\x1b\[(?:[>=?]?[\d;]*c|\??\d*n|\??\d*\$p|(?:1[1-9]|2[01])t|\?u|>\d*q)|\x1b\](?:1\d|4;\d+);\?(?:\x07|\x1b\\)|\x1bP[$+]q[^\x1b]*\x1b\\/g
 
 export function withoutQuestions(output: string): { rest: string; questions: string } {
   let questions = ''
@@ -15,8 +16,9 @@ export function withoutQuestions(output: string): { rest: string; questions: str
 }
 
 /** What a terminal answers by itself, as opposed to what somebody types. */
-// oxlint-disable-next-line no-control-regex
-const answers = /^(?:\x1b\[(?:[?>=][\d;]*c|\d+n|\?[\d;]*n|\??\d+;\d+R|\??\d+;\d\$y|[3-9];\d+;\d+t|\?\d+u)|\x1b\]\d+;[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
+const answers =
+  // oxlint-disable-next-line no-control-regex
+  /^(?:\x1b\[(?:[?>=][\d;]*c|\d+n|\?[\d;]*n|\??\d+;\d+R|\??\d+;\d\$y|[3-9];\d+;\d+t|\?\d+u)|\x1b\]\d+;[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
 
 export function isAnswer(input: string): boolean {
   return input.startsWith('\x1b') && answers.test(input)

@@ -8,13 +8,17 @@ import { listSessionProcesses, readStartOf, signalProcess } from './session-proc
 const timeToEnd = 2_000
 
 /** What runs in a terminal, by its first program. */
-const traces = new TraceKind('terminal', z.object({ first: z.int().positive(), start: z.string().nullable(), boot: z.string() }), async (trace) => {
-  const { first, start, boot } = trace.data
-  const current = readStartOf(first)
-  // While anything of the terminal runs, nobody else gets the number.
-  if (boot === readBoot() && (current === null || current === start)) await endAll(first)
-  await trace.strike()
-})
+const traces = new TraceKind(
+  'terminal',
+  z.object({ first: z.int().positive(), start: z.string().nullable(), boot: z.string() }),
+  async (trace) => {
+    const { first, start, boot } = trace.data
+    const current = readStartOf(first)
+    // While anything of the terminal runs, nobody else gets the number.
+    if (boot === readBoot() && (current === null || current === start)) await endAll(first)
+    await trace.strike()
+  },
+)
 
 /** To be struck off when nothing in the terminal runs any more. */
 export function noteTerminal(first: number) {

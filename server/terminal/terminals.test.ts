@@ -40,7 +40,8 @@ function look(session: TerminalSession, isUnseen = false) {
     leaveBehind: () => {},
   }
   session.follow(follower)
-  const read = () => messages.map((message) => (message.t === 'snapshot' ? message.history : message.t === 'output' ? message.d : '')).join('')
+  const read = () =>
+    messages.map((message) => (message.t === 'snapshot' ? message.history : message.t === 'output' ? message.d : '')).join('')
   return {
     messages,
     read,
@@ -131,14 +132,21 @@ it('runs an action once, however many windows start it, and keeps how it ended',
   expect(other).toBe(one)
   expect(await terminals.create({ ...request(), action })).toBe(one)
   await one.ended
-  expect(terminals.list(folder).find(({ id }) => id === one.id)?.info).toMatchObject({ status: 'exited', exitCode: 3, action: { id: 'build', name: 'Build' } })
+  expect(terminals.list(folder).find(({ id }) => id === one.id)?.info).toMatchObject({
+    status: 'exited',
+    exitCode: 3,
+    action: { id: 'build', name: 'Build' },
+  })
   expect(look(one).read()).toContain('built')
 })
 
 it('knows a program that crashed from one that somebody has stopped', async () => {
   const action = (id: string, command: string) => ({ ...request(), action: { id, name: id, command } })
   const crashed = await terminals.create(action('crash', 'kill -SEGV $$'))
-  const [stopped, interrupted] = [await terminals.create(action('stop', 'sleep 300')), await terminals.create(action('interrupt', 'sleep 300'))]
+  const [stopped, interrupted] = [
+    await terminals.create(action('stop', 'sleep 300')),
+    await terminals.create(action('interrupt', 'sleep 300')),
+  ]
   const window = look(interrupted)
   // A shell that is still starting hears nothing of the first ones.
   const keys = setInterval(() => window.type('\u0003'), 200)
@@ -159,7 +167,11 @@ it('closes all that runs below a folder, whatever else ends meanwhile', async ()
 })
 
 it('gives a stopped action time to finish', async () => {
-  const action = { id: 'database', name: 'Database', command: 'trap "exit 1" TERM; trap "sleep 1.5; echo saved; exit 0" INT; echo ready; while true; do sleep 0.05; done' }
+  const action = {
+    id: 'database',
+    name: 'Database',
+    command: 'trap "exit 1" TERM; trap "sleep 1.5; echo saved; exit 0" INT; echo ready; while true; do sleep 0.05; done',
+  }
   const session = await terminals.create({ ...request(), action })
   const window = look(session)
   await window.see('ready')
@@ -169,15 +181,19 @@ it('gives a stopped action time to finish', async () => {
 
 it('keeps the last lines of a long output that no window reads', async () => {
   const lengths = Array.from({ length: 6 }, (_, index) => 94_000 + index * 1_000)
-  const histories = await Promise.all(lengths.map(async (length) => {
-    const action = { id: `count-${length}`, name: 'Count', command: `seq ${length}; echo the end` }
-    const session = await terminals.create({ ...request(), action })
-    const asleep: Follower = { tell: () => {}, unread: 0, leaveBehind: () => session.leave(asleep) }
-    session.follow(asleep)
-    await session.ended
-    return look(session).read()
-  }))
-  expect(histories.map((history) => history.slice(-20))).toEqual(lengths.map((length) => `${length - 1}\r\n${length}\r\nthe end\r\n`.slice(-20)))
+  const histories = await Promise.all(
+    lengths.map(async (length) => {
+      const action = { id: `count-${length}`, name: 'Count', command: `seq ${length}; echo the end` }
+      const session = await terminals.create({ ...request(), action })
+      const asleep: Follower = { tell: () => {}, unread: 0, leaveBehind: () => session.leave(asleep) }
+      session.follow(asleep)
+      await session.ended
+      return look(session).read()
+    }),
+  )
+  expect(histories.map((history) => history.slice(-20))).toEqual(
+    lengths.map((length) => `${length - 1}\r\n${length}\r\nthe end\r\n`.slice(-20)),
+  )
 })
 
 it('ends with the server what was closed just before and still takes its time', async () => {

@@ -60,7 +60,12 @@ export class TerminalBook implements Terminals {
     const { id, cwd, shell, isLoginShell, background, cols, rows, action } = createTerminalSchema.parse(request)
     const inSpace = await this.services.findSpaceShell?.(cwd, action?.command)
     if (!inSpace) refuseSpaceFolder(cwd)
-    const isFolder = inSpace || (await stat(cwd).then((found) => found.isDirectory(), () => false))
+    const isFolder =
+      inSpace ||
+      (await stat(cwd).then(
+        (found) => found.isDirectory(),
+        () => false,
+      ))
     if (!isFolder) throw new HttpFailure(400, `The folder ${cwd} does not exist.`, { code: 'folder-gone' })
     const variables = terminalVariables(await variablesForFolders(this.services, [cwd]), background)
     const file = inSpace?.file ?? findShell(shell)

@@ -17,7 +17,14 @@ const searchAnswer = z.object({
       namespace: z.string().regex(plainName),
       name: z.string().regex(plainName),
       displayName: z.string().optional(),
-      files: z.object({ icon: z.url({ protocol: /^https?$/ }).optional().catch(undefined) }).optional(),
+      files: z
+        .object({
+          icon: z
+            .url({ protocol: /^https?$/ })
+            .optional()
+            .catch(undefined),
+        })
+        .optional(),
     }),
   ),
 })

@@ -52,7 +52,10 @@ export class ThemeFolder {
       if (error.code === 'ENOENT') return []
       throw error
     })
-    return names.filter((name) => name.endsWith(ending)).map((name) => name.slice(0, -ending.length)).sort()
+    return names
+      .filter((name) => name.endsWith(ending))
+      .map((name) => name.slice(0, -ending.length))
+      .sort()
   }
 
   /** A file that is no theme does not count; somebody may be writing it just now. */
@@ -72,7 +75,12 @@ function isSameTheme({ metadata: one }: ThemeDefinition, { metadata: other }: Th
 
 /** Made from name and author. The first word keeps it apart from the ids of built-in themes. */
 function findFreeId({ metadata: { name, author = '' } }: ThemeDefinition, taken: ReadonlySet<string>): string {
-  const words = `custom ${name} ${author}`.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase().match(/[a-z\d]+/g) ?? []
+  const words =
+    `custom ${name} ${author}`
+      .normalize('NFKD')
+      .replace(/\p{M}/gu, '')
+      .toLowerCase()
+      .match(/[a-z\d]+/g) ?? []
   const id = words.join('-').slice(0, 80)
   for (let number = 2, candidate = id; ; number += 1) {
     if (!taken.has(candidate)) return candidate

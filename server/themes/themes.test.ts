@@ -35,8 +35,14 @@ function makeTheme(metadata: Partial<ThemeDefinition['metadata']> = {}, primary 
       status: { error: 'red', warning: 'orange', success: 'green', info: 'blue' },
       syntax: {
         base: {
-          comment: '#888', keyword: '#f88', string: '#8f8', number: '#88f',
-          function: '#8ff', variable: '#eee', type: '#ff8', operator: '#aaa',
+          comment: '#888',
+          keyword: '#f88',
+          string: '#8f8',
+          number: '#88f',
+          function: '#8ff',
+          variable: '#eee',
+          type: '#ff8',
+          operator: '#aaa',
         },
       },
     },

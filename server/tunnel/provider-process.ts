@@ -43,7 +43,10 @@ export function runProvider({ program, args, variables, findAddress, signal }: R
 
 /** Log lines begin with times and levels, and the reason stands in one of the last. */
 function lastWordsOf(said: string): string {
-  const lines = said.split('\n').map((line) => line.trim()).filter(Boolean)
+  const lines = said
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
   const reason = lines.findLast((line) => /\berr(or)?\b/i.test(line)) ?? lines.at(-1)
   return reason ? `The program of the provider ended: ${reason.slice(0, 300)}` : 'The program of the provider ended without a word.'
 }

@@ -53,7 +53,10 @@ const ngrok: Provider = {
   findAddress: (said) => /"msg":"started tunnel".*?"url":"(https:[^"]+)"/.exec(said)?.[1] ?? null,
 }
 
-export const providers: ReadonlyMap<string, Provider> = new Map([['cloudflare', cloudflare], ['ngrok', ngrok]])
+export const providers: ReadonlyMap<string, Provider> = new Map([
+  ['cloudflare', cloudflare],
+  ['ngrok', ngrok],
+])
 
 /** The first name that the provider's own configuration publishes. */
 async function readIngressAddress(configPath: string): Promise<string> {

@@ -1,7 +1,14 @@
 import { z } from 'zod'
 import type { SignedIn } from '../../src/contract/access'
 import {
-  type TunnelCheck, type TunnelLink, type TunnelProviders, tunnelStart, type TunnelStarted, type TunnelState, type TunnelStatus, tunnelToken,
+  type TunnelCheck,
+  type TunnelLink,
+  type TunnelProviders,
+  tunnelStart,
+  type TunnelStarted,
+  type TunnelState,
+  type TunnelStatus,
+  tunnelToken,
 } from '../../src/contract/tunnel'
 import type { Caller } from '../access/caller'
 import { writeSessionCookie } from '../access/session-cookie'
@@ -52,8 +59,13 @@ export const tunnelRoom: Room<'tunnel' | 'authority'> = ({ http }, services) => 
   http.get(`${path}/providers`, () => {
     const modes: TunnelProviders['providers'][number]['modes'] = ['quick', 'managed-local', 'managed-remote']
     return answerJson({
-      providers: [...providers].map(([provider, { program, installCommands }]) =>
-        ({ provider, dependency: program, platform, installCommand: installCommands[platform], modes })),
+      providers: [...providers].map(([provider, { program, installCommands }]) => ({
+        provider,
+        dependency: program,
+        platform,
+        installCommand: installCommands[platform],
+        modes,
+      })),
     } satisfies TunnelProviders)
   })
 
@@ -65,7 +77,11 @@ export const tunnelRoom: Room<'tunnel' | 'authority'> = ({ http }, services) => 
       const former = await tunnel.start(wish)
       const { url, connectUrl, ...state } = describeState(services, callerOf(req.raw))
       if (!url || !connectUrl) throw new HttpFailure(502, 'The tunnel has ended again.', { code: 'tunnel-ended' })
-      const replaced = former && { replacedTunnel: true as const, revokedBootstrapCount: former.links, invalidatedSessionCount: former.guests }
+      const replaced = former && {
+        replacedTunnel: true as const,
+        revokedBootstrapCount: former.links,
+        invalidatedSessionCount: former.guests,
+      }
       return { ok: true, url, connectUrl, ...state, ...replaced } satisfies TunnelStarted
     })
   })
@@ -76,10 +92,12 @@ export const tunnelRoom: Room<'tunnel' | 'authority'> = ({ http }, services) => 
     return answerJson({ connectUrl, bootstrapExpiresAt } satisfies TunnelLink)
   })
 
-  http.post(`${path}/stop`, () => withOutcome(async () => {
-    await tunnel.stop()
-    return { ok: true }
-  }))
+  http.post(`${path}/stop`, () =>
+    withOutcome(async () => {
+      await tunnel.stop()
+      return { ok: true }
+    }),
+  )
 
   const tokens = () => answerJson({ managedRemoteTunnelTokenPresetIds: tunnel.tokenPresetIds })
   http.put(`${path}/tokens/:id`, async ({ req }) => {

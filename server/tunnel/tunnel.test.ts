@@ -24,12 +24,25 @@ let folder: string
 let server: RunningServer
 let owner: Visitor
 
-const start = (more: Record<string, string> = {}) => startServer(readEnvironment({
-  PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: 'http://127.0.0.1:9', MORVALEN_TUNNEL_PROGRAMS: folder, ...more,
-}), { info() {}, warn() {} })
+const start = (more: Record<string, string> = {}) =>
+  startServer(
+    readEnvironment({
+      PORT: '0',
+      MORVALEN_DATA_DIR: join(folder, 'data'),
+      OPENCODE_URL: 'http://127.0.0.1:9',
+      MORVALEN_TUNNEL_PROGRAMS: folder,
+      ...more,
+    }),
+    { info() {}, warn() {} },
+  )
 const say = (words: string) => writeFile(join(folder, 'words'), words)
-const runs = async () => (await readFile(join(folder, 'runs'), 'utf8')).trim().split('\n').map((line) => JSON.parse(line))
-const open = (wish: object = {}) => owner.ask<TunnelStarted & { error?: string }>('POST', '/api/morvalen/tunnel/start', { provider: 'cloudflare', mode: 'quick', ...wish })
+const runs = async () =>
+  (await readFile(join(folder, 'runs'), 'utf8'))
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line))
+const open = (wish: object = {}) =>
+  owner.ask<TunnelStarted & { error?: string }>('POST', '/api/morvalen/tunnel/start', { provider: 'cloudflare', mode: 'quick', ...wish })
 const readStatus = async (visitor = owner) => (await visitor.ask<TunnelStatus>('GET', '/api/morvalen/tunnel/status')).body
 
 function isRunning(pid: number): boolean {
@@ -55,7 +68,11 @@ afterAll(async () => {
 /** What the provider passes on, whatever name it gives this server. */
 async function come(path: string, headers: Record<string, string> = {}, method = 'GET') {
   const { localPort } = await readStatus()
-  return fetch(`http://127.0.0.1:${localPort}${path}`, { method, redirect: 'manual', headers: { 'x-forwarded-proto': 'https', ...headers } })
+  return fetch(`http://127.0.0.1:${localPort}${path}`, {
+    method,
+    redirect: 'manual',
+    headers: { 'x-forwarded-proto': 'https', ...headers },
+  })
 }
 
 test('strangers get in by the link alone, also where this machine needs no password, and out when the tunnel ends', async () => {
@@ -133,7 +150,9 @@ test('a configuration of the user’s that leads past the port for tunnels is no
   const { port } = server.services.environment
   let target = port
   const reallyFetch = globalThis.fetch
-  vi.stubGlobal('fetch', (address: string, init: RequestInit) => reallyFetch(String(address).replace('https://desk.example', `http://127.0.0.1:${target}`), init))
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
+    reallyFetch(String(address).replace('https://desk.example', `http://127.0.0.1:${target}`), init),
+  )
   onTestFinished(() => void vi.unstubAllGlobals())
 
   const refused = await open({ mode: 'managed-local', configPath: config })
@@ -148,7 +167,10 @@ test('a configuration of the user’s that leads past the port for tunnels is no
   expect((await open(remote)).body.error).toBe('Managed remote tunnel token is required')
   // What is missing is noticed before the running tunnel ends.
   expect((await readStatus()).active).toBe(true)
-  expect((await open({ ...remote, managedRemoteTunnelToken: 's3cret' })).body).toMatchObject({ ok: true, managedRemoteTunnelTokenPresetIds: ['a'] })
+  expect((await open({ ...remote, managedRemoteTunnelToken: 's3cret' })).body).toMatchObject({
+    ok: true,
+    managedRemoteTunnelTokenPresetIds: ['a'],
+  })
   expect((await runs()).at(-1)).toMatchObject({ token: 's3cret', args: expect.not.arrayContaining(['s3cret']) })
   expect((await open(remote)).body.ok).toBe(true)
   await owner.ask('POST', '/api/morvalen/tunnel/stop')
@@ -174,7 +196,10 @@ test('the administrator of the machine can forbid tunnels', async () => {
 test('the tunnel is there again after a restart that was asked for, and after no other', async () => {
   await say(quickWords)
   await open()
-  for (const [variables, active] of [[{ MORVALEN_RESTARTED: '1' }, true], [{}, false]] as const) {
+  for (const [variables, active] of [
+    [{ MORVALEN_RESTARTED: '1' }, true],
+    [{}, false],
+  ] as const) {
     await server.close()
     expect(isRunning((await runs()).at(-1).pid)).toBe(false)
     server = await start(variables)

@@ -175,10 +175,13 @@ export class Tunnel implements PublicTunnel {
   /** What the provider needs. Refuses before anything else has changed. */
   async #plan({ provider, mode, ...wish }: TunnelStart): Promise<Omit<TunnelPlan, 'localPort'>> {
     if (this.isForbidden) throw new HttpFailure(403, 'The administrator of this machine allows no tunnels.', { code: 'tunnels-forbidden' })
-    if (provider !== ownProvider && !providers.has(provider)) throw new HttpFailure(400, `There is no tunnel provider called "${provider}".`)
-    if (!this.isAvailable(provider)) throw new HttpFailure(501, `${providers.get(provider)?.program} is not installed on the machine of this server.`, {
-      code: 'program-missing', program: providers.get(provider)?.program,
-    })
+    if (provider !== ownProvider && !providers.has(provider))
+      throw new HttpFailure(400, `There is no tunnel provider called "${provider}".`)
+    if (!this.isAvailable(provider))
+      throw new HttpFailure(501, `${providers.get(provider)?.program} is not installed on the machine of this server.`, {
+        code: 'program-missing',
+        program: providers.get(provider)?.program,
+      })
     const plan = { mode, hostname: '', token: '', configPath: '' }
     if (mode === 'managed-remote') {
       const presetId = wish.managedRemoteTunnelPresetId ?? ''
@@ -191,7 +194,12 @@ export class Tunnel implements PublicTunnel {
     }
     if (mode === 'managed-local') {
       plan.configPath = (wish.configPath ?? '').trim().replace(/^~(?=[/\\])/, homedir())
-      const isThere = isAbsolute(plan.configPath) && (await access(plan.configPath).then(() => true, () => false))
+      const isThere =
+        isAbsolute(plan.configPath) &&
+        (await access(plan.configPath).then(
+          () => true,
+          () => false,
+        ))
       if (!isThere) throw new HttpFailure(400, 'The configuration file of the tunnel was not found.')
     }
     return plan
@@ -238,12 +246,18 @@ export class Tunnel implements PublicTunnel {
   #runProvider(name: string, plan: TunnelPlan, signal: AbortSignal) {
     const provider = providers.get(name)!
     const run = runProvider({
-      ...provider.command(plan), program: this.findProgram(name)!, findAddress: (said) => provider.findAddress(said, plan), signal,
+      ...provider.command(plan),
+      program: this.findProgram(name)!,
+      findAddress: (said) => provider.findAddress(said, plan),
+      signal,
     })
     const limit = new Promise<never>((_, reject) => {
-      const giveUp = () => reject(new HttpFailure(504, 'The tunnel does not stand yet. Look whether this machine reaches the internet.', {
-        code: 'tunnel-slow',
-      }))
+      const giveUp = () =>
+        reject(
+          new HttpFailure(504, 'The tunnel does not stand yet. Look whether this machine reaches the internet.', {
+            code: 'tunnel-slow',
+          }),
+        )
       const timer = setTimeout(giveUp, longestStart).unref()
       signal.addEventListener('abort', giveUp)
       void run.ended.then(() => clearTimeout(timer))
@@ -256,7 +270,10 @@ export class Tunnel implements PublicTunnel {
     const arrival = await findArrival(address, signal)
     if (arrival === 'tunnel') return
     const finding = arrival === 'elsewhere' ? `${address} does not lead to the port for tunnels.` : `Nothing answers at ${address} yet.`
-    throw new HttpFailure(409, `${finding} Enter http://127.0.0.1:${port} as the service in the tunnel's configuration, then start it again.`)
+    throw new HttpFailure(
+      409,
+      `${finding} Enter http://127.0.0.1:${port} as the service in the tunnel's configuration, then start it again.`,
+    )
   }
 
   async #end(): Promise<{ links: number; guests: number } | null> {

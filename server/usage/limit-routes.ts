@@ -22,7 +22,9 @@ export const limitsRoom: Room = ({ http }, services) => {
   const offered = limitServices.filter((service) => service.access === 'key' || canReadSignIn(service.program))
   const answers = new Map<string, { at: number; answer: Promise<ProviderLimits> }>()
   // This file is for its owner's eyes only, like all files there.
-  const openFile = openWhenAsked(() => JsonFile.open(join(services.environment.dataDirectory, 'provider-access.json'), {}, accessFile.parse))
+  const openFile = openWhenAsked(() =>
+    JsonFile.open(join(services.environment.dataDirectory, 'provider-access.json'), {}, accessFile.parse),
+  )
 
   function find(id: string): LimitService {
     const service = offered.find((candidate) => candidate.id === id)
@@ -34,8 +36,8 @@ export const limitsRoom: Room = ({ http }, services) => {
     const { value: saved } = await openFile()
     const providers = offered.map((service) => {
       const { id, name, access } = service
-      if (access === 'sign-in') return { id, name, access, source: id in saved ? 'sign-in' as const : null, place: service.program }
-      const source = id in saved ? 'saved' as const : findVariable(services, service.variable) ? 'environment' as const : null
+      if (access === 'sign-in') return { id, name, access, source: id in saved ? ('sign-in' as const) : null, place: service.program }
+      const source = id in saved ? ('saved' as const) : findVariable(services, service.variable) ? ('environment' as const) : null
       return { id, name, access, source, place: service.variable }
     })
     return answerJson({ providers } satisfies z.output<typeof limitProviders>)
@@ -91,7 +93,11 @@ function findVariable({ variables }: Services, name: string): string | undefined
 type Reading = ReturnType<LimitService['read']>
 
 /** Nothing of a request may reach a log: it carries the key. */
-async function askProvider({ access: kind, url, headers, read }: LimitService, access: Access, standIn: string | null): Promise<Reading | LimitFailure> {
+async function askProvider(
+  { access: kind, url, headers, read }: LimitService,
+  access: Access,
+  standIn: string | null,
+): Promise<Reading | LimitFailure> {
   const address = standIn ? url.replace(/^https:\//, standIn) : url
   const sent = { accept: 'application/json', 'user-agent': 'morvalen', ...headers(access) }
   // Such a key was copied wrongly: no header can hold it.

@@ -13,18 +13,22 @@ export type LimitService = {
   headers(access: Access): Record<string, string>
   /** Throws when the answer has another form than expected. */
   read(answer: unknown): { plan: string | null; limits: ProviderLimit[] }
-} & (
+} &
   /** The variable in which people keep the key. */
-  | { access: 'key'; variable: string }
-  | { access: 'sign-in'; program: 'claude' | 'codex' }
-)
+  ({ access: 'key'; variable: string } | { access: 'sign-in'; program: 'claude' | 'codex' })
 
 const hour = 3600
 const day = 24 * hour
 
 const bearer = ({ token }: Access) => ({ authorization: `Bearer ${token}` })
 /** Some write their numbers as texts. */
-const amount = z.union([z.number(), z.string().regex(/^-?\d+(\.\d+)?$/).transform(Number)])
+const amount = z.union([
+  z.number(),
+  z
+    .string()
+    .regex(/^-?\d+(\.\d+)?$/)
+    .transform(Number),
+])
 const number = amount.nullish().catch(null)
 const text = z.string().nullish().catch(null)
 
@@ -44,12 +48,19 @@ function toPercent(used: number | null | undefined, whole: number | null | undef
 // ---- answers
 
 const claudeWindow = z.object({ utilization: z.number().nullish(), resets_at: text }).nullish()
-const claudeAnswer = z.object({
-  five_hour: claudeWindow, seven_day: claudeWindow, seven_day_opus: claudeWindow, seven_day_sonnet: claudeWindow,
-  extra_usage: z.object({ is_enabled: z.boolean(), utilization: z.number().nullish() }).nullish(),
-}).refine((answer) => 'five_hour' in answer || 'seven_day' in answer)
+const claudeAnswer = z
+  .object({
+    five_hour: claudeWindow,
+    seven_day: claudeWindow,
+    seven_day_opus: claudeWindow,
+    seven_day_sonnet: claudeWindow,
+    extra_usage: z.object({ is_enabled: z.boolean(), utilization: z.number().nullish() }).nullish(),
+  })
+  .refine((answer) => 'five_hour' in answer || 'seven_day' in answer)
 
-const codexWindow = z.object({ used_percent: z.number(), limit_window_seconds: z.number().nullish(), reset_at: z.number().nullish() }).nullish()
+const codexWindow = z
+  .object({ used_percent: z.number(), limit_window_seconds: z.number().nullish(), reset_at: z.number().nullish() })
+  .nullish()
 const codexAnswer = z.object({
   plan_type: text,
   rate_limit: z.object({ primary_window: codexWindow, secondary_window: codexWindow }).nullable(),
@@ -64,10 +75,12 @@ const copilotAnswer = z.object({
 })
 
 const kimiCount = z.object({ limit: number, used: number, remaining: number, resetTime: text })
-const kimiAnswer = z.object({
-  usage: kimiCount.nullish(),
-  limits: z.array(z.object({ window: z.object({ duration: z.number(), timeUnit: z.string() }), detail: kimiCount })).nullish(),
-}).refine(({ usage, limits }) => usage || limits)
+const kimiAnswer = z
+  .object({
+    usage: kimiCount.nullish(),
+    limits: z.array(z.object({ window: z.object({ duration: z.number(), timeUnit: z.string() }), detail: kimiCount })).nullish(),
+  })
+  .refine(({ usage, limits }) => usage || limits)
 const kimiUnits: Record<string, number> = { TIME_UNIT_MINUTE: 60, TIME_UNIT_HOUR: hour, TIME_UNIT_DAY: day }
 
 const nanoCount = z.object({ used: z.number(), remaining: z.number(), resetAt: z.number().nullish() }).nullish()
@@ -80,9 +93,15 @@ const deepSeekAnswer = z.object({ balance_infos: z.array(z.object({ currency: z.
 const codingPlanAnswer = z.object({
   data: z.object({
     level: text,
-    limits: z.array(z.object({
-      type: z.string(), unit: z.number().nullish(), number: z.number().nullish(), percentage: z.number().nullish(), nextResetTime: z.number().nullish(),
-    })),
+    limits: z.array(
+      z.object({
+        type: z.string(),
+        unit: z.number().nullish(),
+        number: z.number().nullish(),
+        percentage: z.number().nullish(),
+        nextResetTime: z.number().nullish(),
+      }),
+    ),
   }),
 })
 
@@ -94,7 +113,10 @@ function readKimiCount({ limit: whole, used, remaining, resetTime }: z.output<ty
 /** The same service under two names, for two parts of the world. */
 function codingPlan(id: string, name: string, origin: string, variable: string): LimitService {
   return {
-    id, name, variable, access: 'key',
+    id,
+    name,
+    variable,
+    access: 'key',
     url: `${origin}/api/monitor/usage/quota/limit`,
     headers: ({ token }) => ({ authorization: token }),
     read(answer) {
@@ -103,7 +125,11 @@ function codingPlan(id: string, name: string, origin: string, variable: string):
         plan: level ?? null,
         limits: limits.map(({ type, unit, number: count, percentage, nextResetTime }) => {
           const seconds = unit === 3 && count ? count * hour : null
-          return limit(type === 'TOKENS_LIMIT' ? 'time' : 'tools', { seconds, usedPercent: percentage ?? null, resetAt: nextResetTime ?? null })
+          return limit(type === 'TOKENS_LIMIT' ? 'time' : 'tools', {
+            seconds,
+            usedPercent: percentage ?? null,
+            resetAt: nextResetTime ?? null,
+          })
         }),
       }
     },
@@ -114,20 +140,34 @@ function codingPlan(id: string, name: string, origin: string, variable: string):
 
 export const limitServices: readonly LimitService[] = [
   {
-    id: 'claude', name: 'Claude', access: 'sign-in', program: 'claude',
+    id: 'claude',
+    name: 'Claude',
+    access: 'sign-in',
+    program: 'claude',
     url: 'https://api.anthropic.com/api/oauth/usage',
     headers: (access) => ({ ...bearer(access), 'anthropic-beta': 'oauth-2025-04-20' }),
     read(answer) {
       const { five_hour, seven_day, seven_day_opus, seven_day_sonnet, extra_usage } = claudeAnswer.parse(answer)
-      const windows = [[five_hour, 5 * hour, null], [seven_day, 7 * day, null], [seven_day_opus, 7 * day, 'Opus'], [seven_day_sonnet, 7 * day, 'Sonnet']] as const
+      const windows = [
+        [five_hour, 5 * hour, null],
+        [seven_day, 7 * day, null],
+        [seven_day_opus, 7 * day, 'Opus'],
+        [seven_day_sonnet, 7 * day, 'Sonnet'],
+      ] as const
       const limits = windows.flatMap(([window, seconds, model]) => {
         return window ? limit('time', { seconds, model, usedPercent: window.utilization ?? null, resetAt: toTime(window.resets_at) }) : []
       })
-      return { plan: null, limits: extra_usage?.is_enabled ? [...limits, limit('extra', { usedPercent: extra_usage.utilization ?? null })] : limits }
+      return {
+        plan: null,
+        limits: extra_usage?.is_enabled ? [...limits, limit('extra', { usedPercent: extra_usage.utilization ?? null })] : limits,
+      }
     },
   },
   {
-    id: 'codex', name: 'Codex', access: 'sign-in', program: 'codex',
+    id: 'codex',
+    name: 'Codex',
+    access: 'sign-in',
+    program: 'codex',
     url: 'https://chatgpt.com/backend-api/wham/usage',
     headers: (access) => ({ ...bearer(access), ...(access.account && { 'chatgpt-account-id': access.account }) }),
     read(answer) {
@@ -140,7 +180,10 @@ export const limitServices: readonly LimitService[] = [
     },
   },
   {
-    id: 'github-copilot', name: 'GitHub Copilot', access: 'key', variable: 'GITHUB_TOKEN',
+    id: 'github-copilot',
+    name: 'GitHub Copilot',
+    access: 'key',
+    variable: 'GITHUB_TOKEN',
     url: 'https://api.github.com/copilot_internal/user',
     headers: ({ token }) => ({ authorization: `token ${token}` }),
     read(answer) {
@@ -155,7 +198,10 @@ export const limitServices: readonly LimitService[] = [
     },
   },
   {
-    id: 'kimi-for-coding', name: 'Kimi for Coding', access: 'key', variable: 'KIMI_API_KEY',
+    id: 'kimi-for-coding',
+    name: 'Kimi for Coding',
+    access: 'key',
+    variable: 'KIMI_API_KEY',
     url: 'https://api.kimi.com/coding/v1/usages',
     headers: bearer,
     read(answer) {
@@ -168,12 +214,20 @@ export const limitServices: readonly LimitService[] = [
     },
   },
   {
-    id: 'nano-gpt', name: 'NanoGPT', access: 'key', variable: 'NANO_GPT_API_KEY',
+    id: 'nano-gpt',
+    name: 'NanoGPT',
+    access: 'key',
+    variable: 'NANO_GPT_API_KEY',
     url: 'https://nano-gpt.com/api/subscription/v1/usage',
     headers: bearer,
     read(answer) {
       const { active, daily, monthly } = nanoAnswer.parse(answer)
-      const limits = ([[daily, day], [monthly, 30 * day]] as const).flatMap(([count, seconds]) => {
+      const limits = (
+        [
+          [daily, day],
+          [monthly, 30 * day],
+        ] as const
+      ).flatMap(([count, seconds]) => {
         const usedPercent = count ? toPercent(count.used, count.used + count.remaining) : null
         return active && count ? limit('time', { seconds, usedPercent, resetAt: count.resetAt ?? null }) : []
       })
@@ -181,24 +235,36 @@ export const limitServices: readonly LimitService[] = [
     },
   },
   {
-    id: 'openrouter', name: 'OpenRouter', access: 'key', variable: 'OPENROUTER_API_KEY',
+    id: 'openrouter',
+    name: 'OpenRouter',
+    access: 'key',
+    variable: 'OPENROUTER_API_KEY',
     url: 'https://openrouter.ai/api/v1/key',
     headers: bearer,
     read(answer) {
       const { limit: whole, limit_remaining: left } = openRouterAnswer.parse(answer).data
       if (whole === null || left === null) return { plan: null, limits: [] }
-      return { plan: null, limits: [limit('credits', { usedPercent: toPercent(whole - left, whole), left: { amount: left, currency: 'USD' } })] }
+      return {
+        plan: null,
+        limits: [limit('credits', { usedPercent: toPercent(whole - left, whole), left: { amount: left, currency: 'USD' } })],
+      }
     },
   },
   codingPlan('zai-coding-plan', 'Z.AI Coding Plan', 'https://api.z.ai', 'ZAI_API_KEY'),
   codingPlan('zhipuai-coding-plan', 'Zhipu AI Coding Plan', 'https://open.bigmodel.cn', 'ZHIPU_API_KEY'),
   {
-    id: 'deepseek', name: 'DeepSeek', access: 'key', variable: 'DEEPSEEK_API_KEY',
+    id: 'deepseek',
+    name: 'DeepSeek',
+    access: 'key',
+    variable: 'DEEPSEEK_API_KEY',
     url: 'https://api.deepseek.com/user/balance',
     headers: bearer,
     read(answer) {
       const { balance_infos } = deepSeekAnswer.parse(answer)
-      return { plan: null, limits: balance_infos.map(({ currency, total_balance }) => limit('balance', { left: { amount: total_balance, currency } })) }
+      return {
+        plan: null,
+        limits: balance_infos.map(({ currency, total_balance }) => limit('balance', { left: { amount: total_balance, currency } })),
+      }
     },
   },
 ]

@@ -11,9 +11,8 @@ const claudeFile = z.object({ claudeAiOauth: z.object({ accessToken: z.string().
 const codexFile = z.object({ tokens: z.object({ access_token: z.string().min(1), account_id: z.string().nullish() }) })
 
 export async function readSignIn(program: 'claude' | 'codex'): Promise<Access | 'expired' | 'signed-out'> {
-  const folder = program === 'claude'
-    ? process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
-    : process.env.CODEX_HOME || join(homedir(), '.codex')
+  const folder =
+    program === 'claude' ? process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude') : process.env.CODEX_HOME || join(homedir(), '.codex')
   try {
     const content: unknown = JSON.parse(await readFile(join(folder, program === 'claude' ? '.credentials.json' : 'auth.json'), 'utf8'))
     if (program === 'codex') {

@@ -51,7 +51,7 @@ function describeStep({ time, model, tokens, cost, content }: SessionMessageAssi
   const calls = content.flatMap((part) => {
     if (part.type !== 'tool') return []
     const { status } = part.state
-    const outcome = status === 'completed' ? 'succeeded' as const : status === 'error' ? 'failed' as const : undefined
+    const outcome = status === 'completed' ? ('succeeded' as const) : status === 'error' ? ('failed' as const) : undefined
     const { ran, completed } = part.time
     return { name: part.name, outcome, ...(ran !== undefined && completed !== undefined && { duration: completed - ran }) }
   })

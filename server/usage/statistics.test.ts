@@ -9,7 +9,13 @@ const at = (time: string) => Date.parse(time)
 const model = { providerID: 'harbor', id: 'pilot' }
 
 function step(time: string, more: object) {
-  return { type: 'assistant', time: { created: at(time), completed: at(time) + 1 }, model, content: [{ type: 'text', text: 'Done' }], ...more }
+  return {
+    type: 'assistant',
+    time: { created: at(time), completed: at(time) + 1 },
+    model,
+    content: [{ type: 'text', text: 'Done' }],
+    ...more,
+  }
 }
 const prompt = (time: string) => ({ type: 'user', time: { created: at(time) }, text: 'Go on' })
 const call = (name: string, status: string, duration: number) => {
@@ -18,16 +24,29 @@ const call = (name: string, status: string, duration: number) => {
 
 const sessions = [
   {
-    id: 'long', location: { directory: '/app' }, time: { created: at('2024-03-01T10:00Z'), updated: at('2024-03-01T16:00Z') }, cost: 0.75, tokens: tokens(1300, 60, 5, 4000, 200),
+    id: 'long',
+    location: { directory: '/app' },
+    time: { created: at('2024-03-01T10:00Z'), updated: at('2024-03-01T16:00Z') },
+    cost: 0.75,
+    tokens: tokens(1300, 60, 5, 4000, 200),
     messages: [
       prompt('2024-03-01T10:00Z'),
-      step('2024-03-01T10:00Z', { cost: 0.25, tokens: tokens(1000, 50, 5), content: [call('read', 'completed', 30), call('read', 'error', 10)] }),
+      step('2024-03-01T10:00Z', {
+        cost: 0.25,
+        tokens: tokens(1000, 50, 5),
+        content: [call('read', 'completed', 30), call('read', 'error', 10)],
+      }),
       // The next day in Tokyo.
       step('2024-03-01T16:00Z', { cost: 0.4, tokens: tokens(200, 10, 0, 4000, 200) }),
     ],
   },
   {
-    id: 'fork', location: { directory: '/app/docs' }, fork: { sessionID: 'long' }, time: { created: at('2024-03-02T09:00Z'), updated: at('2024-03-02T09:00Z') }, cost: 0, tokens: tokens(7),
+    id: 'fork',
+    location: { directory: '/app/docs' },
+    fork: { sessionID: 'long' },
+    time: { created: at('2024-03-02T09:00Z'), updated: at('2024-03-02T09:00Z') },
+    cost: 0,
+    tokens: tokens(7),
     messages: [
       prompt('2024-03-01T10:00Z'),
       step('2024-03-01T10:00Z', { cost: 0.25, tokens: tokens(1000, 50, 5) }),
@@ -35,8 +54,17 @@ const sessions = [
     ],
   },
   {
-    id: 'helper', parentID: 'long', location: { directory: '/web' }, time: { created: at('2024-03-02T11:00Z'), updated: at('2024-03-02T11:01Z') }, cost: 0, tokens: tokens(0),
-    messages: [prompt('2024-03-02T11:00Z'), step('2024-03-02T11:00Z', {}), step('2024-03-02T11:01Z', { content: [], error: { type: 'refused' } })],
+    id: 'helper',
+    parentID: 'long',
+    location: { directory: '/web' },
+    time: { created: at('2024-03-02T11:00Z'), updated: at('2024-03-02T11:01Z') },
+    cost: 0,
+    tokens: tokens(0),
+    messages: [
+      prompt('2024-03-02T11:00Z'),
+      step('2024-03-02T11:00Z', {}),
+      step('2024-03-02T11:01Z', { content: [], error: { type: 'refused' } }),
+    ],
   },
 ]
 
@@ -70,7 +98,10 @@ test('all sums are those of the sessions, copies of a fork count once, and what 
   expect(stats).toMatchObject({ sessions: 2, subagents: 1, prompts: 1, streak: 2, unread: 0 })
   expect(stats.range.from).toBe(at('2024-03-01T10:00Z'))
   expect(stats.total).toEqual({
-    steps: 4, cost: expect.closeTo(0.75), withoutTokens: 1, withoutCost: 2,
+    steps: 4,
+    cost: expect.closeTo(0.75),
+    withoutTokens: 1,
+    withoutCost: 2,
     tokens: { input: 1307, output: 60, reasoning: 5, cacheRead: 4000, cacheWrite: 200 },
   })
   // A title and the like, of which only the session's record tells.

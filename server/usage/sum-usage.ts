@@ -66,7 +66,11 @@ export async function sumUsage(sessions: Iterable<SessionUsage>, question: Usage
 // ---- sums
 
 const emptySum = (): UsageSum => ({
-  steps: 0, cost: 0, withoutTokens: 0, withoutCost: 0, tokens: { input: 0, output: 0, reasoning: 0, cacheRead: 0, cacheWrite: 0 },
+  steps: 0,
+  cost: 0,
+  withoutTokens: 0,
+  withoutCost: 0,
+  tokens: { input: 0, output: 0, reasoning: 0, cacheRead: 0, cacheWrite: 0 },
 })
 
 class Sums {

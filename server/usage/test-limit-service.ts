@@ -9,16 +9,25 @@ export async function startLimitService() {
   const date = new Date(resetAt).toISOString()
   const answers: Record<string, unknown> = {
     '/api.anthropic.com/api/oauth/usage': {
-      five_hour: { utilization: 34, resets_at: date }, seven_day: { utilization: 81.5, resets_at: date }, seven_day_opus: { utilization: 12, resets_at: date },
+      five_hour: { utilization: 34, resets_at: date },
+      seven_day: { utilization: 81.5, resets_at: date },
+      seven_day_opus: { utilization: 12, resets_at: date },
       extra_usage: { is_enabled: false, utilization: null },
     },
     '/chatgpt.com/backend-api/wham/usage': {
       plan_type: 'plus',
-      rate_limit: { primary_window: { used_percent: 12, limit_window_seconds: 18_000, reset_at: Math.round(resetAt / 1000) }, secondary_window: null },
+      rate_limit: {
+        primary_window: { used_percent: 12, limit_window_seconds: 18_000, reset_at: Math.round(resetAt / 1000) },
+        secondary_window: null,
+      },
     },
     '/api.github.com/copilot_internal/user': {
-      copilot_plan: 'individual', quota_reset_date: date.slice(0, 10),
-      quota_snapshots: { chat: { unlimited: true, percent_remaining: 100 }, premium_interactions: { unlimited: false, percent_remaining: 40 } },
+      copilot_plan: 'individual',
+      quota_reset_date: date.slice(0, 10),
+      quota_snapshots: {
+        chat: { unlimited: true, percent_remaining: 100 },
+        premium_interactions: { unlimited: false, percent_remaining: 40 },
+      },
     },
     '/api.kimi.com/coding/v1/usages': {
       usage: { limit: '100', used: '25', resetTime: date },
@@ -27,7 +36,13 @@ export async function startLimitService() {
     '/nano-gpt.com/api/subscription/v1/usage': { active: true, daily: { used: 30, remaining: 70, resetAt }, monthly: null },
     '/openrouter.ai/api/v1/key': { data: { limit: 20, limit_remaining: 5 } },
     '/api.z.ai/api/monitor/usage/quota/limit': {
-      data: { level: 'pro', limits: [{ type: 'TOKENS_LIMIT', unit: 3, number: 5, percentage: 7, nextResetTime: resetAt }, { type: 'TIME_LIMIT', unit: 5 }] },
+      data: {
+        level: 'pro',
+        limits: [
+          { type: 'TOKENS_LIMIT', unit: 3, number: 5, percentage: 7, nextResetTime: resetAt },
+          { type: 'TIME_LIMIT', unit: 5 },
+        ],
+      },
     },
     '/open.bigmodel.cn/api/monitor/usage/quota/limit': { data: { limits: [] } },
     '/api.deepseek.com/user/balance': { is_available: true, balance_infos: [{ currency: 'CNY', total_balance: '110.50' }] },

@@ -35,7 +35,12 @@ afterAll(async () => {
 beforeEach(async () => {
   service.answer = nameSamples
   service.heard.length = 0
-  await server.services.settings.change({ sttProvider: 'openai-compatible', sttServerUrl: service.address, sttModel: 'fast', sttLanguage: 'en' })
+  await server.services.settings.change({
+    sttProvider: 'openai-compatible',
+    sttServerUrl: service.address,
+    sttModel: 'fast',
+    sttLanguage: 'en',
+  })
 })
 
 /** Every sample says its own number, up to this one. So the noise rises and falls, with pauses in between. */
@@ -123,16 +128,23 @@ it('goes on with another service as soon as the settings name it, and leaves not
   silent.close()
 })
 
-const refuse = (status: number): typeof service.answer => (_, response) => {
-  response.writeHead(status).end()
-  return null
-}
+const refuse =
+  (status: number): typeof service.answer =>
+  (_, response) => {
+    response.writeHead(status).end()
+    return null
+  }
 
 it.each<[string, Record<string, string>, typeof service.answer, string]>([
   ['neither address nor key', { sttServerUrl: '' }, nameSamples, expect.stringContaining('No speech service is set up.') as string],
   ['nobody at the address', { sttServerUrl: 'http://127.0.0.1:9/v1' }, nameSamples, 'The speech service cannot be reached.'],
   ['no key', {}, refuse(401), 'The speech service wants a key.'],
-  ['another page', {}, (_, response) => (response.end('<html>'), null), 'The answer of the speech service cannot be read. Check its address.'],
+  [
+    'another page',
+    {},
+    (_, response) => (response.end('<html>'), null),
+    'The answer of the speech service cannot be read. Check its address.',
+  ],
   ['a failure', {}, refuse(500), 'The speech service failed (500).'],
 ])('says what is wrong: %s', async (_, settings, answer, sentence) => {
   await server.services.settings.change(settings)
@@ -174,7 +186,10 @@ it('sends a key only to the service it was entered for, and shows it to nobody',
   await server.services.settings.change({ sttServerUrl: elsewhere })
   expect(await heardKey()).toBeUndefined()
   for (const baseURL of [service.address, elsewhere]) {
-    const answer = await fetch(`${server.address}/api/tts/speak`, { method: 'POST', body: JSON.stringify({ text: 'Hello', voice: 'nova', baseURL }) })
+    const answer = await fetch(`${server.address}/api/tts/speak`, {
+      method: 'POST',
+      body: JSON.stringify({ text: 'Hello', voice: 'nova', baseURL }),
+    })
     expect(answer.headers.get('content-type')).toBe('audio/wav')
   }
   expect(service.spoken.map(({ authorization }) => authorization)).toEqual(['Bearer secret', undefined])
@@ -182,9 +197,11 @@ it('sends a key only to the service it was entered for, and shows it to nobody',
 })
 
 it('needs only a key for OpenAI', async () => {
-  const saveKey = (key: string | null) => fetch(`${server.address}/api/voice/keys/dictation`, {
-    method: 'PUT', body: JSON.stringify({ key, address: openAiAddress }),
-  })
+  const saveKey = (key: string | null) =>
+    fetch(`${server.address}/api/voice/keys/dictation`, {
+      method: 'PUT',
+      body: JSON.stringify({ key, address: openAiAddress }),
+    })
   await server.services.settings.change({ sttServerUrl: '' })
   await saveKey('secret')
   const reach = globalThis.fetch

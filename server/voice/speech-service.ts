@@ -6,7 +6,11 @@ import { readAtMost } from '../http/read-at-most'
 /** A failure whose message is for the user. */
 export class SpeechFailure extends Error {
   /** `pause`: so many milliseconds the service wants to be left alone. */
-  constructor(message: string, readonly isLasting = false, readonly pause?: number) {
+  constructor(
+    message: string,
+    readonly isLasting = false,
+    readonly pause?: number,
+  ) {
     super(message)
     this.name = 'SpeechFailure'
   }
@@ -17,8 +21,10 @@ type Call = 'transcriptions' | 'speech'
 /** The address may be that of one call already: people copy it from there. */
 export function serviceAddress(address: string, call: Call): URL {
   const url = parseUrl(address.trim())
-  if (!url || !/^https?:$/.test(url.protocol)) throw new SpeechFailure('The address of the speech service has to begin with http:// or https://.', true)
-  if (url.username || url.password) throw new SpeechFailure('Enter the key of the speech service by itself, not as a part of its address.', true)
+  if (!url || !/^https?:$/.test(url.protocol))
+    throw new SpeechFailure('The address of the speech service has to begin with http:// or https://.', true)
+  if (url.username || url.password)
+    throw new SpeechFailure('Enter the key of the speech service by itself, not as a part of its address.', true)
   url.pathname = `${url.pathname.replace(/(\/audio\/(transcriptions|speech))?\/*$/, '')}/audio/${call}`
   return url
 }
@@ -63,8 +69,11 @@ export async function callSpeechService(call: Call, request: Request, signal: Ab
 
 function describeRefusal({ status, headers }: Response, hasKey: boolean): SpeechFailure {
   const pause = Number(headers.get('retry-after')) * 1000 || undefined
-  if (status === 401 || status === 403) return new SpeechFailure(hasKey ? 'The speech service refuses the key.' : 'The speech service wants a key.', true)
-  if (status === 404 || (status >= 300 && status < 400)) return new SpeechFailure('There is no speech service at this address, or it does not know the model.', true)
-  if (status === 429) return new SpeechFailure('The speech service takes no more for now: it is busy, or your account there is used up.', false, pause)
+  if (status === 401 || status === 403)
+    return new SpeechFailure(hasKey ? 'The speech service refuses the key.' : 'The speech service wants a key.', true)
+  if (status === 404 || (status >= 300 && status < 400))
+    return new SpeechFailure('There is no speech service at this address, or it does not know the model.', true)
+  if (status === 429)
+    return new SpeechFailure('The speech service takes no more for now: it is busy, or your account there is used up.', false, pause)
   return new SpeechFailure(`The speech service failed (${status}).`, status < 500, pause)
 }

@@ -19,7 +19,14 @@ export function hum(seconds: number): Buffer {
 
 /** `answer` gives the text of a recording, or null when it has answered by itself. It and `speak` can be replaced. */
 export async function openSpeechService(answer: Answer) {
-  const service = { answer, heard: [] as Heard[], spoken: [] as Spoken[], speak: (() => hum(1)) as Speak, address: '', close: () => void server.close() }
+  const service = {
+    answer,
+    heard: [] as Heard[],
+    spoken: [] as Spoken[],
+    speak: (() => hum(1)) as Speak,
+    address: '',
+    close: () => void server.close(),
+  }
   const server = createServer(async (request, response) => {
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk as Buffer)
@@ -30,7 +37,9 @@ export async function openSpeechService(answer: Answer) {
       return void (typeof sound === 'number' ? response.writeHead(sound).end() : response.end(sound))
     }
     if (request.url !== '/v1/audio/transcriptions') return void response.writeHead(404).end()
-    const form = await new Response(Buffer.concat(chunks), { headers: { 'content-type': request.headers['content-type'] ?? '' } }).formData()
+    const form = await new Response(Buffer.concat(chunks), {
+      headers: { 'content-type': request.headers['content-type'] ?? '' },
+    }).formData()
     const wave = Buffer.from(await (form.get('file') as File).arrayBuffer())
     const samples = new Int16Array(wave.subarray(44).buffer.slice(wave.byteOffset + 44, wave.byteOffset + wave.length))
     const fields = Object.fromEntries([...form].filter((entry): entry is [string, string] => typeof entry[1] === 'string'))

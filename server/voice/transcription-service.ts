@@ -19,7 +19,11 @@ export async function transcribe(service: TranscriptionService, samples: Buffer,
   form.set('response_format', 'json')
   if (language) form.set('language', language)
   if (before) form.set('prompt', before.slice(-longestContext))
-  const answer = await callSpeechService('transcriptions', { address, key, body: form, patience: longestCall(samples), largestAnswer }, signal)
+  const answer = await callSpeechService(
+    'transcriptions',
+    { address, key, body: form, patience: longestCall(samples), largestAnswer },
+    signal,
+  )
   return readText(answer.toString())
 }
 

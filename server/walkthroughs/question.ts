@@ -43,16 +43,22 @@ function writePart({ path, from, patch, isCut }: WalkthroughHunk, index: number)
 
 const answerForm = z.object({
   focus: z.string().trim().optional().catch(undefined),
-  chapters: z.array(z.object({
-    title: z.string().trim().min(1),
-    icon: z.enum(['bug', 'wrench', 'path', 'flask', 'doc', 'gear']).catch('path'),
-    stops: z.array(z.object({
-      title: z.string().trim().min(1),
-      prose: z.string().trim(),
-      importance: z.enum(['critical', 'normal', 'context']).catch('normal'),
-      hunks: z.array(z.coerce.number()),
-    })),
-  })).min(1),
+  chapters: z
+    .array(
+      z.object({
+        title: z.string().trim().min(1),
+        icon: z.enum(['bug', 'wrench', 'path', 'flask', 'doc', 'gear']).catch('path'),
+        stops: z.array(
+          z.object({
+            title: z.string().trim().min(1),
+            prose: z.string().trim(),
+            importance: z.enum(['critical', 'normal', 'context']).catch('normal'),
+            hunks: z.array(z.coerce.number()),
+          }),
+        ),
+      }),
+    )
+    .min(1),
 })
 
 export type Reply =
@@ -65,15 +71,19 @@ export function readReply(text: string, hunks: readonly WalkthroughHunk[]): Repl
   const answer = answerForm.safeParse(readJsonReply(text))
   if (!answer.success) return { kind: /\{\s*"/.test(text) && !/\}[^\w}]*$/.test(text) ? 'cut' : 'unusable' }
   let hasUnknownHunks = false
-  const chapters = answer.data.chapters.map(({ stops, ...chapter }, chapterIndex) => ({
-    id: idOf(chapter.title, chapterIndex),
-    ...chapter,
-    stops: stops.map(({ hunks: numbers, ...stop }, index) => {
-      const ids = [...new Set(numbers)].flatMap((number) => hunks[number - 1]?.id ?? [])
-      hasUnknownHunks ||= ids.length < new Set(numbers).size
-      return { id: idOf(stop.title, chapterIndex, index), ...stop, hunkIds: ids }
-    }).filter(({ hunkIds }) => hunkIds.length > 0),
-  })).filter(({ stops }) => stops.length > 0)
+  const chapters = answer.data.chapters
+    .map(({ stops, ...chapter }, chapterIndex) => ({
+      id: idOf(chapter.title, chapterIndex),
+      ...chapter,
+      stops: stops
+        .map(({ hunks: numbers, ...stop }, index) => {
+          const ids = [...new Set(numbers)].flatMap((number) => hunks[number - 1]?.id ?? [])
+          hasUnknownHunks ||= ids.length < new Set(numbers).size
+          return { id: idOf(stop.title, chapterIndex, index), ...stop, hunkIds: ids }
+        })
+        .filter(({ hunkIds }) => hunkIds.length > 0),
+    }))
+    .filter(({ stops }) => stops.length > 0)
   if (chapters.length === 0) return { kind: 'unusable' }
   return { kind: 'walkthrough', walkthrough: { focus: answer.data.focus, chapters }, hasUnknownHunks }
 }

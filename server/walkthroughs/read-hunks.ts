@@ -35,7 +35,8 @@ export async function readHunks({ root }: Checkout, source: WalkthroughSource, r
 }
 
 async function rangeOf(root: string, source: Exclude<WalkthroughSource, { kind: 'pull' }>): Promise<string[]> {
-  if (source.kind === 'branch') return ['--merge-base', await requireCommit(root, source.baseRef), await requireCommit(root, source.headRef)]
+  if (source.kind === 'branch')
+    return ['--merge-base', await requireCommit(root, source.baseRef), await requireCommit(root, source.headRef)]
   if (source.kind === 'commit') {
     const hash = await requireCommit(root, source.hash)
     return [await findBase(root, `${hash}^1`), hash]

@@ -21,7 +21,8 @@ export const walkthroughsRoom: Room<'accounts'> = ({ http }, services) => {
     const stored = await JsonFile.open<StoredWalkthroughs>(path, {}, (raw) => z.record(z.string(), walkthrough).parse(raw))
     return new Walkthroughs(services, stored, (pull) => readPullFiles(services, pull))
   })
-  const checkoutOf = async ({ req: { raw } }: Context) => requireCheckout(await findReadableFolder(services, raw, readPath(requestDirectory(raw))))
+  const checkoutOf = async ({ req: { raw } }: Context) =>
+    requireCheckout(await findReadableFolder(services, raw, readPath(requestDirectory(raw))))
 
   http.get('/api/walkthrough', async (context) => {
     return answerJson(await (await open()).read(await checkoutOf(context), readSource(context), context.req.query('model')))

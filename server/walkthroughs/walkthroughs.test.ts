@@ -36,7 +36,13 @@ async function write(files: Record<string, string>): Promise<void> {
 }
 
 const model = {
-  id: 'small', providerID: 'maker', enabled: true, status: 'active', cost: [], capabilities: { output: ['text'] }, limit: { context: 50_000, output: 4_000 },
+  id: 'small',
+  providerID: 'maker',
+  enabled: true,
+  status: 'active',
+  cost: [],
+  capabilities: { output: ['text'] },
+  limit: { context: 50_000, output: 4_000 },
 } as unknown as ModelInfo
 
 const openCode = {
@@ -109,15 +115,26 @@ test('every kind of change is cut into hunks that keep their ids when lines move
 test('of a very large file only the name is read, and all of the others', async () => {
   await write({ 'a.txt': 'long\n'.repeat(1_200_000), 'src/lock.json': '2\n' })
   const { hunks } = await (await open()).read(checkout, all)
-  expect(hunks.map(({ path, added }) => [path, added])).toEqual([['a.txt', 0], ['src/lock.json', 1]])
+  expect(hunks.map(({ path, added }) => [path, added])).toEqual([
+    ['a.txt', 0],
+    ['src/lock.json', 1],
+  ])
 })
 
 test('secrets and generated files are never told, under whatever name they come back', async () => {
   const tours = await open()
   await write({
-    '.env': 'TOKEN=hidden-1\n', 'config/.env.local': 'hidden-2\n', 'keys/server.pem': 'hidden-3\n', 'notes.txt': `-----BEGIN ${'PRIVATE'} KEY-----\nhidden-4\n`,
-    'package-lock.json': 'hidden-5\n', 'made.txt': 'hidden-6\n', '.gitattributes': 'made.txt linguist-generated\n', 'app.js': 'open\n',
-    '.ssh/config': 'hidden-7\n', 'config/secrets.prod.yml': 'hidden-8\n', 'src/secrets-form.ts': 'read me\n',
+    '.env': 'TOKEN=hidden-1\n',
+    'config/.env.local': 'hidden-2\n',
+    'keys/server.pem': 'hidden-3\n',
+    'notes.txt': `-----BEGIN ${'PRIVATE'} KEY-----\nhidden-4\n`,
+    'package-lock.json': 'hidden-5\n',
+    'made.txt': 'hidden-6\n',
+    '.gitattributes': 'made.txt linguist-generated\n',
+    'app.js': 'open\n',
+    '.ssh/config': 'hidden-7\n',
+    'config/secrets.prod.yml': 'hidden-8\n',
+    'src/secrets-form.ts': 'read me\n',
   })
   await tours.generate(checkout, { source: all, ...usual })
   expect(prompts).toHaveLength(1)

@@ -1,7 +1,13 @@
 import type { ModelInfo } from '@opencode/client'
 import { readSetting } from '../../src/contract/settings'
 import type {
-  GenerateWalkthroughRequest, Walkthrough, WalkthroughFailure, WalkthroughHunk, WalkthroughResult, WalkthroughSource, WalkthroughStage,
+  GenerateWalkthroughRequest,
+  Walkthrough,
+  WalkthroughFailure,
+  WalkthroughHunk,
+  WalkthroughResult,
+  WalkthroughSource,
+  WalkthroughStage,
 } from '../../src/contract/walkthroughs'
 import { chooseModel, generateWith, listCallableModels } from '../config/models/small-model'
 import type { Checkout } from '../git/checkout'
@@ -58,9 +64,11 @@ export class Walkthroughs {
       const begun: Generation = { stage: 'collecting', stop: new AbortController(), ended: Promise.resolve() }
       generation = begun
       this.#running.set(key, begun)
-      begun.ended = this.#write(checkout, key, request, begun).catch((error: unknown) => {
-        if (!begun.stop.signal.aborted) throw error
-      }).finally(() => this.#running.get(key) === begun && this.#running.delete(key))
+      begun.ended = this.#write(checkout, key, request, begun)
+        .catch((error: unknown) => {
+          if (!begun.stop.signal.aborted) throw error
+        })
+        .finally(() => this.#running.get(key) === begun && this.#running.delete(key))
     }
     await generation?.ended
     return this.read(checkout, request.source, request.model)
@@ -92,7 +100,12 @@ export class Walkthroughs {
     return [...wanted, undefined].map((model) => chooseModel(models, { model }, settings)).find((model) => model)
   }
 
-  async #write(checkout: Checkout, key: string, { source, force, model: chosen, language }: GenerateWalkthroughRequest, generation: Generation): Promise<void> {
+  async #write(
+    checkout: Checkout,
+    key: string,
+    { source, force, model: chosen, language }: GenerateWalkthroughRequest,
+    generation: Generation,
+  ): Promise<void> {
     const { signal } = generation.stop
     const hunks = await readHunks(checkout, source, this.readPull)
     const known = this.#find(key)
@@ -106,9 +119,12 @@ export class Walkthroughs {
     const question = writeQuestion(tellable, language)
     const ask = async (): Promise<Reply> => {
       const limits = AbortSignal.any([signal, AbortSignal.timeout(longestGeneration)])
-      return readReply(await generateWith(this.services.openCode, model!, question, checkout.root, limits).catch((error: unknown) => {
-        throw isTooLong(error) ? toHttpFailure(tooSmall(model!, lengthOf(question))) : error
-      }), tellable)
+      return readReply(
+        await generateWith(this.services.openCode, model!, question, checkout.root, limits).catch((error: unknown) => {
+          throw isTooLong(error) ? toHttpFailure(tooSmall(model!, lengthOf(question))) : error
+        }),
+        tellable,
+      )
     }
     let reply = await ask()
     if (reply.kind === 'unusable' || (reply.kind === 'walkthrough' && reply.hasUnknownHunks)) {
@@ -123,10 +139,13 @@ export class Walkthroughs {
     const saved = this.stored.change(({ [key]: _former, ...others }) => {
       return { ...Object.fromEntries(Object.entries(others).slice(1 - mostStored)), [key]: walkthrough }
     })
-    await saved.then(() => this.#unsaved.delete(key), (error: unknown) => {
-      this.#unsaved.set(key, walkthrough)
-      this.services.log.warn('walkthroughs', 'A walkthrough could not be saved', error)
-    })
+    await saved.then(
+      () => this.#unsaved.delete(key),
+      (error: unknown) => {
+        this.#unsaved.set(key, walkthrough)
+        this.services.log.warn('walkthroughs', 'A walkthrough could not be saved', error)
+      },
+    )
   }
 
   #find(key: string): Walkthrough | undefined {

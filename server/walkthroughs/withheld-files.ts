@@ -7,7 +7,8 @@ import { askGit } from '../git/run/run-git'
 
 /** All paths whose file holds a secret, or was one. */
 function findSecretFiles(hunks: readonly WalkthroughHunk[]): Set<string> {
-  const isSecret = ({ path, from, patch }: WalkthroughHunk) => isSecretPath(path) || (from !== undefined && isSecretPath(from)) || holdsSecret(patch)
+  const isSecret = ({ path, from, patch }: WalkthroughHunk) =>
+    isSecretPath(path) || (from !== undefined && isSecretPath(from)) || holdsSecret(patch)
   return new Set(hunks.filter(isSecret).map(({ path }) => path))
 }
 
@@ -22,11 +23,13 @@ async function findGeneratedFiles({ root }: Checkout, paths: readonly string[]):
   const answer = await askGit(root, ['check-attr', '-z', '--stdin', 'linguist-generated'], { input: paths.join('\0') }).catch(() => '')
   const words = answer.split('\0')
   const marks = new Map(Array.from({ length: Math.floor(words.length / 3) }, (_, index) => [words[index * 3]!, words[index * 3 + 2]!]))
-  return new Set(paths.filter((path) => {
-    const mark = marks.get(path) ?? 'unspecified'
-    if (mark !== 'unspecified') return mark === 'set' || mark === 'true'
-    return generatedNames.some((name) => name.test(path.split('/').at(-1)!))
-  }))
+  return new Set(
+    paths.filter((path) => {
+      const mark = marks.get(path) ?? 'unspecified'
+      if (mark !== 'unspecified') return mark === 'set' || mark === 'true'
+      return generatedNames.some((name) => name.test(path.split('/').at(-1)!))
+    }),
+  )
 }
 
 /** The hunks that a model may read. */

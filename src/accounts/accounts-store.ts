@@ -1,7 +1,14 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import {
-  authStatusSchema, hostsSchema, instanceKey, originOf, type AccountRef, type AuthStatus, type HostAccount, type SourceControlInstance,
+  authStatusSchema,
+  hostsSchema,
+  instanceKey,
+  originOf,
+  type AccountRef,
+  type AuthStatus,
+  type HostAccount,
+  type SourceControlInstance,
 } from '../contract/source-control'
 import { callServer } from '../runtime/call-server'
 import { SharedRequests } from '../runtime/opencode/shared-requests'
@@ -75,10 +82,13 @@ async function listHosts(): Promise<AuthStatus[]> {
 /** A host that was away is most likely still away. */
 function showHosts(found: readonly AuthStatus[]): void {
   useAccountsStore.setState(({ hosts }) => ({
-    hosts: keepIfSame(hosts ?? undefined, found.map((host) => {
-      const { isUnreachable = false, problem } = findHost(hosts, host) ?? {}
-      return { ...host, isUnreachable, problem }
-    })),
+    hosts: keepIfSame(
+      hosts ?? undefined,
+      found.map((host) => {
+        const { isUnreachable = false, problem } = findHost(hosts, host) ?? {}
+        return { ...host, isUnreachable, problem }
+      }),
+    ),
   }))
 }
 

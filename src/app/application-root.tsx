@@ -5,7 +5,12 @@ import { type RuntimeApis, RuntimeApisContext } from '../runtime/apis'
 import { isDesktopLocalRuntime } from '../runtime/desktop-bridge'
 import { isStartupGateOpen, restartToDefaultHost, shouldUseDesktopCliRecovery } from '../runtime/desktop-windows'
 import {
-  disconnectedRuntimeKey, getApiBaseUrl, getRuntimeKey, isSameRuntimeEndpoint, onRuntimeEndpointChanged, type RuntimeSwitchNotice,
+  disconnectedRuntimeKey,
+  getApiBaseUrl,
+  getRuntimeKey,
+  isSameRuntimeEndpoint,
+  onRuntimeEndpointChanged,
+  type RuntimeSwitchNotice,
 } from '../runtime/endpoint'
 import { isPhoneShell } from '../runtime/platform'
 import { isStartupTraceEnabled, recordStartupTrace } from '../runtime/startup-trace'
@@ -60,7 +65,11 @@ export function App({ apis }: { apis: RuntimeApis }) {
           <>
             {lock !== 'closed' && <Workspace key={generation} />}
             {lock === 'open' && <ConnectionNotice hasFailed={start.hasFailed} />}
-            {isLocked && <LockedWindow><LateView load={loadLockScreen} props={{}} /></LockedWindow>}
+            {isLocked && (
+              <LockedWindow>
+                <LateView load={loadLockScreen} props={{}} />
+              </LockedWindow>
+            )}
           </>
         )}
         <WindowEffects runtimeGeneration={generation} />
@@ -81,12 +90,15 @@ const loadLockScreen = () => import('../access/gate/lock-screen').then((module) 
 /** Raised with every announcement of a server: what hangs on it is made anew. */
 function useRuntimeGeneration(restart: () => void) {
   const [generation, setGeneration] = useState(0)
-  const beginAnew = useCallback((notice: RuntimeSwitchNotice) => {
-    // For another server the stores are reset already.
-    if (isSameRuntimeEndpoint(notice)) resetStoresForRuntimeSwitch(notice)
-    setGeneration((last) => last + 1)
-    restart()
-  }, [restart])
+  const beginAnew = useCallback(
+    (notice: RuntimeSwitchNotice) => {
+      // For another server the stores are reset already.
+      if (isSameRuntimeEndpoint(notice)) resetStoresForRuntimeSwitch(notice)
+      setGeneration((last) => last + 1)
+      restart()
+    },
+    [restart],
+  )
   useEffect(() => onRuntimeEndpointChanged(beginAnew), [beginAnew])
   return { generation, beginAnew }
 }

@@ -56,7 +56,11 @@ export function MiniChatRoot({ apis }: { apis: RuntimeApis }) {
       <ErrorBoundary>
         {lock !== 'closed' && <Workspace />}
         {lock === 'open' && <ConnectionNotice hasFailed={start.hasFailed} />}
-        {isLocked && <LockedWindow><LateView load={loadLockScreen} props={{}} /></LockedWindow>}
+        {isLocked && (
+          <LockedWindow>
+            <LateView load={loadLockScreen} props={{}} />
+          </LockedWindow>
+        )}
       </ErrorBoundary>
       <ToastHost />
     </RuntimeApisContext>

@@ -17,7 +17,10 @@ export const loadAskModelsAction = () => import('./actions/use-ask-models-action
 
 enterPaletteCommands('attempts', [
   {
-    id: 'open-multi-run', title: (t) => t('chat.modelControls.runInParallel'), icon: 'git-fork', isSecondary: true,
+    id: 'open-multi-run',
+    title: (t) => t('chat.modelControls.runInParallel'),
+    icon: 'git-fork',
+    isSecondary: true,
     keywords: () => 'parallel compare attempts',
     isOffered: () => useProjectsStore.getState().projects.length > 0,
     run: beginAttempts,

@@ -21,15 +21,26 @@ const isOffered = () => Boolean(getChatDirectory())
 
 enterPaletteCommands('notes', [
   {
-    id: 'open-schedules', title: (t) => t('sessions.scheduledTasks.dialog.title'), icon: 'calendar-schedule', isSecondary: true,
+    id: 'open-schedules',
+    title: (t) => t('sessions.scheduledTasks.dialog.title'),
+    icon: 'calendar-schedule',
+    isSecondary: true,
     run: () => useUIStore.getState().setScheduledTasksDialogOpen(true),
   },
   {
-    id: 'open-notes', title: (t) => t('commandPalette.item.openNotes'), icon: 'sticky-note', isSecondary: true, isOffered,
+    id: 'open-notes',
+    title: (t) => t('commandPalette.item.openNotes'),
+    icon: 'sticky-note',
+    isSecondary: true,
+    isOffered,
     run: () => openNotes('notes'),
   },
   {
-    id: 'open-todos', title: (t) => t('commandPalette.item.openTodos'), icon: 'list-check-2', isSecondary: true, isOffered,
+    id: 'open-todos',
+    title: (t) => t('commandPalette.item.openTodos'),
+    icon: 'list-check-2',
+    isSecondary: true,
+    isOffered,
     run: () => openNotes('todos'),
   },
 ])

@@ -5,7 +5,9 @@ test('a notice reaches everybody once, also behind a listener that fails', async
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const heard = vi.fn()
   const stops = [
-    subscribeConfigChange(() => { throw new Error('broken') }),
+    subscribeConfigChange(() => {
+      throw new Error('broken')
+    }),
     subscribeConfigChange(() => Promise.reject(new Error('broken later'))),
     subscribeConfigChange(heard),
   ]

@@ -70,10 +70,28 @@ type SettingsReading = {
 
 /** The settings of dictation and speech output. They have the names and defaults of the settings record, and follow it by themselves. */
 const voiceSettingKeys = [
-  'dictationEnabled', 'sttProvider', 'sttServerUrl', 'sttModel', 'sttLocalModel', 'sttLanguage',
-  'voiceProvider', 'speechRate', 'speechPitch', 'speechVolume', 'browserVoice', 'openaiVoice', 'sayVoice',
-  'openaiCompatibleUrl', 'openaiCompatibleVoice', 'openaiCompatibleTtsModel', 'localTtsModelId', 'localTtsVoiceId',
-  'ttsInputMode', 'ttsChunkedMode', 'ttsFollowTextLanguage', 'showMessageTTSButtons',
+  'dictationEnabled',
+  'sttProvider',
+  'sttServerUrl',
+  'sttModel',
+  'sttLocalModel',
+  'sttLanguage',
+  'voiceProvider',
+  'speechRate',
+  'speechPitch',
+  'speechVolume',
+  'browserVoice',
+  'openaiVoice',
+  'sayVoice',
+  'openaiCompatibleUrl',
+  'openaiCompatibleVoice',
+  'openaiCompatibleTtsModel',
+  'localTtsModelId',
+  'localTtsVoiceId',
+  'ttsInputMode',
+  'ttsChunkedMode',
+  'ttsFollowTextLanguage',
+  'showMessageTTSButtons',
 ] as const
 type VoiceSettingKey = (typeof voiceSettingKeys)[number]
 type VoiceSettings = { [Key in VoiceSettingKey]: SettingValue<Key> }

@@ -54,7 +54,10 @@ export class DirectoryLoads<Value> {
 
   async #run(directory: string | null, signal: AbortSignal, isForced: boolean): Promise<boolean> {
     const runtime = captureRuntime()
-    const reading = await this.#read(directory, signal, isForced).then((value) => ({ value }), (error: unknown) => ({ error }))
+    const reading = await this.#read(directory, signal, isForced).then(
+      (value) => ({ value }),
+      (error: unknown) => ({ error }),
+    )
     if (!runtime.isCurrent()) return false
     if (signal.aborted) return this.load(directory)
     const key = catalogueKey(directory)

@@ -2,7 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { createFakeServer } from '../runtime/opencode/test-server'
 import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
 import {
-  getMagicPromptDefinition, normalizeMagicPromptOverrides, renderMagicPrompt, resetMagicPromptOverride, saveMagicPromptOverride,
+  getMagicPromptDefinition,
+  normalizeMagicPromptOverrides,
+  renderMagicPrompt,
+  resetMagicPromptOverride,
+  saveMagicPromptOverride,
 } from './magic-prompts'
 import { gitPrompts } from './magic-prompts/git'
 import { planningPrompts } from './magic-prompts/planning'

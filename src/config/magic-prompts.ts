@@ -46,9 +46,13 @@ let loading: Promise<Overrides> | null = null
 /** Asks the server once. */
 function loadMagicPromptOverrides(): Promise<Overrides> {
   if (overrides) return Promise.resolve(overrides)
-  const load = loading ?? readMagicPromptOverrides().then((answer) => overrides ?? answer.overrides).finally(() => {
-    if (loading === load) loading = null
-  })
+  const load =
+    loading ??
+    readMagicPromptOverrides()
+      .then((answer) => overrides ?? answer.overrides)
+      .finally(() => {
+        if (loading === load) loading = null
+      })
   loading = load
   return load
 }

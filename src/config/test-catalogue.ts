@@ -11,9 +11,20 @@ export function testProvider(id: string, ...models: string[]): ProviderRecord {
 function testModel(providerID: string, text: string): ModelRecord {
   const [id = '', variants = ''] = text.split(':')
   return {
-    id, modelID: id, providerID, name: id, enabled: true, status: 'active', time: { released: 0 }, cost: [],
-    capabilities: { tools: true, input: ['text'], output: ['text'] }, limit: { context: 1000, output: 100 },
-    variants: variants.split(',').filter(Boolean).map((variant) => ({ id: variant })),
+    id,
+    modelID: id,
+    providerID,
+    name: id,
+    enabled: true,
+    status: 'active',
+    time: { released: 0 },
+    cost: [],
+    capabilities: { tools: true, input: ['text'], output: ['text'] },
+    limit: { context: 1000, output: 100 },
+    variants: variants
+      .split(',')
+      .filter(Boolean)
+      .map((variant) => ({ id: variant })),
   }
 }
 

@@ -70,7 +70,12 @@ export type SystemInfo = z.output<typeof systemInfo>
 /** GET /auth/session. Status 401 comes with `authenticated` false. `noPassword`: only paired devices are let in. */
 export const sessionAuth = z.discriminatedUnion('authenticated', [
   z.object({ authenticated: z.literal(true), disabled: z.literal(true).optional(), scope: z.literal('client').optional() }),
-  z.object({ authenticated: z.literal(false), error: z.string(), tunnelLocked: z.literal(true).optional(), noPassword: z.literal(true).optional() }),
+  z.object({
+    authenticated: z.literal(false),
+    error: z.string(),
+    tunnelLocked: z.literal(true).optional(),
+    noPassword: z.literal(true).optional(),
+  }),
 ])
 export type SessionAuth = z.output<typeof sessionAuth>
 
@@ -156,6 +161,8 @@ export const passkeyRegistered = z.object({ passkey })
 
 /** POST /auth/passkey/authenticate/finish answers as POST /auth/session. Its start takes no body. */
 export const passkeySignIn = clientRequest.extend({
-  requestId: z.string(), response: credentialAnswer, trustDevice: z.boolean().default(false),
+  requestId: z.string(),
+  response: credentialAnswer,
+  trustDevice: z.boolean().default(false),
 })
 export type PasskeySignIn = z.input<typeof passkeySignIn>

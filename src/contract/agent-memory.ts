@@ -13,7 +13,8 @@ export const memoryScopes = ['global', 'project'] as const
 export type MemoryScope = (typeof memoryScopes)[number]
 
 export const memoryTextSchema = z.object({
-  title: z.string().trim().min(1).max(longestMemoryTitle), body: z.string().trim().min(1).max(longestMemoryBody),
+  title: z.string().trim().min(1).max(longestMemoryTitle),
+  body: z.string().trim().min(1).max(longestMemoryBody),
 })
 
 const memoryEntrySchema = z.object({

@@ -247,8 +247,13 @@ export type PluginRegistryResult = { spec: string } & (
   | { kind: 'npm-ok'; name: string; currentVersion?: string; latestVersion?: string; hasUpdate: boolean }
   | {
       kind:
-        | 'npm-network' | 'npm-missing-package' | 'npm-missing-version' | 'npm-malformed'
-        | 'path-ok' | 'path-missing' | 'path-unreadable'
+        | 'npm-network'
+        | 'npm-missing-package'
+        | 'npm-missing-version'
+        | 'npm-malformed'
+        | 'path-ok'
+        | 'path-missing'
+        | 'path-unreadable'
         /** The registry has nothing to say of it. */
         | 'address'
     }
@@ -259,7 +264,10 @@ export type PluginRegistryResult = { spec: string } & (
 const snippetScope = z.enum(['global', 'project'])
 
 export const newSnippet = z.object({
-  content: text, aliases: texts.optional(), description: text.optional(), scope: snippetScope.optional(),
+  content: text,
+  aliases: texts.optional(),
+  description: text.optional(),
+  scope: snippetScope.optional(),
 })
 /** In the query `scope` says which of two with one name is meant; so it does for DELETE. */
 export const snippetPatch = z.object({ content: text, aliases: texts, description: text }).partial()
@@ -356,13 +364,20 @@ export type CustomProvider = z.output<typeof customProvider>
 
 /** PUT /api/provider. `formerScope`: where the provider was until now, when it moves. */
 export const providerChange = z.object({
-  providerID: providerId, scope: configScope, formerScope: configScope.optional(), config: customProvider,
+  providerID: providerId,
+  scope: configScope,
+  formerScope: configScope.optional(),
+  config: customProvider,
 })
 export type ProviderSourceAnswer = { sources: Record<ConfigScope, { exists: boolean; path?: string }> }
 
 /** POST /api/provider/discover-models. `apiKey` may be empty, or "{env:NAME}" for a variable of the server. */
 export const modelDiscovery = z.object({
-  providerID: text.optional(), baseURL: text, apiKey: text, headers: textValues, metadataProviderID: text.optional(),
+  providerID: text.optional(),
+  baseURL: text,
+  apiKey: text,
+  headers: textValues,
+  metadataProviderID: text.optional(),
   /** Services differ in how they want the key. */
   protocol: z.enum(['openai-compatible', 'openai', 'anthropic']).optional(),
 })

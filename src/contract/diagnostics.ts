@@ -31,5 +31,8 @@ export type LocalDiagnostics = { events: DiagnosticEvent[]; coverage: Diagnostic
 /** Of an address only what is the same for everybody: "/api/session/…/message". */
 export function describeAddress(address: string): string {
   const [path = ''] = address.split(/[?#]/)
-  return path.split('/').map((part) => (/^[a-z][a-z.-]{0,23}$|^$/.test(part) ? part : '…')).join('/')
+  return path
+    .split('/')
+    .map((part) => (/^[a-z][a-z.-]{0,23}$|^$/.test(part) ? part : '…'))
+    .join('/')
 }

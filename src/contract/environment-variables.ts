@@ -8,7 +8,10 @@ export const isEnvironmentVariableName = (name: string) => /^[A-Za-z_][A-Za-z0-9
 /** Of single characters. Systems start no program at all when one variable is much longer. */
 export const longestVariable = 30_000
 
-export const variableValue = z.string().max(longestVariable).refine((value) => !value.includes('\0'))
+export const variableValue = z
+  .string()
+  .max(longestVariable)
+  .refine((value) => !value.includes('\0'))
 
 /** Null takes a variable away; an empty text is a value. */
 export const variablesChange = z.object({ variables: z.record(z.string().refine(isEnvironmentVariableName), variableValue.nullable()) })

@@ -35,14 +35,26 @@ export const extensionLimits = {
 } as const
 
 export const capabilities = [
-  'sessions', 'prompt', 'shells', 'files', 'filesystem', 'model', 'origins', 'conversation', 'network', 'service',
+  'sessions',
+  'prompt',
+  'shells',
+  'files',
+  'filesystem',
+  'model',
+  'origins',
+  'conversation',
+  'network',
+  'service',
 ] as const
 export const capability = z.enum(capabilities)
 export type Capability = z.infer<typeof capability>
 
 const idForm = 'It consists of lower-case letters, digits and "-", such as "my-tides".'
 /** Ids are also keys of records, each of which has a "constructor" already. */
-const plainId = z.string().max(64).regex(/^(?!constructor$)[a-z][a-z0-9-]*$/, idForm)
+const plainId = z
+  .string()
+  .max(64)
+  .regex(/^(?!constructor$)[a-z][a-z0-9-]*$/, idForm)
 export const extensionId = plainId
 
 const pathForm = 'Name a file of the package, such as "pages/panel.html".'
@@ -57,10 +69,13 @@ export const extensionName = z.string().trim().min(1).max(80)
 export const shortLabel = z.string().trim().min(1).max(80)
 
 /** An address and nothing behind it: it becomes a part of a content policy. */
-export const webOrigin = z.string().max(300).refine((text) => {
-  const url = parseUrl(text)
-  return url !== null && /^https?:$/.test(url.protocol) && url.origin === text
-}, 'An origin is written like "https://example.org".')
+export const webOrigin = z
+  .string()
+  .max(300)
+  .refine((text) => {
+    const url = parseUrl(text)
+    return url !== null && /^https?:$/.test(url.protocol) && url.origin === text
+  }, 'An origin is written like "https://example.org".')
 
 export const fileEditor = z.object({
   id: plainId,
@@ -68,7 +83,16 @@ export const fileEditor = z.object({
   label: shortLabel.optional(),
   entry: packagePath,
   /** Names of files, with "*" for any text. */
-  patterns: z.array(z.string().min(1).max(100).regex(/^[^/\\]+$/)).min(1).max(50),
+  patterns: z
+    .array(
+      z
+        .string()
+        .min(1)
+        .max(100)
+        .regex(/^[^/\\]+$/),
+    )
+    .min(1)
+    .max(50),
   /** Also files that are no text. */
   binary: z.boolean().optional(),
 })
@@ -86,7 +110,10 @@ export const extensionAction = z.object({
 })
 
 export const extensionTool = z.object({
-  name: z.string().regex(/^[a-z][a-z0-9_]*$/).max(40),
+  name: z
+    .string()
+    .regex(/^[a-z][a-z0-9_]*$/)
+    .max(40),
   title: shortLabel.optional(),
   /** All that the agent learns about it. */
   description: z.string().trim().min(1).max(4_000),
@@ -94,13 +121,20 @@ export const extensionTool = z.object({
   input: z.looseObject({ type: z.literal('object') }).default({ type: 'object' }),
 })
 
-const webPage = z.string().max(2_000).refine((text) => /^https?:$/.test(parseUrl(text)?.protocol ?? ''), 'Use an address such as "https://example.org/token".')
+const webPage = z
+  .string()
+  .max(2_000)
+  .refine((text) => /^https?:$/.test(parseUrl(text)?.protocol ?? ''), 'Use an address such as "https://example.org/token".')
 
 /** Where services lead the browser back to after a sign-in. */
 export const extensionCallbackPath = '/api/guests/oauth/callback'
 
 /** Of a service. It begins with "/" and can't name another host. */
-const servicePath = z.string().trim().max(extensionLimits.requestPath).regex(/^\/(?![/\\])[^\s\\]*$/)
+const servicePath = z
+  .string()
+  .trim()
+  .max(extensionLimits.requestPath)
+  .regex(/^\/(?![/\\])[^\s\\]*$/)
 
 export const extensionIntegration = z.object({
   name: extensionName,
@@ -109,13 +143,28 @@ export const extensionIntegration = z.object({
   /** "oauth": the user signs in on a page of the service. */
   auth: z.enum(['token', 'oauth']),
   token: z.object({ scheme: z.enum(['bearer', 'basic']).optional(), usernameLabel: shortLabel.optional() }).optional(),
-  oauth: z.object({ authorizeUrl: webPage, tokenUrl: webPage, scopes: z.array(z.string().regex(/^[\x21-\x7e]+$/)).max(50).optional() }).optional(),
+  oauth: z
+    .object({
+      authorizeUrl: webPage,
+      tokenUrl: webPage,
+      scopes: z
+        .array(z.string().regex(/^[\x21-\x7e]+$/))
+        .max(50)
+        .optional(),
+    })
+    .optional(),
   /** What answers only to who is signed in. A token that it refuses is not taken. */
   check: servicePath.optional(),
-  settings: z.array(z.object({ id: plainId, label: shortLabel })).max(10).optional(),
+  settings: z
+    .array(z.object({ id: plainId, label: shortLabel }))
+    .max(10)
+    .optional(),
 })
 
-export const panelPlace = z.object({ dock: z.enum(['left', 'right', 'bottom']).optional(), size: z.number().int().min(100).max(2_000).optional() })
+export const panelPlace = z.object({
+  dock: z.enum(['left', 'right', 'bottom']).optional(),
+  size: z.number().int().min(100).max(2_000).optional(),
+})
 
 /** What the user is asked for, with all that makes a right larger or smaller. */
 export const extensionAsk = z.object({
@@ -206,8 +255,19 @@ export function guestNeedsApproval({ ask, granted }: Pick<Guest, 'ask' | 'grante
 
 /** Why a package was not installed. */
 export const installFailures = [
-  'invalid-path', 'invalid-url', 'not-found', 'invalid-manifest', 'already-installed', 'missing-build', 'host-too-old', 'reserved-id',
-  'clone-failed', 'clone-auth-failed', 'extract-failed', 'too-large', 'enterprise-mode',
+  'invalid-path',
+  'invalid-url',
+  'not-found',
+  'invalid-manifest',
+  'already-installed',
+  'missing-build',
+  'host-too-old',
+  'reserved-id',
+  'clone-failed',
+  'clone-auth-failed',
+  'extract-failed',
+  'too-large',
+  'enterprise-mode',
 ] as const
 export const installFailure = z.object({
   error: z.string(),
@@ -226,7 +286,13 @@ export type InstallRequest = z.infer<typeof installRequest>
 
 export const enabledRequest = z.object({ enabled: z.boolean() })
 /** In full, or below the home folder. Null: it is found by itself. */
-export const socketRequest = z.object({ path: z.string().max(500).regex(/^(~?\/|\\\\\.\\pipe\\)[^\0\n]+$/).nullable() })
+export const socketRequest = z.object({
+  path: z
+    .string()
+    .max(500)
+    .regex(/^(~?\/|\\\\\.\\pipe\\)[^\0\n]+$/)
+    .nullable(),
+})
 /** `askKey`: of what the user has seen. */
 export const approvalRequest = z.object({ granted: z.array(capability), askKey: z.string() })
 export const updateList = z.object({ updates: z.array(z.object({ id: z.string(), version: z.string() })) })
@@ -257,7 +323,10 @@ export const generateRequest = z.object({
   maxOutputTokens: z.number().int().positive().max(100_000).optional(),
 })
 /** With what is chosen in the window: texts go to no other provider unless the user wants that. */
-export const preferredGenerateRequest = generateRequest.extend({ preferredProviderID: z.string().optional(), preferredModelID: z.string().optional() })
+export const preferredGenerateRequest = generateRequest.extend({
+  preferredProviderID: z.string().optional(),
+  preferredModelID: z.string().optional(),
+})
 export const generateAnswer = z.object({ text: z.string() })
 
 const filePath = z.string().min(1).max(extensionLimits.path)
@@ -291,8 +360,17 @@ export const serviceStatus = z.object({ status: z.enum(['stopped', 'starting', '
 
 /** What a frame is told when something can't be done. */
 export const extensionErrors = [
-  'HOST_REJECTED', 'NOT_GRANTED', 'NOT_FOUND', 'NO_SESSION', 'NO_DIRECTORY', 'SESSION_BUSY', 'DISABLED', 'UNSUPPORTED', 'DISCONNECTED',
-  'NO_SERVICE', 'HOST_UNAVAILABLE',
+  'HOST_REJECTED',
+  'NOT_GRANTED',
+  'NOT_FOUND',
+  'NO_SESSION',
+  'NO_DIRECTORY',
+  'SESSION_BUSY',
+  'DISABLED',
+  'UNSUPPORTED',
+  'DISCONNECTED',
+  'NO_SERVICE',
+  'HOST_UNAVAILABLE',
 ] as const
 export type ExtensionErrorCode = (typeof extensionErrors)[number]
 
@@ -305,8 +383,14 @@ export const guestIntegrationStatus = z.object({
   hasClient: z.boolean(),
 })
 export type GuestIntegrationStatus = z.infer<typeof guestIntegrationStatus>
-export const integrationToken = z.object({ token: z.string().trim().min(1).max(10_000), username: z.string().trim().min(1).max(300).optional() })
+export const integrationToken = z.object({
+  token: z.string().trim().min(1).max(10_000),
+  username: z.string().trim().min(1).max(300).optional(),
+})
 /** What is left out stays as it was saved. */
-export const integrationClient = z.object({ clientId: z.string().trim().min(1).max(2_000).optional(), clientSecret: z.string().trim().max(10_000).optional() })
+export const integrationClient = z.object({
+  clientId: z.string().trim().min(1).max(2_000).optional(),
+  clientSecret: z.string().trim().max(10_000).optional(),
+})
 export const integrationSignIn = z.object({ flowId: z.string(), url: z.string() })
 export const integrationSettings = z.object({ settings: z.record(z.string(), z.string().max(2_000)) })

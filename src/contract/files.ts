@@ -64,9 +64,7 @@ export type DirectoryListingAnswer = z.output<typeof directoryListingSchema>
 
 export const directoryStatsRequestSchema = z.object({ paths: z.array(z.string()).max(fileLimits.directoryStatsPaths) })
 export const directoryStatsSchema = z.object({
-  results: z.array(
-    z.object({ path: z.string(), isDirectory: z.boolean(), reason: z.string().optional(), mtimeMs: z.number().optional() }),
-  ),
+  results: z.array(z.object({ path: z.string(), isDirectory: z.boolean(), reason: z.string().optional(), mtimeMs: z.number().optional() })),
 })
 export type DirectoryStatsAnswer = z.output<typeof directoryStatsSchema>
 

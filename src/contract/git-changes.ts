@@ -50,7 +50,10 @@ export const stageRequestSchema = z.object({ paths: pathsSchema, isBulk: z.boole
  * changed in it since the conflict came up refuse it with the code "uncommitted-changes", unless `overwrite` is set.
  */
 export const chooseSideRequestSchema = z.object({
-  path: z.string().min(1), side: z.enum(['current', 'incoming']), overwrite: z.boolean().optional(), state: askedStateSchema,
+  path: z.string().min(1),
+  side: z.enum(['current', 'incoming']),
+  overwrite: z.boolean().optional(),
+  state: askedStateSchema,
 })
 export type ChooseSideRequest = z.output<typeof chooseSideRequestSchema>
 

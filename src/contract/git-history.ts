@@ -10,16 +10,18 @@ import { askedStateSchema } from './asked-state'
  * GET /history: a page of commits, newest first, children before their parents. `all=true`: those of all branches and tags.
  */
 export const historyPageSchema = z.object({
-  commits: z.array(z.object({
-    hash: z.string(),
-    /** The first is the branch it was committed on. */
-    parents: z.array(z.string()),
-    subject: z.string(),
-    author: z.string(),
-    /** Milliseconds. */
-    time: z.number(),
-    refs: z.array(z.object({ name: z.string(), kind: z.enum(['head', 'branch', 'remote', 'tag']) })),
-  })),
+  commits: z.array(
+    z.object({
+      hash: z.string(),
+      /** The first is the branch it was committed on. */
+      parents: z.array(z.string()),
+      subject: z.string(),
+      author: z.string(),
+      /** Milliseconds. */
+      time: z.number(),
+      refs: z.array(z.object({ name: z.string(), kind: z.enum(['head', 'branch', 'remote', 'tag']) })),
+    }),
+  ),
   total: z.number(),
   /** Of the whole list. A page that was asked for with another one is refused with the code "changed". */
   version: z.string(),
@@ -32,16 +34,18 @@ export type HistoryRef = HistoryCommit['refs'][number]
 export const commitDetailsSchema = z.object({
   message: z.string(),
   email: z.string(),
-  files: z.array(z.object({
-    path: z.string(),
-    /** Of a renamed or copied file. */
-    from: z.string().optional(),
-    /** Git's letter: A, C, D, M, R or T. */
-    change: z.string(),
-    insertions: z.number(),
-    deletions: z.number(),
-    isBinary: z.boolean(),
-  })),
+  files: z.array(
+    z.object({
+      path: z.string(),
+      /** Of a renamed or copied file. */
+      from: z.string().optional(),
+      /** Git's letter: A, C, D, M, R or T. */
+      change: z.string(),
+      insertions: z.number(),
+      deletions: z.number(),
+      isBinary: z.boolean(),
+    }),
+  ),
   /** The clone has no older commits: nobody knows what this one has changed, and `files` are all that it holds. */
   isEndOfClone: z.boolean().optional(),
 })
@@ -132,16 +136,18 @@ export type ConflictDetails = z.output<typeof conflictDetailsSchema>
 
 /** GET /stashes: newest first. Each new one moves the numbers of the others, so they are known by their commits. */
 export const stashesSchema = z.object({
-  stashes: z.array(z.object({
-    commit: z.string(),
-    /** Empty when none was given. */
-    message: z.string(),
-    /** Where it was made; "" when no branch was checked out. */
-    branch: z.string(),
-    time: z.number(),
-    /** How many files differ in it, untracked ones too. Missing where they weren't counted: of many stashes only the newest are. */
-    fileCount: z.number().optional(),
-  })),
+  stashes: z.array(
+    z.object({
+      commit: z.string(),
+      /** Empty when none was given. */
+      message: z.string(),
+      /** Where it was made; "" when no branch was checked out. */
+      branch: z.string(),
+      time: z.number(),
+      /** How many files differ in it, untracked ones too. Missing where they weren't counted: of many stashes only the newest are. */
+      fileCount: z.number().optional(),
+    }),
+  ),
 })
 export type GitStash = z.output<typeof stashesSchema>['stashes'][number]
 

@@ -57,15 +57,17 @@ const endpointSchema = z.strictObject({ displayUrl: z.string(), fingerprint: z.s
 
 /** GET /api/git/remotes */
 export const gitRemotesSchema = z.object({
-  remotes: z.array(z.object({
-    name: z.string(),
-    fetch: endpointSchema,
-    push: endpointSchema,
-    /** The user has chosen that nobody signs in there. */
-    isReadOnly: z.literal(true).optional(),
-    /** The user has chosen who signs in there. */
-    hasIdentity: z.literal(true).optional(),
-  })),
+  remotes: z.array(
+    z.object({
+      name: z.string(),
+      fetch: endpointSchema,
+      push: endpointSchema,
+      /** The user has chosen that nobody signs in there. */
+      isReadOnly: z.literal(true).optional(),
+      /** The user has chosen who signs in there. */
+      hasIdentity: z.literal(true).optional(),
+    }),
+  ),
 })
 export type GitRemote = z.output<typeof gitRemotesSchema>['remotes'][number]
 
@@ -112,9 +114,16 @@ export const transferRequestSchema = z.object({
 export type TransferRequest = z.output<typeof transferRequestSchema>
 
 export const transferErrorCodes = [
-  'CONFLICT', 'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'INTERRUPTED', 'FAILED',
+  'CONFLICT',
+  'AUTHENTICATION_REQUIRED',
+  'UNKNOWN_HOST',
+  'UNREACHABLE',
+  'UNCOMMITTED_CHANGES',
+  'INTERRUPTED',
+  'FAILED',
   /** The server's certificate, or its ssh key, isn't the one that this machine trusts. */
-  'UNTRUSTED_SERVER', 'CHANGED_HOST',
+  'UNTRUSTED_SERVER',
+  'CHANGED_HOST',
   /** The remote has commits that are missing here. */
   'REJECTED',
   /** The remote has only what this branch was before it was rebased or amended. */
@@ -132,12 +141,14 @@ export const transferSchema = z.object({
   ...operationFields,
   progress: z.object({ phase: z.enum(['sending', 'receiving', 'resolving', 'checkout']), percent: z.number() }).optional(),
   target: transferTargetSchema,
-  error: z.object({
-    code: z.enum(transferErrorCodes),
-    message: z.string(),
-    /** With "REWRITTEN": what the remote branch has. */
-    remoteCommit: z.string().optional(),
-  }).optional(),
+  error: z
+    .object({
+      code: z.enum(transferErrorCodes),
+      message: z.string(),
+      /** With "REWRITTEN": what the remote branch has. */
+      remoteCommit: z.string().optional(),
+    })
+    .optional(),
 })
 export type Transfer = z.output<typeof transferSchema>
 
@@ -157,7 +168,10 @@ export function plannedTargetOf({ operation, remoteUrl, destinationPath }: Netwo
 
 /** The address without its password, and for the web without its user: there that may be a token. */
 export function remoteDisplayUrl(url: string): string {
-  return url.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1').replace(/^([a-z][\w+.-]*:\/\/[^/:]*):[^/]*@/i, '$1@')
+  return url
+    .trim()
+    .replace(/^(https?:\/\/)[^/]*@/i, '$1')
+    .replace(/^([a-z][\w+.-]*:\/\/[^/:]*):[^/]*@/i, '$1@')
 }
 
 const shortForm = /^(?:[A-Za-z0-9._][A-Za-z0-9._-]*@)?[A-Za-z0-9](?:[A-Za-z0-9.-]*[A-Za-z0-9])?:(?!-)([^\s:\\?#]+)$/
@@ -181,5 +195,8 @@ export function isValidGitRemoteUrl(text: string): boolean {
 
 function hasPlainSegments(path: string): boolean {
   // The path may begin at the root of the server, and end as that of a folder.
-  return path.replace(/^\/|\/$/g, '').split('/').every((segment) => !['', '.', '..'].includes(segment))
+  return path
+    .replace(/^\/|\/$/g, '')
+    .split('/')
+    .every((segment) => !['', '.', '..'].includes(segment))
 }

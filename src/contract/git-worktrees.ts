@@ -40,11 +40,13 @@ export type CreateWorktreeRequest = z.output<typeof createWorktreeRequestSchema>
  * project's setup. Neither is there until the user has seen the list and POST sends its digest back. Null: nothing is withheld.
  */
 export const withheldPartsSchema = z.object({
-  withheld: z.object({
-    files: z.array(z.string()),
-    command: z.string().nullable(),
-    digest: z.string(),
-  }).nullable(),
+  withheld: z
+    .object({
+      files: z.array(z.string()),
+      command: z.string().nullable(),
+      digest: z.string(),
+    })
+    .nullable(),
 })
 export type WithheldParts = NonNullable<z.output<typeof withheldPartsSchema>['withheld']>
 
@@ -60,13 +62,15 @@ export const validateWorktreeRequestSchema = z.object({
 export type ValidateWorktreeRequest = z.output<typeof validateWorktreeRequestSchema>
 
 export const worktreeProblemsSchema = z.object({
-  errors: z.array(z.object({
-    code: z.enum(['branch_in_use', 'branch_exists', 'invalid_branch', 'worktree_exists']),
-    message: z.string(),
-    branch: z.string().optional(),
-    /** Where it is checked out. */
-    folder: z.string().optional(),
-  })),
+  errors: z.array(
+    z.object({
+      code: z.enum(['branch_in_use', 'branch_exists', 'invalid_branch', 'worktree_exists']),
+      message: z.string(),
+      branch: z.string().optional(),
+      /** Where it is checked out. */
+      folder: z.string().optional(),
+    }),
+  ),
 })
 export type WorktreeProblem = z.output<typeof worktreeProblemsSchema>['errors'][number]
 

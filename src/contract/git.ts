@@ -32,10 +32,15 @@ export type ConflictSide = 'current' | 'incoming'
 function isChangedFile(value: unknown): value is ChangedFile {
   if (typeof value !== 'object' || value === null) return false
   const { path, index, working_dir: working, from, nested, isEmpty, missingIn } = value as Record<string, unknown>
-  return typeof path === 'string' && typeof index === 'string' && typeof working === 'string'
-    && (from === undefined || typeof from === 'string') && (nested === undefined || nested === 'submodule' || nested === 'repository')
-    && (isEmpty === undefined || typeof isEmpty === 'boolean')
-    && (missingIn === undefined || missingIn === 'current' || missingIn === 'incoming')
+  return (
+    typeof path === 'string' &&
+    typeof index === 'string' &&
+    typeof working === 'string' &&
+    (from === undefined || typeof from === 'string') &&
+    (nested === undefined || nested === 'submodule' || nested === 'repository') &&
+    (isEmpty === undefined || typeof isEmpty === 'boolean') &&
+    (missingIn === undefined || missingIn === 'current' || missingIn === 'incoming')
+  )
 }
 
 /** GET /status. Paths are relative to the top of the repository. */
@@ -112,19 +117,21 @@ export const unpushedCountsSchema = z.object({ counts: z.record(z.string(), z.nu
 
 /** GET /log: newest first, children before their parents. */
 export const gitLogSchema = z.object({
-  all: z.array(z.object({
-    hash: z.string(),
-    /** The first line of the message; `body` is the rest. */
-    message: z.string(),
-    body: z.string(),
-    author_name: z.string(),
-    /** ISO 8601. */
-    date: z.string(),
-    /** "HEAD -> main, origin/main, tag: v1" */
-    refs: z.string(),
-    /** The first is the branch it was committed on. */
-    parents: z.array(z.string()),
-  })),
+  all: z.array(
+    z.object({
+      hash: z.string(),
+      /** The first line of the message; `body` is the rest. */
+      message: z.string(),
+      body: z.string(),
+      author_name: z.string(),
+      /** ISO 8601. */
+      date: z.string(),
+      /** "HEAD -> main, origin/main, tag: v1" */
+      refs: z.string(),
+      /** The first is the branch it was committed on. */
+      parents: z.array(z.string()),
+    }),
+  ),
 })
 export type GitLog = z.output<typeof gitLogSchema>
 // ---- worktrees
@@ -162,13 +169,15 @@ const projectRepositorySchema = z.object({
   /** Exactly as it was sent. */
   directory: z.string(),
   /** Missing when the folder lies in no repository. */
-  repository: gitLocationSchema.extend({
-    ...worktreeListSchema.shape,
-    /** As the folder's own path names it: where that leads over a link, this one does, too. */
-    worktreeRoot: z.string(),
-    /** The folder as git names it, from there. Empty for the root itself. */
-    pathInWorktree: z.string().default(''),
-  }).optional(),
+  repository: gitLocationSchema
+    .extend({
+      ...worktreeListSchema.shape,
+      /** As the folder's own path names it: where that leads over a link, this one does, too. */
+      worktreeRoot: z.string(),
+      /** The folder as git names it, from there. Empty for the root itself. */
+      pathInWorktree: z.string().default(''),
+    })
+    .optional(),
   /** Nothing could be read of the folder. */
   error: z.string().optional(),
 })

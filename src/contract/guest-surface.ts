@@ -16,7 +16,10 @@ const surfaceFrame = z.object({
   seq: z.number(),
   width: pixels,
   height: pixels,
-  mime: z.string().regex(/^image\/[\w.+-]+$/).max(100),
+  mime: z
+    .string()
+    .regex(/^image\/[\w.+-]+$/)
+    .max(100),
   /** The agent is working on it. */
   agentActive: z.boolean(),
   title: z.string().optional(),
@@ -43,9 +46,14 @@ export type GuestSurfaceMessage = z.infer<typeof surfaceMessage>
 const modifiers = z.object({ alt: z.boolean(), ctrl: z.boolean(), meta: z.boolean(), shift: z.boolean() })
 export const inputEvent = z.discriminatedUnion('type', [
   z.object({
-    type: z.literal('pointer'), action: z.enum(['down', 'move', 'up']), x: place, y: place,
+    type: z.literal('pointer'),
+    action: z.enum(['down', 'move', 'up']),
+    x: place,
+    y: place,
     /** As the browser numbers them; -1 for a move. */
-    button: z.number().int().min(-1).max(31), buttons: z.number().int().min(0), modifiers,
+    button: z.number().int().min(-1).max(31),
+    buttons: z.number().int().min(0),
+    modifiers,
   }),
   z.object({ type: z.literal('wheel'), x: place, y: place, deltaX: z.number(), deltaY: z.number(), modifiers }),
   z.object({ type: z.literal('key'), action: z.enum(['down', 'up']), key: z.string().max(50), code: z.string().max(50), modifiers }),
@@ -58,7 +66,10 @@ const resize = z.object({ type: z.literal('resize'), width: pixels, height: pixe
 
 /** What a viewer says. */
 export const viewerMessage = z.discriminatedUnion('type', [
-  z.object({ type: z.literal('ack'), seq: z.number() }), input, z.object({ type: z.literal('release') }), resize,
+  z.object({ type: z.literal('ack'), seq: z.number() }),
+  input,
+  z.object({ type: z.literal('release') }),
+  resize,
   z.object({ type: z.literal('clipboard-read'), id }),
 ])
 export type ViewerMessage = z.input<typeof viewerMessage>
@@ -67,4 +78,5 @@ export type ViewerMessage = z.input<typeof viewerMessage>
 export type MessageToService =
   | { type: 'control'; controller: 'user' | 'none' }
   | { type: 'clipboard-read' }
-  | z.infer<typeof input> | z.infer<typeof resize>
+  | z.infer<typeof input>
+  | z.infer<typeof resize>

@@ -73,7 +73,9 @@ export type LinearIssueSummary = z.output<typeof linearIssueSummarySchema>
 
 export const linearIssueSchema = linearIssueSummarySchema.extend({
   description: z.string(),
-  comments: z.array(z.object({ id: z.string(), body: z.string(), createdAt: z.string(), url: z.string(), user: linearPersonSchema.nullable() })),
+  comments: z.array(
+    z.object({ id: z.string(), body: z.string(), createdAt: z.string(), url: z.string(), user: linearPersonSchema.nullable() }),
+  ),
   subIssues: z.array(z.object(summaryFields)),
 })
 export type LinearIssue = z.output<typeof linearIssueSchema>
@@ -93,7 +95,11 @@ export type LinearQuery = z.input<typeof linearQuerySchema>
 export const linearPageSchema = z.object({ issues: z.array(linearIssueSummarySchema), cursor: z.string().nullable() })
 
 /** GET /issue with `id`, an id or an identifier, and `workspaceId` or the `urlKey` of an issue's address. */
-export const linearIssueQuerySchema = z.object({ id: z.string().min(1), workspaceId: workspaceId.optional(), urlKey: z.string().optional() })
+export const linearIssueQuerySchema = z.object({
+  id: z.string().min(1),
+  workspaceId: workspaceId.optional(),
+  urlKey: z.string().optional(),
+})
 export const linearIssueAnswerSchema = z.object({ workspaceId, issue: linearIssueSchema })
 
 /** GET /states with `workspaceId` and `teamId`, in the order of the team's workflow. */

@@ -9,7 +9,10 @@ export const messageQueueCapability = 'message-queue'
 export const longestQueue = 20
 
 const sendConfig = z.object({
-  providerID: z.string().min(1), modelID: z.string().min(1), agent: z.string().optional(), variant: z.string().optional(),
+  providerID: z.string().min(1),
+  modelID: z.string().min(1),
+  agent: z.string().optional(),
+  variant: z.string().optional(),
 })
 export type SendConfig = z.output<typeof sendConfig>
 
@@ -49,13 +52,15 @@ export const newQueueItem = z.object({
   skills: z.array(z.string()).optional(),
   requestId: requestId.optional(),
   /** The session works towards it from this message on. It takes the place of the goal that the session has by then. */
-  goal: z.object({
-    objective: z.string().min(1).max(longestObjective),
-    tokenBudget: z.number().positive().nullable(),
-    plan: z.object({ projectId: z.string(), planId: z.string() }).optional(),
-    /** The message itself is the goal, and longer than one may be: the objective is only how it begins. */
-    isCut: z.literal(true).optional(),
-  }).optional(),
+  goal: z
+    .object({
+      objective: z.string().min(1).max(longestObjective),
+      tokenBudget: z.number().positive().nullable(),
+      plan: z.object({ projectId: z.string(), planId: z.string() }).optional(),
+      /** The message itself is the goal, and longer than one may be: the objective is only how it begins. */
+      isCut: z.literal(true).optional(),
+    })
+    .optional(),
   /** The item was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
   sentAs: z.string().min(1).optional(),
 })

@@ -36,11 +36,13 @@ export const messageIndexStatusSchema = z.object({
   state: z.enum(['on', 'off', 'failed']),
   /** On the server's disk. */
   sizeBytes: z.number(),
-  index: z.object({
-    sessions: z.number(),
-    messages: z.number(),
-    backfill: z.object({ state: z.enum(['running', 'done']), done: z.number(), total: z.number() }),
-  }).optional(),
+  index: z
+    .object({
+      sessions: z.number(),
+      messages: z.number(),
+      backfill: z.object({ state: z.enum(['running', 'done']), done: z.number(), total: z.number() }),
+    })
+    .optional(),
 })
 export type MessageIndexStatus = z.output<typeof messageIndexStatusSchema>
 

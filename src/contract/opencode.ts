@@ -50,7 +50,15 @@ export const partShellsCapability = 'message-part-shells'
 export const partShellsHeader = 'x-morvalen-part-shells'
 /** Tools whose output is not kept once their call has ended; whoever needs it reads the whole message again. */
 export const bulkyTools: ReadonlySet<string> = new Set([
-  'read', 'grep', 'glob', 'webfetch', 'websearch', 'codesearch', 'shell', 'execute', 'skill',
+  'read',
+  'grep',
+  'glob',
+  'webfetch',
+  'websearch',
+  'codesearch',
+  'shell',
+  'execute',
+  'skill',
 ])
 /** The key in the metadata of a call's state that tells how long the left out output was. */
 export const leftOutOutputKey = 'morvalenOutput'

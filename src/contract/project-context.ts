@@ -72,7 +72,12 @@ export const changedTextSchema = z.object({
 // ---- notes
 
 /** POST /notes. Who gets no answer sends the same `id` again, and has one note all the same. */
-export const newNoteSchema = z.object({ id: id.optional(), body: noteBody, source: noteSchema.shape.source, origin: noteSchema.shape.origin })
+export const newNoteSchema = z.object({
+  id: id.optional(),
+  body: noteBody,
+  source: noteSchema.shape.source,
+  origin: noteSchema.shape.origin,
+})
 export const createdNoteSchema = z.object({ note: noteSchema, context: projectContextSchema })
 
 /** PATCH /notes/{id} */
@@ -93,7 +98,11 @@ export function orderTodos<Todo extends Pick<ProjectTodo, 'completed'>>(todos: r
   return [...todos.filter(({ completed }) => !completed), ...todos.filter(({ completed }) => completed)]
 }
 
-export function completeTodo<Todo extends Pick<ProjectTodo, 'id' | 'completed'>>(todos: readonly Todo[], todoId: string, completed: boolean): Todo[] {
+export function completeTodo<Todo extends Pick<ProjectTodo, 'id' | 'completed'>>(
+  todos: readonly Todo[],
+  todoId: string,
+  completed: boolean,
+): Todo[] {
   const todo = todos.find((one) => one.id === todoId)
   if (!todo || todo.completed === completed) return [...todos]
   return orderTodos([...todos.filter((one) => one !== todo), { ...todo, completed }])
@@ -102,7 +111,11 @@ export function completeTodo<Todo extends Pick<ProjectTodo, 'id' | 'completed'>>
 // ---- plans
 
 /** POST /plans. `id` as for notes. */
-export const newPlanSchema = z.object({ id: id.optional(), title: z.string().trim().min(1).max(longestPlanTitle), body: z.string().max(longestPlan) })
+export const newPlanSchema = z.object({
+  id: id.optional(),
+  title: z.string().trim().min(1).max(longestPlanTitle),
+  body: z.string().max(longestPlan),
+})
 export const createdPlanSchema = z.object({ plan: planSchema, context: projectContextSchema })
 
 /** GET /plans/{id} and the answer to PUT. `raw` is the whole markdown; `path` the file of a shared plan. */

@@ -36,7 +36,10 @@ export const phoneRegistration = z.object({
   token: z.string().min(1).max(4096),
   platform: z.enum(['ios', 'android']),
   environment: z.enum(['sandbox', 'production']).optional(),
-  pushKey: z.string().regex(/^[A-Za-z\d+/]{43}=$/).optional(),
+  pushKey: z
+    .string()
+    .regex(/^[A-Za-z\d+/]{43}=$/)
+    .optional(),
   installId: shortText,
   locale,
 })

@@ -44,7 +44,12 @@ const offer = z.literal(true).optional().catch(undefined)
 
 export const relayHandshakeMessage = z.discriminatedUnion('t', [
   z.object({
-    t: z.literal('hello'), v: version, clientPubJwk: z.looseObject({}), /** base64url */ nonce: z.string(), batch: offer, flowControl: offer,
+    t: z.literal('hello'),
+    v: version,
+    clientPubJwk: z.looseObject({}),
+    /** base64url */ nonce: z.string(),
+    batch: offer,
+    flowControl: offer,
   }),
   z.object({ t: z.literal('ready'), v: version, batch: offer, flowControl: offer }),
 ])

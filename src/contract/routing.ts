@@ -38,7 +38,10 @@ export type ClassifierSource = (typeof classifierSources)[number]
 export const classifierChoice = z.object({ source: z.enum([...classifierSources, 'off']) })
 
 /** What a header can carry. */
-const secret = z.string().trim().regex(/^[!-~]*$/)
+const secret = z
+  .string()
+  .trim()
+  .regex(/^[!-~]*$/)
 
 /** PUT /token. */
 export const classifierToken = z.object({ token: secret.min(1) })

@@ -63,5 +63,7 @@ export function findScheduleFault(schedule: TaskSchedule): string | null {
   if (schedule.kind === 'cron' && !isCronExpression(schedule.cron)) return `“${schedule.cron}” is no schedule of five fields.`
   if (schedule.kind !== 'once') return null
   const date = new Date(`${schedule.date}T00:00:00Z`)
-  return Number.isNaN(date.getTime()) || date.toISOString().slice(0, 10) !== schedule.date ? `There is no ${schedule.date} in the calendar.` : null
+  return Number.isNaN(date.getTime()) || date.toISOString().slice(0, 10) !== schedule.date
+    ? `There is no ${schedule.date} in the calendar.`
+    : null
 }

@@ -23,7 +23,8 @@ export const serverTexts = {
   'server.task.formerWorks': 'The run before was still at work, so the one on {time} was left out.',
   'server.task.fileChanged': 'Its file has changed since you allowed it. Read it, and switch the task on again.',
   'server.task.fileNotAllowed': 'Nobody has allowed this file on this machine yet. Read it, and switch the task on again.',
-  'server.task.commandUnknown': 'Only OpenCode knows what its command says, so each run has to be allowed. Read it, and switch the task on again.',
+  'server.task.commandUnknown':
+    'Only OpenCode knows what its command says, so each run has to be allowed. Read it, and switch the task on again.',
   'server.task.fileTooLarge': 'The file is larger than it may be.',
   'server.task.noPrompt': 'The file has no prompt.',
   'server.task.noTimezone': 'Its “timezone” is the name of no time zone.',

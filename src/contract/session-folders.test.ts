@@ -18,9 +18,11 @@ test.each([
     { foldersMap: { x: [{ id: ' a ', name: ' A ', sessionIds: [1, ' ', 's'], createdAt: 'now', parentId: 7 }] } },
     { x: [{ ...folder('a', 'A', 's'), createdAt: 0 }] },
   ],
-  ['a scope named like a member of all objects', JSON.parse('{"foldersMap":{"__proto__":[{"id":"a","name":"A"}]}}'), JSON.parse(
-    '{"__proto__":[{"id":"a","name":"A","sessionIds":[],"createdAt":0,"parentId":null}]}',
-  )],
+  [
+    'a scope named like a member of all objects',
+    JSON.parse('{"foldersMap":{"__proto__":[{"id":"a","name":"A"}]}}'),
+    JSON.parse('{"__proto__":[{"id":"a","name":"A","sessionIds":[],"createdAt":0,"parentId":null}]}'),
+  ],
 ])('reads %s', (_name, value, expected) => {
   const { foldersMap } = readFolderState(value)
   expect(JSON.stringify(foldersMap)).toBe(JSON.stringify(expected))

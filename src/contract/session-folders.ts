@@ -10,7 +10,10 @@ const isFilledText = (value: unknown): value is string => text.safeParse(value).
 const sessionFolder = z.object({
   id: text,
   name: text,
-  sessionIds: z.array(z.unknown()).catch([]).transform((ids) => ids.filter(isFilledText)),
+  sessionIds: z
+    .array(z.unknown())
+    .catch([])
+    .transform((ids) => ids.filter(isFilledText)),
   createdAt: z.number().catch(0),
   parentId: z.string().nullable().catch(null),
 })
@@ -41,10 +44,12 @@ const entriesOf = (value: unknown) => {
 
 /** Reads whatever is there. A malformed folder is left out, and so is a scope without folders. */
 export function readFoldersMap(value: unknown): FoldersMap {
-  return Object.fromEntries(entriesOf(value).flatMap(([scope, list]) => {
-    const folders = Array.isArray(list) ? list.flatMap((folder) => sessionFolder.safeParse(folder).data ?? []) : []
-    return folders.length > 0 ? [[scope, folders] as const] : []
-  }))
+  return Object.fromEntries(
+    entriesOf(value).flatMap(([scope, list]) => {
+      const folders = Array.isArray(list) ? list.flatMap((folder) => sessionFolder.safeParse(folder).data ?? []) : []
+      return folders.length > 0 ? [[scope, folders] as const] : []
+    }),
+  )
 }
 
 export function readTexts(value: unknown): string[] {
@@ -77,7 +82,11 @@ export function joinFolderStates(newer: FolderState, older: FolderState): Folder
     const others = foldersOf(older, scope).filter(({ id }) => !folders.some((folder) => folder.id === id))
     return [scope, fileOnce([...folders, ...others].filter(({ id }) => !isDeleted(id)))] as const
   })
-  const known = new Set(Object.values(newer.foldersMap).flat().map(({ id }) => id))
+  const known = new Set(
+    Object.values(newer.foldersMap)
+      .flat()
+      .map(({ id }) => id),
+  )
   const collapsed = [...newer.collapsedFolderIds, ...older.collapsedFolderIds.filter((id) => !known.has(id))]
   return {
     foldersMap: Object.fromEntries(joined.filter(([, folders]) => folders.length > 0)),

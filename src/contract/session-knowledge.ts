@@ -6,13 +6,19 @@ const pinnable = z.array(z.object({ id: z.string(), title: z.string(), /** To th
 
 /** GET /summary?directory=…&sessionId=… `memory`: how many entries the agent is told. */
 export const knowledgeSummarySchema = z.object({
-  notes: pinnable, plans: pinnable, memory: z.object({ global: z.number(), project: z.number() }),
+  notes: pinnable,
+  plans: pinnable,
+  memory: z.object({ global: z.number(), project: z.number() }),
 })
 export type KnowledgeSummary = z.output<typeof knowledgeSummarySchema>
 
 /** POST /pin. The answer names all that is pinned to the session itself. */
 export const knowledgePinSchema = z.object({
-  directory: z.string(), sessionId: z.string().min(1), kind: z.enum(['note', 'plan']), id: z.string().min(1), pinned: z.boolean(),
+  directory: z.string(),
+  sessionId: z.string().min(1),
+  kind: z.enum(['note', 'plan']),
+  id: z.string().min(1),
+  pinned: z.boolean(),
 })
 export const knowledgePinsSchema = z.object({ pins: z.object({ notes: z.array(z.string()), plans: z.array(z.string()) }) })
 

@@ -58,9 +58,7 @@ export type MorvalenMetadata = {
   pinned?: true
   project_context_pins?: { notes: string[]; plans: string[] }
   context_obligatory_messages?: { id: string; createdAt: number; role: 'user' | 'assistant' }[]
-  work?:
-    | { state: 'open'; openedAt: number; openedBy: 'user' }
-    | { state: 'done'; doneAt: number; openedAt?: number; openedBy?: 'user' }
+  work?: { state: 'open'; openedAt: number; openedBy: 'user' } | { state: 'done'; doneAt: number; openedAt?: number; openedBy?: 'user' }
   /** Written by the server after a finished turn; counts while it is not older than the session's last idle time. */
   assist?: { recap: string; suggestion: string; forMessageID: string; generatedAt: number }
   verdict?: { done: boolean; review: boolean; forMessageID: string; generatedAt: number }
@@ -138,7 +136,9 @@ const sessionIds = z.array(z.string().min(1))
 
 /** POST /api/morvalen/sessions/archive. Every id comes back in exactly one of the answer's lists. */
 export const archiveRequest = z.object({
-  directory: z.string(), ids: sessionIds, archivedAt: z.number().nonnegative(),
+  directory: z.string(),
+  ids: sessionIds,
+  archivedAt: z.number().nonnegative(),
   /** The one that stays in their place. Refused with 409 and the code "CHANGED" when that is in the archive by now. */
   keptId: z.string().min(1).optional(),
 })

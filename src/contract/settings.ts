@@ -259,10 +259,12 @@ export const settings = {
   notifyOnError: auto(flag, true),
   notifyOnQuestion: auto(flag, true),
   notifyOnSubtasks: auto(flag, false),
-  notificationTemplates: auto(
-    z.object({ completion: noticeText, error: noticeText, question: noticeText, subtask: noticeText }),
-    { completion: builtInNotice, error: builtInNotice, question: builtInNotice, subtask: builtInNotice },
-  ),
+  notificationTemplates: auto(z.object({ completion: noticeText, error: noticeText, question: noticeText, subtask: noticeText }), {
+    completion: builtInNotice,
+    error: builtInNotice,
+    question: builtInNotice,
+    subtask: builtInNotice,
+  }),
 
   // Voice. An empty model id is the first model of its catalogue.
   dictationEnabled: shared(flag, true),

@@ -121,7 +121,10 @@ export type DeviceResult = z.output<typeof deviceResultSchema>
 
 /** Owner and repository become parts of addresses: "." and ".." would lead elsewhere. */
 const pathPart = String.raw`(?!\.{1,2}(?:/|$))[\w.-]+`
-const repositoryFields = { owner: z.string().regex(new RegExp(`^${pathPart}(?:/${pathPart})*$`)), repo: z.string().regex(new RegExp(`^${pathPart}$`)) }
+const repositoryFields = {
+  owner: z.string().regex(new RegExp(`^${pathPart}(?:/${pathPart})*$`)),
+  repo: z.string().regex(new RegExp(`^${pathPart}$`)),
+}
 /** A repository at its host. At GitLab `owner` is the path of its group, such as "tools/platform". */
 export const hostRepositorySchema = z.strictObject(repositoryFields)
 export type HostRepository = z.output<typeof hostRepositorySchema>

@@ -49,10 +49,7 @@ const keyRequest = z.object({
   kind: z.literal('model'),
   /** The variable in which the space's programs look for the key. */
   variable: z.string().regex(/^[A-Z][A-Z0-9_]{2,99}$/),
-  source: z.discriminatedUnion('kind', [
-    z.object({ kind: z.literal('env'), name: z.string().min(1) }),
-    typedKey,
-  ]),
+  source: z.discriminatedUnion('kind', [z.object({ kind: z.literal('env'), name: z.string().min(1) }), typedKey]),
 })
 const customRequest = z.object({
   provider,
@@ -142,7 +139,9 @@ export type NewSpace = z.input<typeof newSpace>
 
 /** GET /api/spaces/{id}/setup. `output`: what the command that ran last has printed, its end if that was much. */
 export const setupOutput = z.object({
-  setup: spaceSetup.extend({ exitCode: z.number().nullable(), startedAt: z.string().nullable(), finishedAt: z.string().nullable() }).nullable(),
+  setup: spaceSetup
+    .extend({ exitCode: z.number().nullable(), startedAt: z.string().nullable(), finishedAt: z.string().nullable() })
+    .nullable(),
   output: z.string().nullable(),
 })
 export type SetupOutput = z.output<typeof setupOutput>
@@ -212,7 +211,11 @@ export const spaceRemoval = z.object({ chats: z.object({ archived: z.number() })
 export type SpaceRemoval = z.output<typeof spaceRemoval>
 
 export const applyOutcome = z.object({
-  applied: z.object({ status: z.enum(['applied', 'nothing_to_apply']), branch: z.string().optional(), appliedPaths: z.number().optional() }),
+  applied: z.object({
+    status: z.enum(['applied', 'nothing_to_apply']),
+    branch: z.string().optional(),
+    appliedPaths: z.number().optional(),
+  }),
   removal: spaceRemoval.optional(),
   /** The space stays, because its chats would be lost. */
   kept: z.object({ tooLarge: z.array(z.string()), failed: z.number() }).optional(),
@@ -276,9 +279,17 @@ export type PlaceDisk = z.output<typeof placeDisk>
  * GET /api/spaces/places/{id}/forgotten: containers that this server has made and no longer knows, as after a backup was brought back.
  * DELETE .../forgotten/{id} removes one with all that is in it.
  */
-export const forgottenSpace = z.object({ id: z.string(), /** As its engine calls it. */ container: z.string(), name: z.string(), createdAt: z.string() })
+export const forgottenSpace = z.object({
+  id: z.string(),
+  /** As its engine calls it. */ container: z.string(),
+  name: z.string(),
+  createdAt: z.string(),
+})
 export type ForgottenSpace = z.output<typeof forgottenSpace>
 
 /** GET and PUT /api/spaces/idle-stop: when a space in which nothing happens is stopped. */
-export const idleStop = z.object({ enabled: z.boolean(), hours: z.number().transform((hours) => Math.min(168, Math.max(1, Math.round(hours)))) })
+export const idleStop = z.object({
+  enabled: z.boolean(),
+  hours: z.number().transform((hours) => Math.min(168, Math.max(1, Math.round(hours)))),
+})
 export type IdleStop = z.output<typeof idleStop>

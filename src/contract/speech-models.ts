@@ -20,7 +20,16 @@ export type SpeakingModel = SpeechModel & { language: string; voices: readonly {
 
 function whisper(size: string, name: string, megabytes: number, accuracy: number, speed: number): ListeningModel {
   const files = { encoder: `${size}-encoder.int8.onnx`, decoder: `${size}-decoder.int8.onnx`, tokens: `${size}-tokens.txt` }
-  return { id: `whisper-${size}`, name, megabytes, languages: 'world', accuracy, speed, repository: `csukuangfj/sherpa-onnx-whisper-${size}`, files }
+  return {
+    id: `whisper-${size}`,
+    name,
+    megabytes,
+    languages: 'world',
+    accuracy,
+    speed,
+    repository: `csukuangfj/sherpa-onnx-whisper-${size}`,
+    files,
+  }
 }
 
 // Of each list the first one is used until somebody chooses.
@@ -28,7 +37,12 @@ function whisper(size: string, name: string, megabytes: number, accuracy: number
 export const listeningModels: readonly [ListeningModel, ...ListeningModel[]] = [
   whisper('base', 'Whisper Base', 160, 3, 4),
   {
-    id: 'parakeet-v3', name: 'Parakeet', megabytes: 670, languages: 'europe', accuracy: 5, speed: 4,
+    id: 'parakeet-v3',
+    name: 'Parakeet',
+    megabytes: 670,
+    languages: 'europe',
+    accuracy: 5,
+    speed: 4,
     repository: 'csukuangfj/sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8',
     files: { encoder: 'encoder.int8.onnx', decoder: 'decoder.int8.onnx', joiner: 'joiner.int8.onnx', tokens: 'tokens.txt' },
   },
@@ -38,15 +52,28 @@ export const listeningModels: readonly [ListeningModel, ...ListeningModel[]] = [
 
 export const speakingModels: readonly [SpeakingModel, ...SpeakingModel[]] = [
   {
-    id: 'kokoro', name: 'Kokoro', megabytes: 360, language: 'en', repository: 'csukuangfj/kokoro-multi-lang-v1_0',
+    id: 'kokoro',
+    name: 'Kokoro',
+    megabytes: 360,
+    language: 'en',
+    repository: 'csukuangfj/kokoro-multi-lang-v1_0',
     files: { model: 'model.onnx', voices: 'voices.bin', tokens: 'tokens.txt', lexicon: 'lexicon-us-en.txt' },
     voices: [
-      { name: 'Heart', speaker: 3 }, { name: 'Bella', speaker: 2 }, { name: 'Sarah', speaker: 9 }, { name: 'Michael', speaker: 16 },
-      { name: 'Fenrir', speaker: 14 }, { name: 'Puck', speaker: 18 },
+      { name: 'Heart', speaker: 3 },
+      { name: 'Bella', speaker: 2 },
+      { name: 'Sarah', speaker: 9 },
+      { name: 'Michael', speaker: 16 },
+      { name: 'Fenrir', speaker: 14 },
+      { name: 'Puck', speaker: 18 },
     ],
   },
   {
-    id: 'vits-ljs', name: 'Linda', megabytes: 115, language: 'en', voices: [{ name: 'Linda', speaker: 0 }], repository: 'csukuangfj/vits-ljs',
+    id: 'vits-ljs',
+    name: 'Linda',
+    megabytes: 115,
+    language: 'en',
+    voices: [{ name: 'Linda', speaker: 0 }],
+    repository: 'csukuangfj/vits-ljs',
     files: { model: 'vits-ljs.onnx', tokens: 'tokens.txt', lexicon: 'lexicon.txt' },
   },
 ]

@@ -91,7 +91,13 @@ export type TerminalRequest = z.output<typeof terminalRequestSchema>
 /** `q` counts what a terminal has told. A snapshot holds everything up to its own. */
 export const terminalMessageSchema = z.discriminatedUnion('t', [
   z.object({
-    t: z.literal('snapshot'), s: session, q: z.number(), history: z.string(), ...size, status: terminalSchema.shape.status, ...end,
+    t: z.literal('snapshot'),
+    s: session,
+    q: z.number(),
+    history: z.string(),
+    ...size,
+    status: terminalSchema.shape.status,
+    ...end,
   }),
   z.object({ t: z.literal('output'), s: session, q: z.number(), d: z.string() }),
   z.object({ t: z.literal('exit'), s: session, q: z.number(), ...end }),

@@ -11,8 +11,14 @@ function parse({ primary = '#fff', tokens = {}, config = {} }: { primary?: strin
       status: { error: '#f00', warning: '#fa0', success: '#0f0', info: '#00f' },
       syntax: {
         base: {
-          comment: '#888', keyword: '#f88', string: '#8f8', number: '#88f',
-          function: '#8ff', variable: '#eee', type: '#ff8', operator: '#aaa',
+          comment: '#888',
+          keyword: '#f88',
+          string: '#8f8',
+          number: '#88f',
+          function: '#8ff',
+          variable: '#eee',
+          type: '#ff8',
+          operator: '#aaa',
         },
         tokens,
       },
@@ -22,15 +28,31 @@ function parse({ primary = '#fff', tokens = {}, config = {} }: { primary?: strin
 }
 
 test.each([
-  ' #ABCD ', 'rgb(1, 2, 3)', 'rgba(1 2 3 / 50%)', 'hsl(120deg 50% 50%)', 'oklch(0.7 0.1 200 / .5)', 'color(display-p3 1 0.5 0)',
-  'transparent', 'RebeccaPurple',
+  ' #ABCD ',
+  'rgb(1, 2, 3)',
+  'rgba(1 2 3 / 50%)',
+  'hsl(120deg 50% 50%)',
+  'oklch(0.7 0.1 200 / .5)',
+  'color(display-p3 1 0.5 0)',
+  'transparent',
+  'RebeccaPurple',
 ])('%s is a colour', (primary) => {
   expect(parse({ primary }).success).toBe(true)
 })
 
 test.each([
-  '', '#12345', 'hello', 'red;', 'red} body { display: none', 'url(https://example.org)', 'var(--primary)', 'rgb(1,2)',
-  'rgb(url(x), 1, 2)', 'rgb(1,2,3) url(x)', '\\72 ed', '</style>',
+  '',
+  '#12345',
+  'hello',
+  'red;',
+  'red} body { display: none',
+  'url(https://example.org)',
+  'var(--primary)',
+  'rgb(1,2)',
+  'rgb(url(x), 1, 2)',
+  'rgb(1,2,3) url(x)',
+  '\\72 ed',
+  '</style>',
 ])('"%s" is none', (primary) => {
   expect(parse({ primary }).success).toBe(false)
 })

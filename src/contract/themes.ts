@@ -59,8 +59,15 @@ export function cleanFontList(list: string): string {
 
 const color = z.string().max(200).trim().refine(isColorText, 'Not a colour')
 const optionalColor = color.optional()
-const duration = z.string().trim().regex(/^(?:\d{1,5}(?:\.\d{1,4})?|\.\d{1,4})m?s$/, 'Not a duration')
-const fontList = z.string().max(1000).transform(cleanFontList).refine((list) => list !== '', 'Not a list of fonts')
+const duration = z
+  .string()
+  .trim()
+  .regex(/^(?:\d{1,5}(?:\.\d{1,4})?|\.\d{1,4})m?s$/, 'Not a duration')
+const fontList = z
+  .string()
+  .max(1000)
+  .transform(cleanFontList)
+  .refine((list) => list !== '', 'Not a list of fonts')
 
 // ---- groups of colours
 
@@ -81,59 +88,61 @@ function optional<const Name extends string>(...names: Name[]) {
   return Object.fromEntries(names.map((name) => [name, optionalColor])) as Record<Name, z.ZodOptional<typeof color>>
 }
 
-const colors = z.lazy(() => z.object({
-  primary: z.object({ ...required(baseColorNames.primary), ...optional('foreground', 'hover', 'active', 'muted') }),
-  surface: z.object({ ...required(baseColorNames.surface), ...optional('elevatedForeground', 'overlay', 'subtle') }),
-  interactive: z.object({
-    ...required(baseColorNames.interactive),
-    ...optional('borderHover', 'borderFocus', 'selection', 'selectionForeground', 'focus', 'focusRing', 'cursor', 'hover', 'active'),
-  }),
-  status: z.object({
-    ...required(baseColorNames.status),
-    ...optional('errorForeground', 'errorBackground', 'errorBorder'),
-    ...optional('warningForeground', 'warningBackground', 'warningBorder'),
-    ...optional('successForeground', 'successBackground', 'successBorder'),
-    ...optional('infoForeground', 'infoBackground', 'infoBorder'),
-  }),
-  syntax: z.object({
-    base: z.object({ ...required(baseColorNames.syntax), ...optional('background', 'foreground') }),
-    // A token's name becomes part of a variable's name.
-    tokens: z.record(z.string().regex(/^[A-Za-z][A-Za-z\d-]{0,60}$/, 'Not the name of a token'), color).optional(),
-    highlights: z
+const colors = z.lazy(() =>
+  z.object({
+    primary: z.object({ ...required(baseColorNames.primary), ...optional('foreground', 'hover', 'active', 'muted') }),
+    surface: z.object({ ...required(baseColorNames.surface), ...optional('elevatedForeground', 'overlay', 'subtle') }),
+    interactive: z.object({
+      ...required(baseColorNames.interactive),
+      ...optional('borderHover', 'borderFocus', 'selection', 'selectionForeground', 'focus', 'focusRing', 'cursor', 'hover', 'active'),
+    }),
+    status: z.object({
+      ...required(baseColorNames.status),
+      ...optional('errorForeground', 'errorBackground', 'errorBorder'),
+      ...optional('warningForeground', 'warningBackground', 'warningBorder'),
+      ...optional('successForeground', 'successBackground', 'successBorder'),
+      ...optional('infoForeground', 'infoBackground', 'infoBorder'),
+    }),
+    syntax: z.object({
+      base: z.object({ ...required(baseColorNames.syntax), ...optional('background', 'foreground') }),
+      // A token's name becomes part of a variable's name.
+      tokens: z.record(z.string().regex(/^[A-Za-z][A-Za-z\d-]{0,60}$/, 'Not the name of a token'), color).optional(),
+      highlights: z
+        .object({
+          ...optional('diffAdded', 'diffAddedBackground', 'diffRemoved', 'diffRemovedBackground'),
+          ...optional('diffModified', 'diffModifiedBackground', 'lineNumber', 'lineNumberActive'),
+        })
+        .optional(),
+    }),
+    pr: z.object(optional('open', 'draft', 'blocked', 'merged', 'closed')).optional(),
+    chat: z
       .object({
-        ...optional('diffAdded', 'diffAddedBackground', 'diffRemoved', 'diffRemovedBackground'),
-        ...optional('diffModified', 'diffModifiedBackground', 'lineNumber', 'lineNumberActive'),
+        ...optional('background', 'userMessage', 'userMessageBackground', 'assistantMessage', 'assistantMessageBackground'),
+        ...optional('timestamp', 'divider', 'typing', 'avatarBackground', 'avatarForeground'),
+        ...optional('slashCommandBackground', 'slashCommandForeground'),
+        ...optional('inputWorkingBorderColor1', 'inputWorkingBorderColor2', 'inputWorkingBorderColor3'),
+      })
+      .optional(),
+    markdown: z
+      .object({
+        ...optional('link', 'linkHover', 'inlineCode', 'inlineCodeBackground'),
+        ...optional('blockquote', 'blockquoteBackground', 'blockquoteBorder'),
+        ...optional('listMarker', 'bold', 'italic', 'strikethrough', 'hr'),
+      })
+      .optional(),
+    tools: z
+      .object({
+        ...optional('border', 'icon', 'title', 'description'),
+        edit: z
+          .object({
+            ...optional('added', 'addedBackground', 'removed', 'removedBackground'),
+            ...optional('modified', 'modifiedBackground', 'lineNumber'),
+          })
+          .optional(),
       })
       .optional(),
   }),
-  pr: z.object(optional('open', 'draft', 'blocked', 'merged', 'closed')).optional(),
-  chat: z
-    .object({
-      ...optional('background', 'userMessage', 'userMessageBackground', 'assistantMessage', 'assistantMessageBackground'),
-      ...optional('timestamp', 'divider', 'typing', 'avatarBackground', 'avatarForeground'),
-      ...optional('slashCommandBackground', 'slashCommandForeground'),
-      ...optional('inputWorkingBorderColor1', 'inputWorkingBorderColor2', 'inputWorkingBorderColor3'),
-    })
-    .optional(),
-  markdown: z
-    .object({
-      ...optional('link', 'linkHover', 'inlineCode', 'inlineCodeBackground'),
-      ...optional('blockquote', 'blockquoteBackground', 'blockquoteBorder'),
-      ...optional('listMarker', 'bold', 'italic', 'strikethrough', 'hr'),
-    })
-    .optional(),
-  tools: z
-    .object({
-      ...optional('border', 'icon', 'title', 'description'),
-      edit: z
-        .object({
-          ...optional('added', 'addedBackground', 'removed', 'removedBackground'),
-          ...optional('modified', 'modifiedBackground', 'lineNumber'),
-        })
-        .optional(),
-    })
-    .optional(),
-}))
+)
 
 // ---- the theme
 

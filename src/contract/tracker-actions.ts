@@ -29,7 +29,13 @@ export const trackerActionSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('edit-pull'), ...numbered, title: text, body: z.string().optional() }),
   z.object({ type: z.literal('merge'), ...numbered, headSha, method: z.enum(['merge', 'squash', 'rebase']) }),
   z.object({ type: z.literal('mark-ready'), ...numbered, headSha }),
-  z.object({ type: z.literal('review'), ...numbered, headSha, verdict: z.enum(['approve', 'request-changes']), body: z.string().default('') }),
+  z.object({
+    type: z.literal('review'),
+    ...numbered,
+    headSha,
+    verdict: z.enum(['approve', 'request-changes']),
+    body: z.string().default(''),
+  }),
   z.object({ type: z.literal('comment'), ...ofItem, body: text }),
   /** Only at GitLab: a comment that can be answered and settled. */
   z.object({ type: z.literal('start-thread'), ...numbered, body: text }),

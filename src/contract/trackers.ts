@@ -115,13 +115,15 @@ const commentFields = {
 const trackerReplySchema = z.object(commentFields)
 export const trackerCommentSchema = trackerReplySchema.extend({
   /** The comment begins a conversation that can be answered and settled. */
-  thread: z.object({
-    id: z.string(),
-    resolved: z.boolean(),
-    canResolve: z.boolean(),
-    canReply: z.boolean(),
-    replies: z.array(trackerReplySchema),
-  }).optional(),
+  thread: z
+    .object({
+      id: z.string(),
+      resolved: z.boolean(),
+      canResolve: z.boolean(),
+      canReply: z.boolean(),
+      replies: z.array(trackerReplySchema),
+    })
+    .optional(),
 })
 export type TrackerComment = z.output<typeof trackerCommentSchema>
 
@@ -146,14 +148,16 @@ export const pullDetailSchema = z.object({
   changedFiles: z.number(),
   /** The first hundred. */
   files: z.array(z.object({ path: z.string(), additions: z.number(), deletions: z.number() })),
-  commits: z.array(z.object({
-    sha: z.string(),
-    headline: z.string(),
-    author: trackerPersonSchema.nullable(),
-    authorName: z.string().nullable(),
-    committedAt: z.string(),
-    url: z.string(),
-  })),
+  commits: z.array(
+    z.object({
+      sha: z.string(),
+      headline: z.string(),
+      author: trackerPersonSchema.nullable(),
+      authorName: z.string().nullable(),
+      committedAt: z.string(),
+      url: z.string(),
+    }),
+  ),
   /** More than are listed, where there are many. */
   commitTotal: z.number(),
 })
@@ -191,17 +195,21 @@ export const ciRunSchema = z.object({
   detailsUrl: z.string().optional(),
   /** What it is a part of. */
   workflowName: z.string().optional(),
-  steps: z.array(z.object({ name: z.string(), number: z.number().optional(), status: z.string(), conclusion: z.string().nullable(), ...timeFields })),
+  steps: z.array(
+    z.object({ name: z.string(), number: z.number().optional(), status: z.string(), conclusion: z.string().nullable(), ...timeFields }),
+  ),
   output: z.object({ title: z.string().optional(), summary: z.string().optional(), text: z.string().optional() }).optional(),
-  annotations: z.array(z.object({
-    message: z.string(),
-    path: z.string().optional(),
-    startLine: z.number().optional(),
-    endLine: z.number().optional(),
-    level: z.string().optional(),
-    title: z.string().optional(),
-    rawDetails: z.string().optional(),
-  })),
+  annotations: z.array(
+    z.object({
+      message: z.string(),
+      path: z.string().optional(),
+      startLine: z.number().optional(),
+      endLine: z.number().optional(),
+      level: z.string().optional(),
+      title: z.string().optional(),
+      rawDetails: z.string().optional(),
+    }),
+  ),
 })
 export type CiRun = z.output<typeof ciRunSchema>
 
@@ -254,13 +262,15 @@ export type BranchPlace = z.output<typeof branchPlaceSchema>
  * a later one of the same name.
  */
 export const branchPullsSchema = z.object({
-  statuses: z.array(z.discriminatedUnion('state', [
-    z.object({ state: z.literal('known'), place: branchPlaceSchema, pull: pullStatusSchema.nullable(), fetchedAt: z.number() }),
-    /** Nobody is signed in at its host. Without `host`: none that is known. */
-    z.object({ state: z.literal('unavailable'), host: instanceSchema.optional() }),
-    /** `hasEnded`: the host takes the sign-in no more. */
-    z.object({ state: z.literal('failed'), problem: z.string(), hasEnded: z.literal(true).optional() }),
-  ])),
+  statuses: z.array(
+    z.discriminatedUnion('state', [
+      z.object({ state: z.literal('known'), place: branchPlaceSchema, pull: pullStatusSchema.nullable(), fetchedAt: z.number() }),
+      /** Nobody is signed in at its host. Without `host`: none that is known. */
+      z.object({ state: z.literal('unavailable'), host: instanceSchema.optional() }),
+      /** `hasEnded`: the host takes the sign-in no more. */
+      z.object({ state: z.literal('failed'), problem: z.string(), hasEnded: z.literal(true).optional() }),
+    ]),
+  ),
 })
 export type BranchPulls = z.output<typeof branchPullsSchema>
 export type BranchPullStatus = BranchPulls['statuses'][number]

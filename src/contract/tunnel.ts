@@ -16,14 +16,16 @@ export type TunnelCheck = z.output<typeof tunnelCheck>
 
 /** GET /providers */
 export const tunnelProviders = z.object({
-  providers: z.array(z.object({
-    provider: z.string(),
-    /** The program it needs. */
-    dependency: z.string().optional(),
-    platform: z.enum(['win32', 'darwin', 'linux']).optional(),
-    installCommand: z.string().optional(),
-    modes: z.array(tunnelMode),
-  })),
+  providers: z.array(
+    z.object({
+      provider: z.string(),
+      /** The program it needs. */
+      dependency: z.string().optional(),
+      platform: z.enum(['win32', 'darwin', 'linux']).optional(),
+      installCommand: z.string().optional(),
+      modes: z.array(tunnelMode),
+    }),
+  ),
 })
 export type TunnelProviders = z.output<typeof tunnelProviders>
 

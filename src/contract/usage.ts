@@ -50,7 +50,9 @@ export const usageStats = z.object({
   /** Only those on which something was done, by "2024-03-05". */
   days: z.array(usageSum.extend({ date: z.string() })),
   /** Without a model: titles, summaries and what was undone, of which OpenCode only tells the session's sum. */
-  models: z.array(usageSum.extend({ model: z.object({ providerID: z.string(), id: z.string(), variant: z.string().optional() }).nullable() })),
+  models: z.array(
+    usageSum.extend({ model: z.object({ providerID: z.string(), id: z.string(), variant: z.string().optional() }).nullable() }),
+  ),
   folders: z.array(usageSum.extend({ directory: z.string() })),
   /** The most used ones first. */
   tools: z.array(toolUsage),
@@ -96,15 +98,17 @@ export type ProviderLimits = z.output<typeof providerLimits>
 
 /** GET /api/quota, and the answer to every change of what is asked with. Keys are never answered. */
 export const limitProviders = z.object({
-  providers: z.array(z.object({
-    id: z.string(),
-    name: z.string(),
-    /** "sign-in": that of the provider's own program on the server's machine, once the user allows it. */
-    access: z.enum(['key', 'sign-in']),
-    source: z.enum(['saved', 'environment', 'sign-in']).nullable(),
-    /** The program that signs in, or the variable in which a key may lie. */
-    place: z.string(),
-  })),
+  providers: z.array(
+    z.object({
+      id: z.string(),
+      name: z.string(),
+      /** "sign-in": that of the provider's own program on the server's machine, once the user allows it. */
+      access: z.enum(['key', 'sign-in']),
+      source: z.enum(['saved', 'environment', 'sign-in']).nullable(),
+      /** The program that signs in, or the variable in which a key may lie. */
+      place: z.string(),
+    }),
+  ),
 })
 export type LimitProvider = z.output<typeof limitProviders>['providers'][number]
 

@@ -27,7 +27,10 @@ export const generateWalkthroughRequest = z.object({
   /** "provider/model"; left out: that of the settings. */
   model: z.string().optional(),
   /** The tag of the language, such as "de". */
-  language: z.string().regex(/^[a-z]{2,3}(-[A-Za-z]{2,4})?$/).optional(),
+  language: z
+    .string()
+    .regex(/^[a-z]{2,3}(-[A-Za-z]{2,4})?$/)
+    .optional(),
 })
 export type GenerateWalkthroughInput = z.input<typeof generateWalkthroughRequest>
 export type GenerateWalkthroughRequest = z.output<typeof generateWalkthroughRequest>
@@ -35,7 +38,12 @@ export type GenerateWalkthroughRequest = z.output<typeof generateWalkthroughRequ
 export const cancelWalkthroughRequest = z.object({ source: walkthroughSource })
 
 export const walkthroughErrorCode = z.enum([
-  'no-model', 'empty-diff', 'only-generated', 'output-exhausted', 'structured-output-unsupported', 'context-too-small',
+  'no-model',
+  'empty-diff',
+  'only-generated',
+  'output-exhausted',
+  'structured-output-unsupported',
+  'context-too-small',
 ])
 /** The answer of a failed call, and the reason why none can be written now. */
 export const walkthroughFailure = z.object({
@@ -57,7 +65,12 @@ const stop = z.object({
   hunkIds: z.array(z.string()),
 })
 
-const chapter = z.object({ id: z.string(), title: z.string(), icon: z.enum(['bug', 'wrench', 'path', 'flask', 'doc', 'gear']), stops: z.array(stop) })
+const chapter = z.object({
+  id: z.string(),
+  title: z.string(),
+  icon: z.enum(['bug', 'wrench', 'path', 'flask', 'doc', 'gear']),
+  stops: z.array(stop),
+})
 
 export const walkthrough = z.object({ focus: z.string().optional(), chapters: z.array(chapter) })
 export type Walkthrough = z.output<typeof walkthrough>

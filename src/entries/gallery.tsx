@@ -78,10 +78,18 @@ function Browser() {
       </nav>
       <div className="flex min-w-0 grow flex-col">
         <div className="flex h-11 items-center gap-1 px-2">
-          <Choice isOn={view.theme === 'dark'} onChange={(isOn) => change({ theme: isOn ? 'dark' : 'light' })}>Dark</Choice>
-          <Choice isOn={view.locale === 'ar'} onChange={(isOn) => change({ locale: isOn ? 'ar' : 'en' })}>Arabic</Choice>
-          <Choice isOn={isNarrow} onChange={setNarrow}>Narrow</Choice>
-          <Choice isOn={zoom === 2} onChange={(isOn) => setZoom(isOn ? 2 : 1)}>200 %</Choice>
+          <Choice isOn={view.theme === 'dark'} onChange={(isOn) => change({ theme: isOn ? 'dark' : 'light' })}>
+            Dark
+          </Choice>
+          <Choice isOn={view.locale === 'ar'} onChange={(isOn) => change({ locale: isOn ? 'ar' : 'en' })}>
+            Arabic
+          </Choice>
+          <Choice isOn={isNarrow} onChange={setNarrow}>
+            Narrow
+          </Choice>
+          <Choice isOn={zoom === 2} onChange={(isOn) => setZoom(isOn ? 2 : 1)}>
+            200 %
+          </Choice>
         </div>
         <div className="min-h-0 grow overflow-hidden">
           <iframe

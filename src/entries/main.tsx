@@ -31,7 +31,10 @@ const unnoticed = 300
 
 async function findServer(): Promise<void> {
   const found = waitForInitialReconnect()
-  const timer = setTimeout(() => void import('../app/start-up/splash/connecting').then((module) => module.showConnecting(found)).catch(() => {}), unnoticed)
+  const timer = setTimeout(
+    () => void import('../app/start-up/splash/connecting').then((module) => module.showConnecting(found)).catch(() => {}),
+    unnoticed,
+  )
   await found
   clearTimeout(timer)
 }

@@ -11,7 +11,11 @@ const isThere = async (address: string, status: (code: number) => boolean) => {
   return answer !== null && status(answer.status)
 }
 
-const canImport = (address: string) => import(/* @vite-ignore */ address).then(() => true, () => false)
+const canImport = (address: string) =>
+  import(/* @vite-ignore */ address).then(
+    () => true,
+    () => false,
+  )
 
 function reload(failure: Error): void {
   // Once that is done with, the next try comes here again.

@@ -7,7 +7,11 @@ import { getSessionStatusType } from '../sync/sync-reads'
 import type { ConfirmDialogOptions } from '../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../ui/dialogs/confirm-question'
 
-const findCheckout = (directory: string) => readRepository(normalizePath(directory)).then(({ repository }) => repository, () => undefined)
+const findCheckout = (directory: string) =>
+  readRepository(normalizePath(directory)).then(
+    ({ repository }) => repository,
+    () => undefined,
+  )
 
 /**
  * Before many files of a checkout change at once (checkout, merge, reset, stash, revert): an agent at work there would lose its
@@ -21,9 +25,15 @@ export async function askBesideSessions(directory: string, question?: ConfirmDia
   const reason = isWorking(session) ? 'working' : 'reverted'
   const name = session.title.trim() || translateNow('sessions.sidebar.session.untitled')
   const message = translateNow(`gitView.sessions.${reason}.message`, { session: name })
-  return confirmQuestion.ask(question ? { ...question, message: `${question.message}\n\n${message}` } : {
-    title: translateNow(`gitView.sessions.${reason}.title`), message, action: translateNow('gitView.sessions.goOn'),
-  })
+  return confirmQuestion.ask(
+    question
+      ? { ...question, message: `${question.message}\n\n${message}` }
+      : {
+          title: translateNow(`gitView.sessions.${reason}.title`),
+          message,
+          action: translateNow('gitView.sessions.goOn'),
+        },
+  )
 }
 
 const isWorking = ({ id }: { id: string }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle')
@@ -34,14 +44,16 @@ async function findConcernedSession(directory: string) {
   if (candidates.length === 0) return null
   const checkout = await findCheckout(directory)
   const top = checkout?.worktreeRoot ?? directory
-  const concerned = await Promise.all(candidates.map(async (session) => {
-    const place = resolveSessionDirectory(session)
-    if (isPathWithin(place, directory) || isPathWithin(place, top)) return session
-    if (!isWorking(session) || !place || !isPathWithin(top, place)) return []
-    // An agent works in all that its folder holds, also in other repositories, but not in worktrees of its own one.
-    const around = await findCheckout(place)
-    return around && around.projectDirectory === checkout?.projectDirectory ? [] : session
-  }))
+  const concerned = await Promise.all(
+    candidates.map(async (session) => {
+      const place = resolveSessionDirectory(session)
+      if (isPathWithin(place, directory) || isPathWithin(place, top)) return session
+      if (!isWorking(session) || !place || !isPathWithin(top, place)) return []
+      // An agent works in all that its folder holds, also in other repositories, but not in worktrees of its own one.
+      const around = await findCheckout(place)
+      return around && around.projectDirectory === checkout?.projectDirectory ? [] : session
+    }),
+  )
   const sessions = concerned.flat()
   return sessions.find(isWorking) ?? sessions[0] ?? null
 }

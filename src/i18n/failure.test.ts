@@ -5,7 +5,9 @@ import { failure } from './en/failure'
 
 test('what a text says of a failure, the server still refuses by that code', () => {
   const files = readdirSync('server', { recursive: true, encoding: 'utf8' }).filter((name) => /(?<!test)\.ts$/.test(name))
-  const sources = ['src/contract/git-changes.ts', ...files.map((name) => `server/${name}`)].map((path) => readFileSync(path, 'utf8')).join('\n')
+  const sources = ['src/contract/git-changes.ts', ...files.map((name) => `server/${name}`)]
+    .map((path) => readFileSync(path, 'utf8'))
+    .join('\n')
   const codes = Object.keys(failure).map((key) => key.replace('failure.', ''))
   const isKnown = (code: string) => sources.includes(`'${code}'`) || Object.hasOwn(fileReasonStatus, code.replace('file-', ''))
   expect(codes.filter((code) => !isKnown(code))).toEqual([])

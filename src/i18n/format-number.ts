@@ -16,6 +16,7 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions = 
  * and its "$" turn the two round where the amount stands alone.
  */
 export function createNumberFormat(locale: string, options: Intl.NumberFormatOptions): Intl.NumberFormat {
-  const isForeign = (options.notation === 'compact' && /^(?:ja|ko|tr|zh)/.test(locale)) || (options.style === 'currency' && /^(?:ar|he)/.test(locale))
+  const isForeign =
+    (options.notation === 'compact' && /^(?:ja|ko|tr|zh)/.test(locale)) || (options.style === 'currency' && /^(?:ar|he)/.test(locale))
   return new Intl.NumberFormat(isForeign ? 'en' : locale, { currencyDisplay: 'narrowSymbol', ...options })
 }

@@ -17,7 +17,11 @@ const twoDigits = new Map<string, boolean>()
 /** "09:07" or "9:07". */
 function writesTwoDigits(locale: string): boolean {
   const format = () => new Intl.DateTimeFormat(locale, { timeStyle: 'short', timeZone: 'UTC' })
-  const known = twoDigits.get(locale) ?? format().formatToParts(0).some(({ type, value }) => type === 'hour' && value === '00')
+  const known =
+    twoDigits.get(locale) ??
+    format()
+      .formatToParts(0)
+      .some(({ type, value }) => type === 'hour' && value === '00')
   twoDigits.set(locale, known)
   return known
 }

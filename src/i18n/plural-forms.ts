@@ -22,12 +22,14 @@ function languageOf(locale: Locale) {
 export function writeNumbers(text: string, values: Record<string, string | number>, locale: Locale): string {
   if (!/, (plural|select|number)[,}]/.test(text)) return text
   const { rules, numbers } = languageOf(locale)
-  return text.replace(forms, (_, name: string, kind: string, group: string) => {
-    const texts = new Map([...group.matchAll(form)].map(([, category = '', chosen = '']) => [category, chosen]))
-    if (kind === 'select') return texts.get(String(values[name])) ?? texts.get('other') ?? ''
-    const value = Number(values[name])
-    return (texts.get(rules.select(value)) ?? texts.get('other') ?? '').replaceAll('#', numbers.format(value))
-  }).replace(number, (_, name: string) => numbers.format(Number(values[name])))
+  return text
+    .replace(forms, (_, name: string, kind: string, group: string) => {
+      const texts = new Map([...group.matchAll(form)].map(([, category = '', chosen = '']) => [category, chosen]))
+      if (kind === 'select') return texts.get(String(values[name])) ?? texts.get('other') ?? ''
+      const value = Number(values[name])
+      return (texts.get(rules.select(value)) ?? texts.get('other') ?? '').replaceAll('#', numbers.format(value))
+    })
+    .replace(number, (_, name: string) => numbers.format(Number(values[name])))
 }
 
 /**

@@ -31,7 +31,8 @@ type Plurals = { known: Set<string>; fromOne: Set<string>; fromTwo: Set<string> 
 /** Which forms the language has, and which of them numbers up to 999 ask for. */
 function readPlurals(locale: Locale): Plurals {
   const rules = new Intl.PluralRules(locale)
-  const formsFrom = (first: number) => new Set(['other', ...Array.from({ length: 1000 - first }, (_, index) => rules.select(first + index))])
+  const formsFrom = (first: number) =>
+    new Set(['other', ...Array.from({ length: 1000 - first }, (_, index) => rules.select(first + index))])
   return { known: new Set(rules.resolvedOptions().pluralCategories), fromOne: formsFrom(1), fromTwo: formsFrom(2) }
 }
 const plurals = new Map(supportedLocales.map((locale) => [locale, readPlurals(locale)]))
@@ -47,7 +48,9 @@ function findFaults(key: string, text: string, original: string | undefined, loc
   const unknown = [...own.names].filter((name) => !its.names.has(name))
   const { known, fromOne, fromTwo } = plurals.get(locale)!
   const needed = its.groups.some(({ cases }) => cases.includes('one')) ? fromOne : fromTwo
-  const lacking = own.groups.flatMap(({ kind, cases }) => (kind === 'plural' ? [...needed] : ['other']).filter((one) => !cases.includes(one)))
+  const lacking = own.groups.flatMap(({ kind, cases }) =>
+    (kind === 'plural' ? [...needed] : ['other']).filter((one) => !cases.includes(one)),
+  )
   const foreign = own.groups.flatMap(({ kind, cases }) => (kind === 'plural' ? cases.filter((one) => !known.has(one)) : []))
   const end = Object.entries(ends).find(([, sign]) => sign.test(original) !== sign.test(text))?.[0]
   return [
@@ -63,21 +66,33 @@ function findFaults(key: string, text: string, original: string | undefined, loc
 
 test.each(translations)('the texts in %s can be shown', (locale) => {
   const own = Object.entries(files).filter(([path]) => path.startsWith(`./${locale}/`))
-  const faults = own.flatMap(([path, texts]) => Object.entries(texts).flatMap(([key, text]) => {
-    const original = (english as Record<string, string>)[key]
-    return findFaults(key, text, original, locale).map((fault) => `${path} ${key}: ${fault}: ${text}`)
-  }))
+  const faults = own.flatMap(([path, texts]) =>
+    Object.entries(texts).flatMap(([key, text]) => {
+      const original = (english as Record<string, string>)[key]
+      return findFaults(key, text, original, locale).map((fault) => `${path} ${key}: ${fault}: ${text}`)
+    }),
+  )
   expect(faults.join('\n')).toBe('')
 })
 
 test('what can’t be shown is found', () => {
   const faults = (text: string, original: string, locale: Locale = 'pl') => findFaults('', text, original, locale)
   expect(faults('{count, plural, few {# pliki} many {# plików} other {# pliku}}', '{count} files')).toEqual([])
-  expect(faults('{count, plural, one {# plik} other {# pliku}}', '{count} files')).toEqual(['lacks the form "few"', 'lacks the form "many"'])
-  expect(faults('{count, plural, one {#} two {#} other {#}}', '{count} files', 'de')).toEqual(['has the form "two", which the language doesn’t know'])
+  expect(faults('{count, plural, one {# plik} other {# pliku}}', '{count} files')).toEqual([
+    'lacks the form "few"',
+    'lacks the form "many"',
+  ])
+  expect(faults('{count, plural, one {#} two {#} other {#}}', '{count} files', 'de')).toEqual([
+    'has the form "two", which the language doesn’t know',
+  ])
   expect(faults('{nombre} {count, plural other {#}}', '{count} files…')).toEqual([
-    'lacks {count}', 'has {nombre}, which nobody fills', 'has braces that can’t be read', 'ends otherwise than the English one ("…")',
+    'lacks {count}',
+    'has {nombre}, which nobody fills',
+    'has braces that can’t be read',
+    'ends otherwise than the English one ("…")',
   ])
   expect(faults('Naprawdę？', 'Really?')).toEqual([])
-  expect(faults('{kind, select, gitlab {scal} other {pobierz}}: {env:NAME}', '{kind, select, gitlab {merge} other {pull}}: {env:NAME}')).toEqual([])
+  expect(
+    faults('{kind, select, gitlab {scal} other {pobierz}}: {env:NAME}', '{kind, select, gitlab {merge} other {pull}}: {env:NAME}'),
+  ).toEqual([])
 })

@@ -20,9 +20,13 @@ test.each<[Locale, string | undefined, number, string]>([
 })
 
 test('a word that depends on a value is the given one, else the usual one', () => {
-  const written = (params?: TranslationParams, usual?: TranslationParams) => translate({}, 'references.picker.empty.pulls', params, 'en', usual)
+  const written = (params?: TranslationParams, usual?: TranslationParams) =>
+    translate({}, 'references.picker.empty.pulls', params, 'en', usual)
   expect([written(), written(undefined, { provider: 'gitlab' })]).toEqual(['No pull requests', 'No merge requests'])
-  expect([written({ provider: 'gitlab' }), written({ provider: 'github' }, { provider: 'gitlab' })]).toEqual(['No merge requests', 'No pull requests'])
+  expect([written({ provider: 'gitlab' }), written({ provider: 'github' }, { provider: 'gitlab' })]).toEqual([
+    'No merge requests',
+    'No pull requests',
+  ])
 })
 
 test('an English sentence keeps its full stop at the end between Arabic ones', () => {

@@ -23,7 +23,11 @@ const code = /(?<![\w}])(?:https?:\/\/|\w+@(?=[\w{])|\w+=(?=\{)|[~$@./#]+(?=[\w{
 
 /** `locale` is the language of the dictionary; `usual`: parameters for when none of that name are given. */
 export function translate(
-  dictionary: Dictionary, key: TranslationKey, given?: TranslationParams, locale: Locale = 'en', usual?: TranslationParams,
+  dictionary: Dictionary,
+  key: TranslationKey,
+  given?: TranslationParams,
+  locale: Locale = 'en',
+  usual?: TranslationParams,
 ): string {
   const isTranslated = dictionary !== english && dictionary[key] !== undefined
   // A key put together at run time can name a text that was never written: the key itself then tells more than nothing.
@@ -35,9 +39,11 @@ export function translate(
   if (!given && !text.includes(', select,')) return ordered + end
   const params = { ...usual, ...given }
   const isRightToLeft = /[\u0590-\u08ff]/.test(text)
-  return writeNumbers(ordered, params, isTranslated ? locale : 'en').replace(/\{(\w+)\}/g, (placeholder, name: string) => {
-    if (!Object.hasOwn(params, name)) return placeholder
-    // Between marks of their own, paths and addresses keep their order inside Arabic and Hebrew.
-    return isRightToLeft ? `\u2068${params[name]}\u2069` : String(params[name])
-  }) + end
+  return (
+    writeNumbers(ordered, params, isTranslated ? locale : 'en').replace(/\{(\w+)\}/g, (placeholder, name: string) => {
+      if (!Object.hasOwn(params, name)) return placeholder
+      // Between marks of their own, paths and addresses keep their order inside Arabic and Hebrew.
+      return isRightToLeft ? `\u2068${params[name]}\u2069` : String(params[name])
+    }) + end
+  )
 }

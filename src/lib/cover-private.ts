@@ -7,8 +7,9 @@ const secretName = String.raw`[\w.-]*(?:key|token|secret|passw|passphrase|passco
 /** "keys=" lists the names of fields. */
 const harmless = /^(true|false|null|undefined|yes|no|none|unknown|\d{1,4})$/i
 
-const endings = 'com|net|org|io|dev|app|cloud|ai|co|me|xyz|site|tech|gov|edu|internal|local|localdomain|lan|home|corp|intranet|private|'
-  + 'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua|it|cz|at|be|pt|gr|hu|ro|sk|si|hr|bg|lt|lv|ee|ie|tr|mx|cl|za|nz'
+const endings =
+  'com|net|org|io|dev|app|cloud|ai|co|me|xyz|site|tech|gov|edu|internal|local|localdomain|lan|home|corp|intranet|private|' +
+  'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua|it|cz|at|be|pt|gr|hu|ro|sk|si|hr|bg|lt|lv|ee|ie|tr|mx|cl|za|nz'
 
 // Error messages may hold whole files: no rule may look through the rest of a long word from each of its letters.
 type Rule = [pattern: RegExp, shown: string | ((match: string, ...groups: string[]) => string)]
@@ -19,7 +20,10 @@ const rules: readonly Rule[] = [
   // These headers hold several values in a row.
   [/\b((?:(?:proxy-)?authorization|(?:set-)?cookie)["']?\s*[:=]\s*)(?:"[^"\n]*"|'[^'\n]*'|[^"'\n]+)/gi, `$1${cover}`],
   [
-    new RegExp(String.raw`(?<![\w.-])(${secretName})(["']?\s*[=:]\s*)("[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`, 'gi'),
+    new RegExp(
+      String.raw`(?<![\w.-])(${secretName})(["']?\s*[=:]\s*)("[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`,
+      'gi',
+    ),
     (match, name = '', sign = '', value = '') => (name === 'keys' || harmless.test(value) ? match : name + sign + cover),
   ],
   // "Incorrect API key provided: abc", "the password is abc1"
@@ -32,22 +36,31 @@ const rules: readonly Rule[] = [
   [/(\s(?:-u|--user)[\s=]+["']?[^\s:"']+):[^\s"']+/g, `$1:${cover}`],
   [/\b([Bb]earer|Basic|Digest) (?!auth)[^\s,;"'•]+/g, `$1 ${cover}`],
   [new RegExp(String.raw`(?<=\s|^)(--?${secretName})\s+(?!-)\S+`, 'gim'), `$1 ${cover}`],
-  [/\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH) (\S+)/g, (_match, code = '', host = '') => {
-    return `${code} ${isOwnHost(host) ? host : cover}`
-  }],
+  [
+    /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EHOSTUNREACH) (\S+)/g,
+    (_match, code = '', host = '') => {
+      return `${code} ${isOwnHost(host) ? host : cover}`
+    },
+  ],
   // As git, curl and ssh name a host.
-  [/\b(resolve host(?:name)?:? |connect to host |connect to (?=\S+ port |\S+\.\w))([^\s:,;'"]+)/gi, (_match, words = '', host = '') => {
-    return words + (isOwnHost(host) ? host : cover)
-  }],
+  [
+    /\b(resolve host(?:name)?:? |connect to host |connect to (?=\S+ port |\S+\.\w))([^\s:,;'"]+)/gi,
+    (_match, words = '', host = '') => {
+      return words + (isOwnHost(host) ? host : cover)
+    },
+  ],
   // Packages name their version so: "react@19", "opencode@latest".
   [/(?<![\w/.+-])[\w.+-]+@(?!\d|(?:latest|next|beta|canary|https?)\b)[\w-]+(?:\.[\w-]+)*/g, cover],
   // Versions of browsers look alike, but stand behind a slash.
   [/(?<![\w./])\d{1,3}(?:\.\d{1,3}){3}(?![\w.]*\.\d)/g, (address) => (isOwnHost(address) ? address : cover)],
   [/(?<![\w:])(?:[\da-f]{2}:){5}[\da-f]{2}(?![\w:])/gi, cover],
-  [/(?<![\w:])(?:[\da-f]{1,4}:){1,7}(?::[\da-f]{1,4}){0,6}:?[\da-f]{0,4}(?![\w:])/gi, (address) => {
-    const isAddress = address.includes('::') || address.split(':').length === 8
-    return isAddress ? cover : address
-  }],
+  [
+    /(?<![\w:])(?:[\da-f]{1,4}:){1,7}(?::[\da-f]{1,4}){0,6}:?[\da-f]{0,4}(?![\w:])/gi,
+    (address) => {
+      const isAddress = address.includes('::') || address.split(':').length === 8
+      return isAddress ? cover : address
+    },
+  ],
   [new RegExp(String.raw`(?<![\w./@\\-])(?:(?:[a-z\d-]+\.)+(?:${endings})|(?:[a-z\d-]+\.){2,}pl)(?![\w(-]|\.\w)`, 'gi'), cover],
   [/\b(?:sk|pk|rk|gh[a-z]|github_pat|glpat|xox[a-z]|npm|hf|lin_api|AIza|AKIA|ASIA)[-_]?[\w-]{12,}|\beyJ[\w-]+(?:\.[\w-]+)+/g, cover],
   // No word that anybody would choose.

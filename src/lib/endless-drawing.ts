@@ -25,7 +25,9 @@ export function isEndlessDrawing(text: string): boolean {
       continue
     }
     count += 1
-    const attributes = tag.replace(/&#(?:x([0-9a-f]{1,5})|(\d{1,6}));/gi, (_, hex?: string, decimal?: string) => String.fromCodePoint(parseInt(hex ?? decimal!, hex ? 16 : 10)))
+    const attributes = tag.replace(/&#(?:x([0-9a-f]{1,5})|(\d{1,6}));/gi, (_, hex?: string, decimal?: string) =>
+      String.fromCodePoint(parseInt(hex ?? decimal!, hex ? 16 : 10)),
+    )
     const part = newPart(namedParts(attributes))
     // Thousands of shapes share a run of colours, which costs nothing.
     if (/^(?:\w+:)?(?:stop|linearGradient|radialGradient)\b/.test(tag)) part.size = 0
@@ -56,12 +58,19 @@ const nameStart = /^[^"'()\s;&#]+/
 
 /** Not colours and labels, which are written alike. */
 function namedParts(attributes: string): string[] {
-  return [...attributes.matchAll(/(?<!(?:fill|stroke|color|label)\s*=\s*)["'(;]\s*#([^"'()\s;&#]+)/g)].map(([, name = '']) => decodeAddress(name))
+  return [...attributes.matchAll(/(?<!(?:fill|stroke|color|label)\s*=\s*)["'(;]\s*#([^"'()\s;&#]+)/g)].map(([, name = '']) =>
+    decodeAddress(name),
+  )
 }
 
 /** What stands between "<" and ">" where an element begins or ends. */
 function* readTags(text: string): Generator<string> {
-  const skipped = [['<!--', '-->'], ['<![CDATA[', ']]>'], ['<?', '?>'], ['<!', '>']] as const
+  const skipped = [
+    ['<!--', '-->'],
+    ['<![CDATA[', ']]>'],
+    ['<?', '?>'],
+    ['<!', '>'],
+  ] as const
   for (let start = text.indexOf('<'); start >= 0;) {
     const [, mark] = skipped.find(([beginning]) => text.startsWith(beginning, start)) ?? []
     const end = mark ? text.indexOf(mark, start) : findTagEnd(text, start)

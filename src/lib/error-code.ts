@@ -1,6 +1,12 @@
 /** Errors that the user is told of in other words than their own, which anybody may change. */
 export type ErrorCode =
-  | 'server-changed' | 'folder-unknown' | 'unusable-answer' | 'agent-stopped' | 'agent-silent' | 'session-not-created' | 'taken-elsewhere'
+  | 'server-changed'
+  | 'folder-unknown'
+  | 'unusable-answer'
+  | 'agent-stopped'
+  | 'agent-silent'
+  | 'session-not-created'
+  | 'taken-elsewhere'
 
 export function withCode<Failure extends Error>(error: Failure, code: ErrorCode): Failure {
   return Object.assign(error, { code })

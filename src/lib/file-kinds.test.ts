@@ -16,5 +16,9 @@ it.each([
 })
 
 it.each([
-  ['\t\r\n', false], ['123456789\x01', false], ['12345678\x01\ufffd', true], ['%PDF-1.7', true], [`${'a'.repeat(8192)}\0`, false],
+  ['\t\r\n', false],
+  ['123456789\x01', false],
+  ['12345678\x01\ufffd', true],
+  ['%PDF-1.7', true],
+  [`${'a'.repeat(8192)}\0`, false],
 ])('tells text from bytes: case %#', (text, isBinary) => expect(looksBinaryText(text)).toBe(isBinary))

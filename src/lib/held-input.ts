@@ -26,6 +26,8 @@ export class HeldInput {
     const held = [...this.#keys.values(), ...this.#buttons.values()].reverse()
     this.#keys.clear()
     this.#buttons.clear()
-    return held.map((event) => ({ ...event, action: 'up', modifiers: noModifiers, ...(event.type === 'pointer' && { buttons: 0 }) }) as GuestInputEvent)
+    return held.map(
+      (event) => ({ ...event, action: 'up', modifiers: noModifiers, ...(event.type === 'pointer' && { buttons: 0 }) }) as GuestInputEvent,
+    )
   }
 }

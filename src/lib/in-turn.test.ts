@@ -5,14 +5,16 @@ import { pause } from './pause'
 function watch() {
   const running = new Set<string>()
   const seen: string[] = []
-  const work = (name: string, fails = false) => async () => {
-    running.add(name)
-    seen.push([...running].join('+'))
-    await pause(1)
-    running.delete(name)
-    if (fails) throw new Error(name)
-    return name
-  }
+  const work =
+    (name: string, fails = false) =>
+    async () => {
+      running.add(name)
+      seen.push([...running].join('+'))
+      await pause(1)
+      running.delete(name)
+      if (fails) throw new Error(name)
+      return name
+    }
   return { seen, work }
 }
 

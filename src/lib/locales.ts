@@ -1,6 +1,4 @@
-export const supportedLocales = [
-  'en', 'de', 'fr', 'nl', 'zh-CN', 'zh-TW', 'uk', 'es', 'pt-BR', 'ko', 'pl', 'ja', 'tr', 'ar', 'he',
-] as const
+export const supportedLocales = ['en', 'de', 'fr', 'nl', 'zh-CN', 'zh-TW', 'uk', 'es', 'pt-BR', 'ko', 'pl', 'ja', 'tr', 'ar', 'he'] as const
 
 export type Locale = (typeof supportedLocales)[number]
 

@@ -11,7 +11,10 @@ export function withoutHiddenWords(text: string): string {
 }
 
 export function quoteLines(text: string): string {
-  return text.split('\n').map((line) => `> ${line}`).join('\n')
+  return text
+    .split('\n')
+    .map((line) => `> ${line}`)
+    .join('\n')
 }
 
 /** The name of a file within a sentence. Names may hold any sign: none of them makes the rest of it look like somebody's words. */

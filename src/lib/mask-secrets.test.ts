@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { maskSecrets } from './mask-secrets'
 
 test.each([
-  ['npx -y @modelcontextprotocol/server-filesystem /home/ada/projects', 'npx -y @modelcontextprotocol/server-filesystem /home/ada/projects'],
+  [
+    'npx -y @modelcontextprotocol/server-filesystem /home/ada/projects',
+    'npx -y @modelcontextprotocol/server-filesystem /home/ada/projects',
+  ],
   ['npx server --api-key abc --verbose', 'npx server --api-key •••• --verbose'],
   ['npx server --token=abc --port=80', 'npx server --token=•••• --port=80'],
   ['docker run -e GITHUB_TOKEN=abc -e LEVEL=info image', 'docker run -e GITHUB_TOKEN=•••• -e LEVEL=info image'],

@@ -8,16 +8,22 @@ const keyLike = /(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16,}|[\da-f]{8}(?:-[\da-f]{4}){
 
 /** A command or an address as one line. */
 export function maskSecrets(words: readonly string[]): string {
-  return words.map((word, index) => {
-    const before = words[index - 1] ?? ''
-    return /^-+[^=]*$/.test(before) && secretName.test(before) && !word.startsWith('-') ? cover : maskWord(word)
-  }).join(' ')
+  return words
+    .map((word, index) => {
+      const before = words[index - 1] ?? ''
+      return /^-+[^=]*$/.test(before) && secretName.test(before) && !word.startsWith('-') ? cover : maskWord(word)
+    })
+    .join(' ')
 }
 
 function maskWord(word: string): string {
-  return word
-    .replace(/(:\/\/[^/\s:@]*):[^/\s@]+@/g, `$1:${cover}@`)
-    // Parameters, options, variables and headers.
-    .replace(/([\w.-]+)(=|:\s+)([^&\s]+.*?)(?=&|$)/g, (pair, name: string, sign: string) => (secretName.test(name) ? name + sign + cover : pair))
-    .replace(keyLike, cover)
+  return (
+    word
+      .replace(/(:\/\/[^/\s:@]*):[^/\s@]+@/g, `$1:${cover}@`)
+      // Parameters, options, variables and headers.
+      .replace(/([\w.-]+)(=|:\s+)([^&\s]+.*?)(?=&|$)/g, (pair, name: string, sign: string) =>
+        secretName.test(name) ? name + sign + cover : pair,
+      )
+      .replace(keyLike, cover)
+  )
 }

@@ -32,6 +32,10 @@ test('a diff tells which files it is about, whatever they are called', () => {
     { path: 'old.ts', change: 'D', insertions: 0, deletions: 1 },
     { path: '"blau".ts', from: 'grün.ts', change: 'R', insertions: 0, deletions: 0 },
   ])
-  expect(listPatchedFiles(diff).map(({ patch }) => patch).join('')).toBe(diff)
+  expect(
+    listPatchedFiles(diff)
+      .map(({ patch }) => patch)
+      .join(''),
+  ).toBe(diff)
   expect(listPatchedFiles('')).toEqual([])
 })

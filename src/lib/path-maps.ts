@@ -3,10 +3,7 @@ import { normalizeCandidatePath, normalizePath } from './paths'
 // Tables by path, and finding in them what a path belongs to.
 
 /** The items by their paths, without that of the root. Of two with one path the first counts. */
-export function indexByNormalizedPath<Item extends { path?: string | null }>(
-  items: Iterable<Item>,
-  rootPath: string,
-): Map<string, Item> {
+export function indexByNormalizedPath<Item extends { path?: string | null }>(items: Iterable<Item>, rootPath: string): Map<string, Item> {
   const root = normalizePath(rootPath)
   const found = new Map<string, Item>()
   for (const item of items) {

@@ -94,7 +94,10 @@ export function formatPathForDisplay(path: unknown, home: unknown): string {
 /** The file:// address of an absolute path; one that is an address already stays as it is. */
 export function toFileUrl(path: string): string {
   // Half a surrogate pair can't be encoded.
-  const slashed = path.replaceAll('\\', '/').replace(/\p{Surrogate}/gu, '\uFFFD').trim()
+  const slashed = path
+    .replaceAll('\\', '/')
+    .replace(/\p{Surrogate}/gu, '\uFFFD')
+    .trim()
   if (/^file:\/\//i.test(slashed)) return slashed
   const absolute = /^[a-z]:/i.test(slashed) ? `/${slashed}` : slashed
   const segments = absolute.split('/').map((segment, index) => {

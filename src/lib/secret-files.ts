@@ -13,7 +13,8 @@ const secretNames = [
 
 const secretFolders = /(^|\/)\.(ssh|aws|gnupg|kube|docker)\//i
 
-const secretTexts = /-----BEGIN [A-Z ]*PRIVATE KEY|\b(ghp|gho|ghs|github_pat|glpat|xox[abpr])[-_]\w{16,}|\bAKIA[0-9A-Z]{16}\b|\bsk-[\w-]{20,}/
+const secretTexts =
+  /-----BEGIN [A-Z ]*PRIVATE KEY|\b(ghp|gho|ghs|github_pat|glpat|xox[abpr])[-_]\w{16,}|\bAKIA[0-9A-Z]{16}\b|\bsk-[\w-]{20,}/
 
 /** Whether a file's name says that it holds keys or passwords. */
 export function isSecretPath(path: string): boolean {

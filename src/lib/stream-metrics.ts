@@ -27,7 +27,11 @@ let state: StreamPerfState | null = null
 follow()
 
 if (typeof window !== 'undefined') {
-  const __morvalenStreamPerformance = { setEnabled: setStreamPerfEnabled, reset: resetStreamPerfCounters, getSnapshot: getStreamPerfSnapshot }
+  const __morvalenStreamPerformance = {
+    setEnabled: setStreamPerfEnabled,
+    reset: resetStreamPerfCounters,
+    getSnapshot: getStreamPerfSnapshot,
+  }
   Object.assign(window, { __morvalenStreamPerformance })
 }
 

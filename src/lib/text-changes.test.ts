@@ -8,8 +8,24 @@ const long = 'a line of a log\n'.repeat(10_000)
 
 it.each([
   ['a changed word', 'one\ntwo words\nthree', 'one\ntwo other words\nthree', [{ from: 8, to: 8, insert: 'other ' }]],
-  ['two places far apart', 'a\nb\nc\nd\ne\n', 'A\nb\nc\nd\nE\n', [{ from: 0, to: 1, insert: 'A' }, { from: 8, to: 9, insert: 'E' }]],
-  ['a line that moved', 'x\na\nb\nc\n', 'a\nb\nc\nx\n', [{ from: 0, to: 2, insert: '' }, { from: 8, to: 8, insert: 'x\n' }]],
+  [
+    'two places far apart',
+    'a\nb\nc\nd\ne\n',
+    'A\nb\nc\nd\nE\n',
+    [
+      { from: 0, to: 1, insert: 'A' },
+      { from: 8, to: 9, insert: 'E' },
+    ],
+  ],
+  [
+    'a line that moved',
+    'x\na\nb\nc\n',
+    'a\nb\nc\nx\n',
+    [
+      { from: 0, to: 2, insert: '' },
+      { from: 8, to: 8, insert: 'x\n' },
+    ],
+  ],
   ['a last line feed', 'a', 'a\n', [{ from: 1, to: 1, insert: '\n' }]],
   ['more at the end of a long text', long, `${long}new\n`, [{ from: long.length, to: long.length, insert: 'new\n' }]],
   ['nothing', 'a\nb', 'a\nb', []],
@@ -31,6 +47,12 @@ it('makes the new text out of any old one', () => {
 it('leaves the words of a text alone that was formatted anew', () => {
   const [text, newText] = ['f(a) {\n  b = c\n  return  b\n}\n', 'f( a ) {\n    b = c;\n    return b;\n}\n']
   expect(findWordChanges(text, newText).map(({ from, to, insert }) => [text.slice(from, to), insert])).toEqual([
-    ['', ' '], ['', ' '], ['', '  '], ['', ';'], ['', '  '], [' ', ''], ['', ';'],
+    ['', ' '],
+    ['', ' '],
+    ['', '  '],
+    ['', ';'],
+    ['', '  '],
+    [' ', ''],
+    ['', ';'],
   ])
 })

@@ -71,7 +71,7 @@ function countCommonEnd(text: string, newText: string, from: number): number {
 /** Each with its line break. */
 export function splitLines(text: string): string[] {
   const lines: string[] = []
-  for (let start = 0; start < text.length; ) {
+  for (let start = 0; start < text.length;) {
     const end = text.indexOf('\n', start) + 1 || text.length
     lines.push(text.slice(start, end))
     start = end
@@ -108,14 +108,18 @@ function findDifferences(lines: readonly string[], newLines: readonly string[], 
   while (end > 0 && newEnd > 0 && lines[end - 1] === newLines[newEnd - 1]) [end, newEnd] = [end - 1, newEnd - 1]
 
   const differences: Difference[] = []
-  for (let line = 0, newLine = 0; line < end || newLine < newEnd; ) {
+  for (let line = 0, newLine = 0; line < end || newLine < newEnd;) {
     if (line < end && newLine < newEnd && lines[line] === newLines[newLine]) {
       line += 1
       newLine += 1
       continue
     }
     const near = farthestMeeting + inCommon
-    const meeting = findMeeting(lines.slice(line, Math.min(end, line + near)), newLines.slice(newLine, Math.min(newEnd, newLine + near)), inCommon)
+    const meeting = findMeeting(
+      lines.slice(line, Math.min(end, line + near)),
+      newLines.slice(newLine, Math.min(newEnd, newLine + near)),
+      inCommon,
+    )
     const [next, newNext] = meeting ?? [end - line, newEnd - newLine]
     differences.push({ from: line, to: line + next, newFrom: newLine, newTo: newLine + newNext })
     line += next
@@ -132,7 +136,7 @@ function findMeeting(lines: string[], newLines: string[], inCommon: number): [nu
     for (let line = 0; line <= distance; line++) {
       const newLine = distance - line
       let characters = 0
-      for (let count = 0; isSame(line + count, newLine + count); ) {
+      for (let count = 0; isSame(line + count, newLine + count);) {
         characters += lines[line + count]!.trim().length
         count += 1
         if (count === inCommon || characters >= charactersInCommon) return [line, newLine]

@@ -3,9 +3,34 @@
  * under names of their own.
  */
 export const toolNames = [
-  'read', 'write', 'edit', 'patch', 'execute', 'shell', 'grep', 'glob', 'subagent', 'webfetch', 'websearch', 'codesearch',
-  'skill', 'todo', 'session_rename', 'session_move', 'models', 'question', 'morvalen', 'morvalen_web', 'morvalen_memory',
-  'morvalen_knowledge', 'morvalen_notify', 'morvalen_render', 'plan_enter', 'plan_exit', 'StructuredOutput', 'structuredoutput',
+  'read',
+  'write',
+  'edit',
+  'patch',
+  'execute',
+  'shell',
+  'grep',
+  'glob',
+  'subagent',
+  'webfetch',
+  'websearch',
+  'codesearch',
+  'skill',
+  'todo',
+  'session_rename',
+  'session_move',
+  'models',
+  'question',
+  'morvalen',
+  'morvalen_web',
+  'morvalen_memory',
+  'morvalen_knowledge',
+  'morvalen_notify',
+  'morvalen_render',
+  'plan_enter',
+  'plan_exit',
+  'StructuredOutput',
+  'structuredoutput',
 ] as const
 
 export type ToolName = (typeof toolNames)[number]

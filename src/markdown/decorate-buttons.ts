@@ -36,7 +36,12 @@ export function setMarkdownIcon(svg: Element, icon: MarkdownIcon): void {
 /** A small icon in a line of text. */
 export function createSymbol(href: string): SVGSVGElement {
   const svg = document.createElementNS(svgNamespace, 'svg')
-  for (const [name, value] of [['width', '1.1em'], ['height', '1.1em'], ['aria-hidden', 'true'], ['focusable', 'false']] as const) {
+  for (const [name, value] of [
+    ['width', '1.1em'],
+    ['height', '1.1em'],
+    ['aria-hidden', 'true'],
+    ['focusable', 'false'],
+  ] as const) {
     svg.setAttribute(name, value)
   }
   const use = document.createElementNS(svgNamespace, 'use')

@@ -11,7 +11,8 @@ import { decorateMarkdownTables } from './tables/markdown-tables'
  */
 export function decorateMarkdown(container: Element, context: MarkdownDecorationContext): void {
   for (const element of container.querySelectorAll('li, blockquote, details')) element.setAttribute('dir', 'auto')
-  for (const box of container.querySelectorAll('li > input, li > p:first-child > input')) box.closest('li')?.setAttribute('data-md-task', '')
+  for (const box of container.querySelectorAll('li > input, li > p:first-child > input'))
+    box.closest('li')?.setAttribute('data-md-task', '')
   for (const box of container.querySelectorAll('input[type="checkbox"]')) box.setAttribute('aria-label', context.labels.taskDone)
   decorateDisclosures(container)
   decorateImageLabels(container)

@@ -11,7 +11,14 @@ function createCache(maxSessions: number, maxEntriesPerSession: number) {
 
 test('keeps what was used last, and gives everything out once', () => {
   const { cache, store } = createCache(2, 2)
-  for (const [scope, id] of [['s1', 'a'], ['s2', 'b'], ['s1', 'c'], ['s1', 'd'], ['s3', 'e']] as const) store(scope, id)
+  for (const [scope, id] of [
+    ['s1', 'a'],
+    ['s2', 'b'],
+    ['s1', 'c'],
+    ['s1', 'd'],
+    ['s3', 'e'],
+  ] as const)
+    store(scope, id)
   expect(cache.stats).toEqual({ sessions: 2, entries: 3 })
   expect([cache.take(key('s2', 'b')), cache.take(key('s1', 'a'))]).toEqual([null, null])
   expect([cache.take(key('s1', 'c')), cache.take(key('s1', 'c'))]).toEqual([{ id: 'c' }, null])

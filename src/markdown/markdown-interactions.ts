@@ -88,7 +88,10 @@ const endings = new WeakMap<Element, number>()
 function showCopied(button: HTMLElement, { copied }: MarkdownLabels, label: string): void {
   show(copied, 'check')
   window.clearTimeout(endings.get(button))
-  endings.set(button, window.setTimeout(() => show(label, 'copy'), feedbackTime))
+  endings.set(
+    button,
+    window.setTimeout(() => show(label, 'copy'), feedbackTime),
+  )
 
   function show(text: string, icon: 'check' | 'copy'): void {
     setButtonLabel(button, text)

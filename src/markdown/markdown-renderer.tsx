@@ -94,10 +94,7 @@ function RenderedPart({
   })
 
   return (
-    <div
-      ref={containerRef}
-      className={mergeClassNames('w-full wrap-break-word', isAnimated && !skipFadeIn && 'mv-md-appear', className)}
-    >
+    <div ref={containerRef} className={mergeClassNames('w-full wrap-break-word', isAnimated && !skipFadeIn && 'mv-md-appear', className)}>
       <MarkdownBlocks contentRef={contentRef} theme={theme} variant={variant} />
     </div>
   )

@@ -113,7 +113,7 @@ export class MarkdownView {
   private async render(): Promise<void> {
     this.isRendering = true
     try {
-      for (let rendered: MarkdownViewInput | null = null; this.input && rendered !== this.input; ) {
+      for (let rendered: MarkdownViewInput | null = null; this.input && rendered !== this.input;) {
         rendered = this.input
         const blocks = await this.renderPatiently(rendered)
         if (this.isGone) return

@@ -2,7 +2,12 @@ import { completePartialText } from './parsing/complete-partial-text'
 import { joinOpenHtml } from './parsing/join-open-html'
 import type { RawHtmlMode } from './parsing/markdown-parser'
 import {
-  addUsedLinks, extendSegmentation, linksOf, type MarkdownSegment, type MarkdownSegmentation, segmentMarkdown,
+  addUsedLinks,
+  extendSegmentation,
+  linksOf,
+  type MarkdownSegment,
+  type MarkdownSegmentation,
+  segmentMarkdown,
 } from './parsing/segment-markdown'
 
 export type MarkdownBlockPlan = {

@@ -27,17 +27,52 @@ export function renderedMarkdownHtmlToPlainText(html: string, owner: Document): 
 // ---- which elements are what
 
 const skipped = [
-  'button', '[data-md-action]', '[data-md-menu]', '[data-md-code-actions]', '[data-md-disclosure-icon]',
-  '[data-morvalen-markdown-image-label-icon]', '[data-md-table-measure]', '[data-md-nocopy]', '[data-markdown="mermaid-toolbar"]',
-  '.katex-mathml', 'colgroup', 'input:not([type="checkbox"])',
+  'button',
+  '[data-md-action]',
+  '[data-md-menu]',
+  '[data-md-code-actions]',
+  '[data-md-disclosure-icon]',
+  '[data-morvalen-markdown-image-label-icon]',
+  '[data-md-table-measure]',
+  '[data-md-nocopy]',
+  '[data-markdown="mermaid-toolbar"]',
+  '.katex-mathml',
+  'colgroup',
+  'input:not([type="checkbox"])',
 ].join()
 
 const displayFormula = '.katex-display, [data-md-math="display"]'
 
 const blocks = [
-  displayFormula, '[data-markdown="mermaid-block"]', '[data-markdown="table-wrapper"]', '[data-component="markdown-code"]',
-  'address', 'article', 'aside', 'blockquote', 'details', 'div', 'dl', 'figure', 'footer', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6',
-  'header', 'hr', 'li', 'ol', 'p', 'pre', 'section', 'summary', 'table', 'ul',
+  displayFormula,
+  '[data-markdown="mermaid-block"]',
+  '[data-markdown="table-wrapper"]',
+  '[data-component="markdown-code"]',
+  'address',
+  'article',
+  'aside',
+  'blockquote',
+  'details',
+  'div',
+  'dl',
+  'figure',
+  'footer',
+  'h1',
+  'h2',
+  'h3',
+  'h4',
+  'h5',
+  'h6',
+  'header',
+  'hr',
+  'li',
+  'ol',
+  'p',
+  'pre',
+  'section',
+  'summary',
+  'table',
+  'ul',
 ].join()
 
 /** A selection within one of these is a piece of a line, and no block. */
@@ -94,7 +129,13 @@ function keepNumbers(range: Range, contents: DocumentFragment, around: Element |
 
 function firstNumber(list: Element, range: Range): number {
   const items = [...list.children].filter(({ localName }) => localName === 'li')
-  return startOf(list) + Math.max(0, items.findIndex((item) => range.intersectsNode(item)))
+  return (
+    startOf(list) +
+    Math.max(
+      0,
+      items.findIndex((item) => range.intersectsNode(item)),
+    )
+  )
 }
 
 function startOf(list: Element): number {
@@ -170,7 +211,11 @@ function writeHeading(heading: Element, format: CopyFormat): string {
 function writeDisclosure(disclosure: Element, format: CopyFormat): string {
   const summary = disclosure.querySelector(':scope > summary')
   const title = summary ? writeLine(summary, format).trim() : ''
-  const body = joinChildren([...disclosure.childNodes].filter((node) => node !== summary), '\n\n', format)
+  const body = joinChildren(
+    [...disclosure.childNodes].filter((node) => node !== summary),
+    '\n\n',
+    format,
+  )
   if (format === 'plain') return [title, body].filter(Boolean).join('\n\n')
   return `<details>\n<summary>${title}</summary>\n\n${body}\n\n</details>`
 }
@@ -243,7 +288,10 @@ function writeTable(element: Element, format: CopyFormat): string {
 function writeCell(cell: Element, format: CopyFormat): string {
   const text = writeLine(cell, format)
   if (format === 'plain') return text.replace(/\s*\n\s*/g, ' ').trim()
-  return text.replaceAll('|', String.raw`\|`).replace(/\n+/g, ' ').trim()
+  return text
+    .replaceAll('|', String.raw`\|`)
+    .replace(/\n+/g, ' ')
+    .trim()
 }
 
 // ---- within a line

@@ -11,10 +11,7 @@ export function useMarkdownTheme(): ExpandedTheme {
 }
 
 /** Keeps its identity while texts would be decorated the same. */
-export function useMarkdownDecorationContext(
-  theme: ExpandedTheme,
-  onPreviewLoopback?: (url: string) => void,
-): MarkdownDecorationContext {
+export function useMarkdownDecorationContext(theme: ExpandedTheme, onPreviewLoopback?: (url: string) => void): MarkdownDecorationContext {
   const labels = useMarkdownLabels()
   const codeBlockLineWrap = useUIStore((state) => state.codeBlockLineWrap)
   const tableCellWrap = useUIStore((state) => state.tableCellWrap)

@@ -13,9 +13,13 @@ export function hideFocusRing(): () => void {
   root.setAttribute(mark, '')
   const stopped = new AbortController()
   const listening = { signal: stopped.signal, capture: true }
-  window.addEventListener('keydown', ({ key, target }) => {
-    if (movingKeys.has(key) && (key === 'Tab' || !isTextEntryTarget(target))) root.removeAttribute(mark)
-  }, listening)
+  window.addEventListener(
+    'keydown',
+    ({ key, target }) => {
+      if (movingKeys.has(key) && (key === 'Tab' || !isTextEntryTarget(target))) root.removeAttribute(mark)
+    },
+    listening,
+  )
   for (const type of ['pointerdown', 'popstate']) window.addEventListener(type, () => root.setAttribute(mark, ''), listening)
   return () => {
     stopped.abort()

@@ -29,13 +29,17 @@ export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: C
   const rowHeight = useDeviceInfo().hasCoarsePointer ? 44 : 28
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
   const rows = useMemo(() => {
-    return flattenChangesTree(files.map((file) => ({ path: file.label, file })), closed)
+    return flattenChangesTree(
+      files.map((file) => ({ path: file.label, file })),
+      closed,
+    )
   }, [files, closed])
   const [revealed, setRevealed] = useState(selectedPath)
   if (revealed !== selectedPath) {
     setRevealed(selectedPath)
     const label = files.find(({ path }) => path === selectedPath)?.label
-    if (label && [...closed].some((folder) => label.startsWith(folder))) setClosed(new Set([...closed].filter((folder) => !label.startsWith(folder))))
+    if (label && [...closed].some((folder) => label.startsWith(folder)))
+      setClosed(new Set([...closed].filter((folder) => !label.startsWith(folder))))
   }
 
   const scroller = useRef<HTMLDivElement>(null)
@@ -49,30 +53,51 @@ export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: C
 
   return (
     <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="h-full" className="p-1.5">
-      <div role="list" aria-label={t('diffView.section.files')} className="relative" style={{ height: list.getTotalSize() }} onKeyDown={moveThroughRows}>
+      <div
+        role="list"
+        aria-label={t('diffView.section.files')}
+        className="relative"
+        style={{ height: list.getTotalSize() }}
+        onKeyDown={moveThroughRows}
+      >
         {list.getVirtualItems().map(({ index, start }) => {
           const row = rows[index]!
           const style = { paddingInlineStart: 6 + row.depth * 14 }
           const shared = 'flex h-full w-full items-center gap-1.5 rounded-md pe-1.5 text-start'
           return (
-            <div key={index} role="listitem" aria-setsize={rows.length} aria-posinset={index + 1} className="absolute inset-x-0" style={{ height: rowHeight, top: start }}>
-              {row.kind === 'directory'
-                ? (
-                  <button
-                    type="button"
-                    data-row-main
-                    data-depth={row.depth}
-                    aria-expanded={row.isOpen}
-                    title={row.path}
-                    className={`${shared} text-muted-foreground hover:bg-hover`}
-                    style={style}
-                    onClick={() => setClosed((folders) => toggleSetMember(folders, row.path))}
-                  >
-                    <Icon name={row.isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
-                    <bdi className="truncate">{revealHiddenCharacters(row.label)}</bdi>
-                  </button>
-                )
-                : <FileRow file={row.file.file} directory={directory} depth={row.depth} isSelected={row.file.file.path === selectedPath} className={shared} style={style} onSelect={onSelect} />}
+            <div
+              key={index}
+              role="listitem"
+              aria-setsize={rows.length}
+              aria-posinset={index + 1}
+              className="absolute inset-x-0"
+              style={{ height: rowHeight, top: start }}
+            >
+              {row.kind === 'directory' ? (
+                <button
+                  type="button"
+                  data-row-main
+                  data-depth={row.depth}
+                  aria-expanded={row.isOpen}
+                  title={row.path}
+                  className={`${shared} text-muted-foreground hover:bg-hover`}
+                  style={style}
+                  onClick={() => setClosed((folders) => toggleSetMember(folders, row.path))}
+                >
+                  <Icon name={row.isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
+                  <bdi className="truncate">{revealHiddenCharacters(row.label)}</bdi>
+                </button>
+              ) : (
+                <FileRow
+                  file={row.file.file}
+                  directory={directory}
+                  depth={row.depth}
+                  isSelected={row.file.file.path === selectedPath}
+                  className={shared}
+                  style={style}
+                  onSelect={onSelect}
+                />
+              )}
             </div>
           )
         })}
@@ -81,7 +106,15 @@ export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: C
   )
 }
 
-type FileRowProps = { file: ReviewFile; directory: string; depth: number; isSelected: boolean; className: string; style: object; onSelect: (path: string) => void }
+type FileRowProps = {
+  file: ReviewFile
+  directory: string
+  depth: number
+  isSelected: boolean
+  className: string
+  style: object
+  onSelect: (path: string) => void
+}
 
 function FileRow({ file, directory, depth, isSelected, className, style, onSelect }: FileRowProps) {
   const { path, label, status, lines, isDeleted } = file
@@ -96,10 +129,14 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
       style={style}
       onClick={() => onSelect(path)}
       // Up and down lead from change to change.
-      onFocus={({ currentTarget, relatedTarget }) => void (currentTarget.closest('[role="list"]')?.contains(relatedTarget) && onSelect(path))}
+      onFocus={({ currentTarget, relatedTarget }) =>
+        void (currentTarget.closest('[role="list"]')?.contains(relatedTarget) && onSelect(path))
+      }
     >
       <ChangeIcon path={label} nested={file.change?.nested} />
-      <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{revealHiddenCharacters(changedFileBasename(label))}</bdi>
+      <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>
+        {revealHiddenCharacters(changedFileBasename(label))}
+      </bdi>
       <CommentCount file={file} folder={directory} />
       {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
       <StatusLetter status={status} />
@@ -109,6 +146,9 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
 
 /** As they stand below one another when every folder is open. */
 export function inTreeOrder(files: readonly ReviewFile[]): ReviewFile[] {
-  const rows = flattenChangesTree(files.map((file) => ({ path: file.label, file })), new Set())
+  const rows = flattenChangesTree(
+    files.map((file) => ({ path: file.label, file })),
+    new Set(),
+  )
   return rows.flatMap((row) => (row.kind === 'file' ? row.file.file : []))
 }

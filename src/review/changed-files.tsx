@@ -1,4 +1,15 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type KeyboardEventHandler, type ReactNode, type RefObject } from 'react'
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type KeyboardEventHandler,
+  type ReactNode,
+  type RefObject,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { DiffLayoutToggle } from '../kit/diffs/diff-layout'
 import { useI18n } from '../i18n/i18n-provider'
@@ -66,12 +77,15 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
   }, [list, target, reading.reached])
   const [searches, setSearches] = useState(0)
   const [sought, setSought] = useState<SoughtLine | null>(null)
-  const seek = useCallback((next: SoughtLine | null) => {
-    setSought(next)
-    if (!next?.line) return
-    if (isWide) goToFile(list, next.line.path)
-    else setFileOpen(list, next.line.path, true)
-  }, [list, isWide])
+  const seek = useCallback(
+    (next: SoughtLine | null) => {
+      setSought(next)
+      if (!next?.line) return
+      if (isWide) goToFile(list, next.line.path)
+      else setFileOpen(list, next.line.path, true)
+    },
+    [list, isWide],
+  )
   const search = () => setSearches((count) => count + 1)
   /** Elsewhere in the window these keys search the chat. */
   const onKeyDown = (event: KeyboardEvent) => {
@@ -88,13 +102,14 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
   return (
     // A click on text brings the keys here.
     <div ref={frame} data-review-list tabIndex={-1} className="relative h-full min-h-0 outline-none" onKeyDown={onKeyDown}>
-      {controls && createPortal(
-        <>
-          <IconButton icon="search" label={t('diffView.search.open')} onClick={search} />
-          {canSplit && <LayoutToggle isSplit={isSplit} />}
-        </>,
-        controls,
-      )}
+      {controls &&
+        createPortal(
+          <>
+            <IconButton icon="search" label={t('diffView.search.open')} onClick={search} />
+            {canSplit && <LayoutToggle isSplit={isSplit} />}
+          </>,
+          controls,
+        )}
       {searches > 0 && (
         <DiffSearchBar
           files={listed}
@@ -105,7 +120,12 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
           onClose={closeSearch}
         />
       )}
-      {width > 0 && (isWide ? <OneFile {...{ list, files: listed, reading, sought, place }} /> : <AllFiles {...{ list, files: listed, reading, sought, place, controls }} />)}
+      {width > 0 &&
+        (isWide ? (
+          <OneFile {...{ list, files: listed, reading, sought, place }} />
+        ) : (
+          <AllFiles {...{ list, files: listed, reading, sought, place, controls }} />
+        ))}
     </div>
   )
 }
@@ -138,26 +158,31 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   const isAnyOpen = files.some(({ path }) => isOpen(path))
   return (
     <div className="flex h-full flex-col">
-      {controls && createPortal(
-        <IconButton
-          icon={isAnyOpen ? 'list-unordered' : 'file-list-2'}
-          label={t(isAnyOpen ? 'diffView.actions.foldAll' : 'diffView.actions.unfoldAll')}
-          onClick={() => changeReading(list, { areOthersOpen: !isAnyOpen, openByPath: new Map() })}
-        />,
-        controls,
-      )}
+      {controls &&
+        createPortal(
+          <IconButton
+            icon={isAnyOpen ? 'list-unordered' : 'file-list-2'}
+            label={t(isAnyOpen ? 'diffView.actions.foldAll' : 'diffView.actions.unfoldAll')}
+            onClick={() => changeReading(list, { areOthersOpen: !isAnyOpen, openByPath: new Map() })}
+          />,
+          controls,
+        )}
       <DiffScrollerProvider element={scroller}>
         <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0} onKeyDown={moveFromName}>
-          {drawn.map((part) => ('height' in part ? <div key={`/${part.index}`} style={{ height: part.height }} /> : (
-            <FileSection
-              key={part.file.path}
-              file={part.file}
-              isOpen={isOpen(part.file.path)}
-              isSought={sought?.line?.path === part.file.path}
-              onToggle={toggle}
-              {...place}
-            />
-          )))}
+          {drawn.map((part) =>
+            'height' in part ? (
+              <div key={`/${part.index}`} style={{ height: part.height }} />
+            ) : (
+              <FileSection
+                key={part.file.path}
+                file={part.file}
+                isOpen={isOpen(part.file.path)}
+                isSought={sought?.line?.path === part.file.path}
+                onToggle={toggle}
+                {...place}
+              />
+            ),
+          )}
         </ScrollArea>
         <ScrollToFile place={reading.place} isSought={reading.reached?.path === reading.place?.path} />
         <ShowSoughtLine sought={sought} />
@@ -220,14 +245,18 @@ function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
   }
   return (
     <div className="flex h-full">
-      <TreeColumn><ChangedFilesTree files={files} directory={place.directory} selectedPath={file.path} onSelect={choose} /></TreeColumn>
+      <TreeColumn>
+        <ChangedFilesTree files={files} directory={place.directory} selectedPath={file.path} onSelect={choose} />
+      </TreeColumn>
       <DiffScrollerProvider key={file.path} element={scroller}>
         <ScrollArea scroller={scroller}>
           <FileSection file={file} isOpen isSought={sought?.line?.path === file.path} {...place} />
           {next && (
             <div className="flex justify-center p-4">
               <Button variant="outline" size="sm" title={next.label} className="max-w-full" onClick={goOn}>
-                <span className="truncate">{t('diffView.actions.nextFile', { name: revealHiddenCharacters(changedFileBasename(next.label)) })}</span>
+                <span className="truncate">
+                  {t('diffView.actions.nextFile', { name: revealHiddenCharacters(changedFileBasename(next.label)) })}
+                </span>
                 <Icon name="arrow-down" />
               </Button>
             </div>
@@ -255,8 +284,17 @@ type ScrollAreaProps = {
 function ScrollArea({ scroller, hasRoomBelow = false, onKeyDown, children }: ScrollAreaProps) {
   // With a layer of its own, on an opaque ground, the browser scrolls it without waiting for the page.
   return (
-    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll observeMutations={false} outerClassName="min-h-0 min-w-0 flex-1" className="bg-[var(--panel-ground,var(--surface-background))] will-change-scroll [overflow-anchor:none]">
-      <div onKeyDown={onKeyDown} className={hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16'}>{children}</div>
+    <ScrollableOverlay
+      ref={scroller}
+      disableHorizontal
+      preventOverscroll
+      observeMutations={false}
+      outerClassName="min-h-0 min-w-0 flex-1"
+      className="bg-[var(--panel-ground,var(--surface-background))] will-change-scroll [overflow-anchor:none]"
+    >
+      <div onKeyDown={onKeyDown} className={hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16'}>
+        {children}
+      </div>
     </ScrollableOverlay>
   )
 }

@@ -37,7 +37,11 @@ export function ChangesView({ directory, tab, visible }: SurfacePlace) {
     <div className="flex h-full min-h-0 flex-col">
       <RepositorySelect directory={folder} />
       {/* Nothing that was begun in one folder goes on in another. */}
-      <Changes key={`${getRuntimeKey()} ${folder} ${repository}`} {...{ folder, repository, directory, tab, visible }} hasRepository={!hasNone} />
+      <Changes
+        key={`${getRuntimeKey()} ${folder} ${repository}`}
+        {...{ folder, repository, directory, tab, visible }}
+        hasRepository={!hasNone}
+      />
     </div>
   )
 }
@@ -85,7 +89,11 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   }
   const setScope = (next: ReviewScope) => {
     useUIStore.getState().openContextPanelTab(directory, {
-      mode: 'diff', diffScope: next, stagedDiff: next === 'staged', targetPath: null, targetDirectory: tab.targetDirectory,
+      mode: 'diff',
+      diffScope: next,
+      stagedDiff: next === 'staged',
+      targetPath: null,
+      targetDirectory: tab.targetDirectory,
     })
   }
   const isRepositoryRead = changes !== null || !hasRepository || Boolean(statusError)
@@ -113,11 +121,20 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   }, [isEmpty])
 
   const draw = () => {
-    if (!folder) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('diffView.state.selectSessionDirectory')}</Placeholder>
+    if (!folder)
+      return (
+        <Placeholder icon="folder" title={t('contextPanel.noProject')}>
+          {t('diffView.state.selectSessionDirectory')}
+        </Placeholder>
+      )
     if (scope === 'turn') {
       if (!files) return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
       if (files.length === 0 && turn.failure) {
-        return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={turn.reload}>{turn.failure}</LoadFailure>
+        return (
+          <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={turn.reload}>
+            {turn.failure}
+          </LoadFailure>
+        )
       }
     } else {
       if (!status && statusError) return <UnreadableRepository directory={repository} failure={statusError} />
@@ -126,7 +143,11 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     }
     if (files.length === 0) {
       if (scope === 'branch' || scope === 'commit' || scope === 'pr') {
-        return <Placeholder icon="git-commit" title={t('gitView.empty.cleanTitle')}>{comparison?.emptyText}</Placeholder>
+        return (
+          <Placeholder icon="git-commit" title={t('gitView.empty.cleanTitle')}>
+            {comparison?.emptyText}
+          </Placeholder>
+        )
       }
       const commit = () => {
         useUIStore.getState().showContextSurface(directory, 'git')
@@ -185,8 +206,12 @@ const noFiles: readonly ReviewFile[] = []
 
 /** What a tour through the shown changes is about. */
 const sources = {
-  working: { kind: 'working-tree', scope: 'working' }, staged: { kind: 'working-tree', scope: 'staged' }, turn: null,
-  branch: null, commit: null, pr: null,
+  working: { kind: 'working-tree', scope: 'working' },
+  staged: { kind: 'working-tree', scope: 'staged' },
+  turn: null,
+  branch: null,
+  commit: null,
+  pr: null,
 } as const
 
 type NothingChangedProps = {
@@ -198,9 +223,21 @@ type NothingChangedProps = {
   onCommit: (() => void) | undefined
 }
 
-const emptyTitles = { working: 'diffView.state.cleanTitle', staged: 'diffView.state.nothingStagedTitle', turn: 'gitView.empty.cleanTitle' } as const
-const emptyTexts = { working: 'diffView.state.cleanWorkingTree', staged: 'diffView.state.nothingStaged', turn: 'diffView.state.noLastTurnChanges' } as const
-const leads = { working: 'diffView.actions.showChanged', staged: 'diffView.actions.showStaged', turn: 'diffView.actions.showLastTurn' } as const
+const emptyTitles = {
+  working: 'diffView.state.cleanTitle',
+  staged: 'diffView.state.nothingStagedTitle',
+  turn: 'gitView.empty.cleanTitle',
+} as const
+const emptyTexts = {
+  working: 'diffView.state.cleanWorkingTree',
+  staged: 'diffView.state.nothingStaged',
+  turn: 'diffView.state.noLastTurnChanges',
+} as const
+const leads = {
+  working: 'diffView.actions.showChanged',
+  staged: 'diffView.actions.showStaged',
+  turn: 'diffView.actions.showLastTurn',
+} as const
 
 /** An agent may have staged or committed what it did: the way there is one press. */
 function NothingChanged({ scope, text, counts, onScopeChange, onCommit }: NothingChangedProps) {
@@ -208,9 +245,19 @@ function NothingChanged({ scope, text, counts, onScopeChange, onCommit }: Nothin
   const elsewhere = (['working', 'staged', 'turn'] as const).find((other) => other !== scope && counts[other])
   const action = elsewhere && (
     <>
-      <Button size="sm" variant="outline" onClick={() => onScopeChange(elsewhere)}>{t(leads[elsewhere])}</Button>
-      {elsewhere === 'staged' && onCommit && <Button size="sm" onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
+      <Button size="sm" variant="outline" onClick={() => onScopeChange(elsewhere)}>
+        {t(leads[elsewhere])}
+      </Button>
+      {elsewhere === 'staged' && onCommit && (
+        <Button size="sm" onClick={onCommit}>
+          {t('diffView.actions.commit')}
+        </Button>
+      )}
     </>
   )
-  return <Placeholder icon="git-commit" title={t(emptyTitles[scope])} action={action}>{text}</Placeholder>
+  return (
+    <Placeholder icon="git-commit" title={t(emptyTitles[scope])} action={action}>
+      {text}
+    </Placeholder>
+  )
 }

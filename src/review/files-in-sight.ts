@@ -28,7 +28,12 @@ export function useFilesInSight(
   const headerHeight = useFileHeaderHeight()
   const heightOf = (file: ReviewFile) => headerHeight + (isOpen(file.path) ? estimateHeight(file) : 0)
   const isDrawn = (index: number) => {
-    return files.length <= mostDrawn || (index >= drawn.first && index < drawn.last) || wanted.includes(index) || drawn.kept.has(files[index]!.path)
+    return (
+      files.length <= mostDrawn ||
+      (index >= drawn.first && index < drawn.last) ||
+      wanted.includes(index) ||
+      drawn.kept.has(files[index]!.path)
+    )
   }
   const parts: DrawnFile[] = []
   for (const [index, file] of files.entries()) {
@@ -49,7 +54,8 @@ export function useFilesInSight(
       const part = parts[place]
       if (!part) return files.length
       let { index } = part
-      if ('height' in part) for (let bottom = elements[place]!.getBoundingClientRect().top; (bottom += heightOf(files[index]!)) <= top;) index += 1
+      if ('height' in part)
+        for (let bottom = elements[place]!.getBoundingClientRect().top; (bottom += heightOf(files[index]!)) <= top;) index += 1
       return index
     }
     if (findFile(view.top - nearby) >= drawn.first && findFile(view.bottom + nearby) <= drawn.last) return

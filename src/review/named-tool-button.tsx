@@ -13,7 +13,10 @@ export function NamedToolButton({ icon, name, label, hasRoom, ...props }: NamedT
   return (
     <Tooltip>
       <TooltipTrigger asChild>
-        <Button variant="ghost" size="sm" className="px-2" aria-label={t('common.labelled', { label: name, value: label })} {...props}><Icon name={icon} />{name}</Button>
+        <Button variant="ghost" size="sm" className="px-2" aria-label={t('common.labelled', { label: name, value: label })} {...props}>
+          <Icon name={icon} />
+          {name}
+        </Button>
       </TooltipTrigger>
       <TooltipContent>{label}</TooltipContent>
     </Tooltip>

@@ -38,17 +38,34 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pro
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useWrapsLines()
-  const total = useMemo(() => files.reduce((sum, { lines }) => ({
-    added: sum.added + (lines?.insertions ?? 0), removed: sum.removed + (lines?.deletions ?? 0),
-  }), { added: 0, removed: 0 }), [files])
+  const total = useMemo(
+    () =>
+      files.reduce(
+        (sum, { lines }) => ({
+          added: sum.added + (lines?.insertions ?? 0),
+          removed: sum.removed + (lines?.deletions ?? 0),
+        }),
+        { added: 0, removed: 0 },
+      ),
+    [files],
+  )
   const choices: Choice[] = [
-    { label: t('diffView.actions.hideWhitespace'), isOn: hidesWhitespace, toggle: () => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace) },
+    {
+      label: t('diffView.actions.hideWhitespace'),
+      isOn: hidesWhitespace,
+      toggle: () => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace),
+    },
     { label: t('diffView.actions.wrapLines'), isOn: wrapsLines, toggle: () => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines }) },
   ]
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)
   return (
-    <PanelToolbar ref={frame} role="toolbar" aria-label={t('diffView.toolbar')} className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1">
+    <PanelToolbar
+      ref={frame}
+      role="toolbar"
+      aria-label={t('diffView.toolbar')}
+      className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1"
+    >
       {/* In a narrow panel the buttons stand below. */}
       <span className={`flex h-9 min-w-0 grow items-center gap-1 pointer-coarse:h-10 ${picker ? 'basis-64' : ''}`}>
         <ScopeSelector scope={scope} counts={counts} provider={provider} onScopeChange={onScopeChange} />
@@ -61,7 +78,9 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pro
       <span className="ms-auto flex h-9 items-center gap-1 pointer-coarse:h-10">
         <span ref={controls} className="contents" />
         <ChoicesMenu choices={choices} />
-        {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} hasRoom={width >= leastForNames} />)}
+        {toolbarButtons.map((ToolbarButton, index) => (
+          <ToolbarButton key={index} {...place} hasRoom={width >= leastForNames} />
+        ))}
       </span>
     </PanelToolbar>
   )
@@ -71,9 +90,15 @@ function ChoicesMenu({ choices }: { choices: readonly Choice[] }) {
   const { t } = useI18n()
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger asChild><IconButton icon="equalizer-2" label={t('diffView.actions.choices')} /></DropdownMenuTrigger>
+      <DropdownMenuTrigger asChild>
+        <IconButton icon="equalizer-2" label={t('diffView.actions.choices')} />
+      </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        {choices.map(({ label, isOn, toggle }) => <DropdownMenuCheckboxItem key={label} checked={isOn} onCheckedChange={toggle}>{label}</DropdownMenuCheckboxItem>)}
+        {choices.map(({ label, isOn, toggle }) => (
+          <DropdownMenuCheckboxItem key={label} checked={isOn} onCheckedChange={toggle}>
+            {label}
+          </DropdownMenuCheckboxItem>
+        ))}
       </DropdownMenuContent>
     </DropdownMenu>
   )

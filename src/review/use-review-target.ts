@@ -25,7 +25,15 @@ type Options = {
  * The file that somebody asked for elsewhere in the window, in the first scope that has it. One that has no changes any more is
  * opened itself. Each request is answered once.
  */
-export function useReviewTarget({ directory, folder, isVisible, scope: shown, lists, isComplete, showScope }: Options): ReviewTarget | null {
+export function useReviewTarget({
+  directory,
+  folder,
+  isVisible,
+  scope: shown,
+  lists,
+  isComplete,
+  showScope,
+}: Options): ReviewTarget | null {
   const pending = useUIStore(({ pendingDiff }) => pendingDiff)
   const request = isVisible && pending && normalizePath(pending.directory) === normalizePath(directory) ? pending : null
   const [answer, setAnswer] = useState<{ request: object; scope: ReviewScope; target: ReviewTarget } | null>(null)

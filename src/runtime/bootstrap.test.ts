@@ -8,7 +8,10 @@ import { getRuntimeUrls } from './urls'
 type Injected = Partial<Record<HostGlobal, unknown>>
 
 let injected: Injected = {}
-const { reconnect, keepRoute } = vi.hoisted(() => ({ reconnect: vi.fn((_hostId: string): Promise<void> => Promise.resolve()), keepRoute: vi.fn() }))
+const { reconnect, keepRoute } = vi.hoisted(() => ({
+  reconnect: vi.fn((_hostId: string): Promise<void> => Promise.resolve()),
+  keepRoute: vi.fn(),
+}))
 vi.mock('./hosts/reconnect-relay-host', () => ({ reconnectRelayHost: reconnect }))
 vi.mock('./hosts/keep-route', () => ({ keepRoute }))
 
@@ -62,7 +65,8 @@ test.each<[string, Injected, string, string | undefined]>([
 
 test('in client mode nobody else is taken for the server that does not answer', () => {
   start({
-    __MORVALEN_DESKTOP__: {}, __MORVALEN_API_BASE_URL__: 'http://localhost:4780',
+    __MORVALEN_DESKTOP__: {},
+    __MORVALEN_API_BASE_URL__: 'http://localhost:4780',
     __MORVALEN_DESKTOP_BOOT_OUTCOME__: { target: 'remote', status: 'unreachable', hostId: 'h2', url: 'https://away.test' },
   })
   expect([getRuntimeKey(), getRuntimeUrls().api('/api')]).toEqual(['disconnected', 'http://127.0.0.1:1/api'])

@@ -104,7 +104,10 @@ async function startInitialReconnect(hostId: string, isExplicit: boolean): Promi
     clearTimeout(timer)
   }
   opencodeClient.reconnectToRuntimeBaseUrl()
-  void import('./hosts/keep-route').then(({ keepRoute }) => keepRoute(quietStart), () => {})
+  void import('./hosts/keep-route').then(
+    ({ keepRoute }) => keepRoute(quietStart),
+    () => {},
+  )
 }
 
 async function reconnect(hostId: string): Promise<void> {

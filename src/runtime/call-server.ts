@@ -16,7 +16,10 @@ export class ServerCallError extends Error {
   }
 }
 
-export type ServerCall = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal' | 'keepalive' | 'priority' | 'isRepeatable'> & {
+export type ServerCall = Pick<
+  RuntimeFetchOptions,
+  'method' | 'query' | 'directory' | 'signal' | 'keepalive' | 'priority' | 'isRepeatable'
+> & {
   body?: unknown
 }
 

@@ -15,8 +15,10 @@ export function recordConnectionDebug(event: string, details: Details = {}): voi
 
 /** A line for each entry, the newest last. */
 export function describeConnectionLog(): string {
-  return entries.map(({ at, event, details }) => {
-    const told = Object.entries(details).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))
-    return [new Date(at).toISOString(), event, ...told].join(' ')
-  }).join('\n')
+  return entries
+    .map(({ at, event, details }) => {
+      const told = Object.entries(details).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))
+      return [new Date(at).toISOString(), event, ...told].join(' ')
+    })
+    .join('\n')
 }

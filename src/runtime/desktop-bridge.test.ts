@@ -23,12 +23,27 @@ const host = { hostId: 'h', url: 'https://h.test' }
 
 test.each([
   [{ target: 'local', status: 'ok' }, { screen: 'main' }],
-  [{ target: 'local', status: 'unreachable', localAvailable: false }, { screen: 'chooser', localAvailable: false }],
+  [
+    { target: 'local', status: 'unreachable', localAvailable: false },
+    { screen: 'chooser', localAvailable: false },
+  ],
   [{ target: null, status: 'not-configured', localAvailable: true }, { screen: 'chooser' }],
-  [{ target: 'remote', status: 'ok', ...host }, { screen: 'main', ...host }],
-  [{ target: 'remote', status: 'unreachable', ...host }, { screen: 'recovery', variant: 'remote-unreachable', ...host }],
-  [{ target: 'remote', status: 'wrong-service', ...host }, { screen: 'recovery', variant: 'remote-wrong-service', ...host }],
-  [{ target: 'remote', status: 'missing', hostId: 'h' }, { screen: 'recovery', variant: 'remote-missing', hostId: 'h' }],
+  [
+    { target: 'remote', status: 'ok', ...host },
+    { screen: 'main', ...host },
+  ],
+  [
+    { target: 'remote', status: 'unreachable', ...host },
+    { screen: 'recovery', variant: 'remote-unreachable', ...host },
+  ],
+  [
+    { target: 'remote', status: 'wrong-service', ...host },
+    { screen: 'recovery', variant: 'remote-wrong-service', ...host },
+  ],
+  [
+    { target: 'remote', status: 'missing', hostId: 'h' },
+    { screen: 'recovery', variant: 'remote-missing', hostId: 'h' },
+  ],
   [{ target: 'remote', status: 'ok', hostId: 'h' }, 'malformed'],
   [{ target: 'remote', status: 'not-configured', ...host }, 'malformed'],
   [{ target: 'local', status: 'incompatible' }, 'malformed'],
@@ -64,7 +79,10 @@ function installBridge(bridge: Record<string, unknown>): void {
 
 test.each([
   ['/a', { success: true, path: '/a' }],
-  [{ path: '/a', outsideFileGrant: 'g' }, { success: true, path: '/a', outsideFileGrant: 'g' }],
+  [
+    { path: '/a', outsideFileGrant: 'g' },
+    { success: true, path: '/a', outsideFileGrant: 'g' },
+  ],
   [{ path: '' }, { success: false, error: 'File selection cancelled' }],
   [null, { success: false, error: 'File selection cancelled' }],
 ])('a file dialog that answers %j gives %j', async (answer, expected) => {
@@ -95,6 +113,9 @@ test('an update reports its progress, fails as the shell does and stops listenin
   })
   const reported: unknown[] = []
   await expect(downloadAndInstallDesktopUpdate((progress) => reported.push(progress))).rejects.toThrow('disk full')
-  expect(reported).toEqual([{ downloaded: 0, total: 10 }, { downloaded: 4, total: 10 }])
+  expect(reported).toEqual([
+    { downloaded: 0, total: 10 },
+    { downloaded: 4, total: 10 },
+  ])
   expect(unlisten).toHaveBeenCalledOnce()
 })

@@ -136,9 +136,15 @@ export async function pickDesktopDirectory(title: string, defaultPath?: string):
 /** Elsewhere a page has a field for files. */
 export const hasDesktopFilePicker = () => isDesktopLocalRuntime() && typeof getDesktopBridge()?.openDialog === 'function'
 
-export async function pickDesktopFile(
-  { title, filters, defaultPath }: { title: string; filters?: DesktopFileFilter[]; defaultPath?: string },
-): Promise<PickedFile> {
+export async function pickDesktopFile({
+  title,
+  filters,
+  defaultPath,
+}: {
+  title: string
+  filters?: DesktopFileFilter[]
+  defaultPath?: string
+}): Promise<PickedFile> {
   const bridge = isDesktopLocalRuntime() ? getDesktopBridge() : null
   if (typeof bridge?.openDialog !== 'function') return { success: false, error: 'Native file picker not available' }
   try {
@@ -226,7 +232,10 @@ export async function getDesktopInstalledApps(names: string[], force = false): P
     if (answer.supported === false) return { ...noApps, success: true }
     if (!Array.isArray(answer.apps)) return noApps
     return {
-      apps: answer.apps.filter(isRecord).map(readInstalledApp).filter(({ name }) => name !== ''),
+      apps: answer.apps
+        .filter(isRecord)
+        .map(readInstalledApp)
+        .filter(({ name }) => name !== ''),
       success: true,
       hasCache: answer.hasCache === true,
       isCacheStale: answer.isCacheStale === true,

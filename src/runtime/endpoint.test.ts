@@ -143,7 +143,9 @@ test('another way to the same server: what runs ends on the old one, what hangs 
   vi.useRealTimers()
   await client.server.info().catch(() => {})
   expect(asked.filter((url) => !url.includes('url-token'))).toEqual([
-    'relay /api/slow', 'http://192.168.1.7:4780/api/slow', 'http://192.168.1.7:4780/api/info',
+    'relay /api/slow',
+    'http://192.168.1.7:4780/api/slow',
+    'http://192.168.1.7:4780/api/info',
   ])
   expect([getRuntimeKey(), runtime.isCurrent(), getRelayTunnel()]).toEqual(['host:one', true, null])
   expect(tunnel.closeWhenIdle).toHaveBeenCalledOnce()

@@ -52,7 +52,10 @@ function makeRoom(): void {
 }
 
 function forget(path: string): void {
-  held.get(path)?.url.then((url) => URL.revokeObjectURL(url), () => {})
+  held.get(path)?.url.then(
+    (url) => URL.revokeObjectURL(url),
+    () => {},
+  )
   held.delete(path)
 }
 

@@ -14,7 +14,11 @@ let reconnecting: Promise<void> | undefined
 const isConnectionLost = (error: unknown) => ['InvalidStateError', 'UnknownError'].includes((error as DOMException).name)
 
 /** Does what has failed because of `error`, once there is a connection again. */
-export async function attemptAnew<Result>(error: unknown, goOnWith: (factory: IDBFactory) => void, attempt: () => Promise<Result>): Promise<Result> {
+export async function attemptAnew<Result>(
+  error: unknown,
+  goOnWith: (factory: IDBFactory) => void,
+  attempt: () => Promise<Result>,
+): Promise<Result> {
   let reason = error
   for (const delay of pauses) {
     if (!isConnectionLost(reason) || framesLeft === 0) break

@@ -8,7 +8,13 @@ afterEach(() => {
 })
 
 const mouse: DeviceFacts = {
-  width: 1440, height: 900, coarsePointer: false, noHover: false, touchPoints: 0, isDesktopHost: false, isMobileSurface: false,
+  width: 1440,
+  height: 900,
+  coarsePointer: false,
+  noHover: false,
+  touchPoints: 0,
+  isDesktopHost: false,
+  isMobileSurface: false,
 }
 const touch: DeviceFacts = { ...mouse, coarsePointer: true, noHover: true, touchPoints: 5 }
 

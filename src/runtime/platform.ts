@@ -139,12 +139,14 @@ export function classifyDevice(facts: DeviceFacts): DeviceInfo {
   const deviceType = isDesktopHost
     ? 'desktop'
     : facts.isMobileSurface && hasTouchInput
-      ? isTabletSize ? 'tablet' : 'mobile'
-      : facts.isMobileSurface || (hasTouchInput && isPhoneWidth)
-      ? 'mobile'
-      : hasTouchInput && (isTabletWidth || isExplicitTablet)
+      ? isTabletSize
         ? 'tablet'
-        : 'desktop'
+        : 'mobile'
+      : facts.isMobileSurface || (hasTouchInput && isPhoneWidth)
+        ? 'mobile'
+        : hasTouchInput && (isTabletWidth || isExplicitTablet)
+          ? 'tablet'
+          : 'desktop'
   const reached = (Object.keys(breakpoints) as Breakpoint[]).filter((name) => width >= breakpoints[name])
   return {
     isMobile: deviceType === 'mobile',

@@ -109,9 +109,27 @@ test('query and directory go along, and what cannot travel in a header is encode
 
 test.each([
   [{ 'x-opencode-directory': '/home/100% sure' }, undefined],
-  [{ 'X-OpenCode-Directory': '/家' }, [['X-OpenCode-Directory', '%2F%E5%AE%B6'], ['x-opencode-directory-encoding', 'uri']]],
-  [{ 'x-opencode-directory': '/trailing ' }, [['x-opencode-directory', '%2Ftrailing%20'], ['x-opencode-directory-encoding', 'uri']]],
-  [{ 'x-note': 'é', accept: '*/*' }, [['x-note', '%C3%A9'], ['accept', '*/*']]],
+  [
+    { 'X-OpenCode-Directory': '/家' },
+    [
+      ['X-OpenCode-Directory', '%2F%E5%AE%B6'],
+      ['x-opencode-directory-encoding', 'uri'],
+    ],
+  ],
+  [
+    { 'x-opencode-directory': '/trailing ' },
+    [
+      ['x-opencode-directory', '%2Ftrailing%20'],
+      ['x-opencode-directory-encoding', 'uri'],
+    ],
+  ],
+  [
+    { 'x-note': 'é', accept: '*/*' },
+    [
+      ['x-note', '%C3%A9'],
+      ['accept', '*/*'],
+    ],
+  ],
   [undefined, undefined],
 ])('header values %j become %j', (headers, expected) => {
   expect(encodeRequestHeaderValues(headers)).toEqual(expected)
@@ -159,7 +177,12 @@ test("code that calls the browser's fetch reaches the server too, and no one els
 
 test.each([
   ['', () => {}],
-  [', also when the browser has no room to keep it', () => { throw new DOMException('Full', 'QuotaExceededError') }],
+  [
+    ', also when the browser has no room to keep it',
+    () => {
+      throw new DOMException('Full', 'QuotaExceededError')
+    },
+  ],
 ])('the key that belongs to the cookie of the page goes with each call to its server, and to no other one%s', async (_when, refuse) => {
   const stored = new Map([['mv.access.window-key', 'of a former sign-in']])
   vi.stubGlobal('location', new URL('https://page.test/'))

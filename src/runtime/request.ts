@@ -31,12 +31,13 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
   const address = appendQuery(appendQuery(addressOf(target), query), directoryQuery(target, query, directory))
   const request = target instanceof Request ? await readdress(target, address) : null
   const first = findRoute(address, request !== null)
-  const headersFor = ({ isRuntime }: Route) => mergeHeaders(
-    directory ? { 'x-opencode-directory': directory } : undefined,
-    init.headers,
-    request?.headers,
-    isRuntime ? runtimeHeaders() : undefined,
-  )
+  const headersFor = ({ isRuntime }: Route) =>
+    mergeHeaders(
+      directory ? { 'x-opencode-directory': directory } : undefined,
+      init.headers,
+      request?.headers,
+      isRuntime ? runtimeHeaders() : undefined,
+    )
   const method = (init.method ?? request?.method ?? 'GET').toUpperCase()
 
   const send = async (signal = init.signal) => {
@@ -53,7 +54,11 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
     recordRequestStatus(route.address, response.status, route.isRuntime)
     return response
   }
-  const sendAgain = () => import('./repeatable-changes').then((module) => module.sendRepeatableChange(send, init), () => send())
+  const sendAgain = () =>
+    import('./repeatable-changes').then(
+      (module) => module.sendRepeatableChange(send, init),
+      () => send(),
+    )
   if (!isRead(method)) return sendWrite(isRepeatable ? sendAgain : send)
   const read = () => (first.isRuntime ? sendWaitingRead(send, init.signal ?? request?.signal) : send())
   return init.signal || request ? read() : shareRead(`${method} ${first.address} ${JSON.stringify(headersFor(first))}`, read)
@@ -148,7 +153,16 @@ async function readdress(request: Request, address: string): Promise<Request> {
   const { method, credentials, cache, redirect, referrerPolicy, integrity, keepalive, signal } = request
   const body = isRead(method) ? undefined : await request.arrayBuffer()
   return new Request(address, {
-    method, credentials, cache, redirect, referrerPolicy, integrity, keepalive, signal, body, headers: request.headers,
+    method,
+    credentials,
+    cache,
+    redirect,
+    referrerPolicy,
+    integrity,
+    keepalive,
+    signal,
+    body,
+    headers: request.headers,
   })
 }
 

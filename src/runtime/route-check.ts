@@ -7,11 +7,13 @@ let check: Promise<unknown> | null = null
  * sent there.
  */
 export function holdRequests(until: Promise<unknown>): void {
-  const own: Promise<unknown> = until.catch(() => {}).then(() => {
-    // Callers that waited for a check that was given up wait for the next one.
-    if (check !== own) return check
-    check = null
-  })
+  const own: Promise<unknown> = until
+    .catch(() => {})
+    .then(() => {
+      // Callers that waited for a check that was given up wait for the next one.
+      if (check !== own) return check
+      check = null
+    })
   check = own
 }
 

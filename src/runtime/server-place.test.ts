@@ -23,8 +23,20 @@ test.each<[string, page: string, state: Partial<RuntimeState>, globals: Partial<
   ['a port that ssh forwards', 'http://localhost:4780', { apiBaseUrl: 'http://127.0.0.1:9000', sshForwarded: true }, {}, false],
   ['the desktop’s own server', 'morvalen-ui://app', { apiBaseUrl: 'http://localhost:4780' }, { __MORVALEN_LOCAL_ORIGIN__: local }, true],
   ['another port beside it', 'morvalen-ui://app', { apiBaseUrl: 'http://localhost:9000' }, { __MORVALEN_LOCAL_ORIGIN__: local }, false],
-  ['the desktop without a server of its own', 'morvalen-ui://app', { apiBaseUrl: 'http://localhost:9000' }, { __MORVALEN_DESKTOP__: {} }, false],
-  ['the desktop’s page behind the relay', local, { apiBaseUrl: local, runtimeKey: 'host:a', relayTunnel }, { __MORVALEN_LOCAL_ORIGIN__: local }, false],
+  [
+    'the desktop without a server of its own',
+    'morvalen-ui://app',
+    { apiBaseUrl: 'http://localhost:9000' },
+    { __MORVALEN_DESKTOP__: {} },
+    false,
+  ],
+  [
+    'the desktop’s page behind the relay',
+    local,
+    { apiBaseUrl: local, runtimeKey: 'host:a', relayTunnel },
+    { __MORVALEN_LOCAL_ORIGIN__: local },
+    false,
+  ],
   ['a phone, whose page has a name of its own', 'https://localhost', {}, { Capacitor: phone }, false],
 ])('%s', (_name, page, state, globals, expected) => {
   vi.stubGlobal('location', new URL(page))

@@ -23,10 +23,5 @@ export function isServerOnThisDevice(): boolean {
 function isSameServer(one: URL, other: URL): boolean {
   if (one.origin === other.origin && one.origin !== 'null') return true
   const portOf = ({ port, protocol }: URL) => port || (protocol === 'https:' ? '443' : '80')
-  return (
-    one.protocol === other.protocol &&
-    portOf(one) === portOf(other) &&
-    isLoopbackHost(one.hostname) &&
-    isLoopbackHost(other.hostname)
-  )
+  return one.protocol === other.protocol && portOf(one) === portOf(other) && isLoopbackHost(one.hostname) && isLoopbackHost(other.hostname)
 }

@@ -49,9 +49,15 @@ test('the refusal of a server that the window has left says nothing about the ne
 })
 
 test('a window whose token has ended by the sign-in of another one takes the newer token, and is not locked', async () => {
-  const shell = installDesktopShell({ hosts: [{ id: 'desk', label: 'Desk', url: 'https://one.test', clientToken: 'newer' }], defaultHostId: 'desk' })
-  vi.stubGlobal('fetch', async (_address: string, init?: RequestInit) =>
-    new Response('{}', { status: new Headers(init?.headers).get('authorization') === 'Bearer newer' ? 200 : 401 }))
+  const shell = installDesktopShell({
+    hosts: [{ id: 'desk', label: 'Desk', url: 'https://one.test', clientToken: 'newer' }],
+    defaultHostId: 'desk',
+  })
+  vi.stubGlobal(
+    'fetch',
+    async (_address: string, init?: RequestInit) =>
+      new Response('{}', { status: new Headers(init?.headers).get('authorization') === 'Bearer newer' ? 200 : 401 }),
+  )
   setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', runtimeKey: 'host:desk', clientToken: 'older' })
   await checkSessionAuth()
   expect([state(), (await runtimeFetch('/api/config')).status]).toEqual(['ok', 200])

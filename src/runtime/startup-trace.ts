@@ -42,11 +42,7 @@ export function recordStartupTrace(name: string, data?: Record<string, unknown>)
 }
 
 /** Runs a step between the marks "<name>:start" and "<name>:end" or "<name>:error". */
-export async function traceStartupStep<Result>(
-  name: string,
-  step: () => Promise<Result>,
-  data?: Record<string, unknown>,
-): Promise<Result> {
+export async function traceStartupStep<Result>(name: string, step: () => Promise<Result>, data?: Record<string, unknown>): Promise<Result> {
   const start = now()
   recordStartupTrace(`${name}:start`, data)
   try {

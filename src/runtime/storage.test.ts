@@ -60,10 +60,13 @@ test('many changes in one task cost one write, and reading never waits for it', 
 })
 
 test.each([
-  ['the page is hidden', () => {
-    page.visibilityState = 'hidden'
-    page.dispatchEvent(new Event('visibilitychange'))
-  }],
+  [
+    'the page is hidden',
+    () => {
+      page.visibilityState = 'hidden'
+      page.dispatchEvent(new Event('visibilitychange'))
+    },
+  ],
   ['the page is frozen', () => page.dispatchEvent(new Event('freeze'))],
   ['the page goes away', () => window.dispatchEvent(new Event('pagehide'))],
 ])('nothing is lost when %s', (_, leave) => {

@@ -1,18 +1,38 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { reloadOnSurfaceChange, resolveAndStoreSurface, resolveSurface, settingsClientKind } from './surface'
 
-type Page = { width?: number; screenWidth?: number; screenHeight?: number; touch?: boolean; touchOnly?: boolean; address?: string; host?: Record<string, unknown> }
+type Page = {
+  width?: number
+  screenWidth?: number
+  screenHeight?: number
+  touch?: boolean
+  touchOnly?: boolean
+  address?: string
+  host?: Record<string, unknown>
+}
 
 const phone = { Capacitor: { isNativePlatform: () => true } }
 const desktopShell = { __MORVALEN_DESKTOP__: {} }
 const editor = { __VSCODE_CONFIG__: {} }
 
-function openPage({ width = 1200, screenWidth = 1200, screenHeight = 768, touch = false, touchOnly = false, address = '', host = {} }: Page) {
+function openPage({
+  width = 1200,
+  screenWidth = 1200,
+  screenHeight = 768,
+  touch = false,
+  touchOnly = false,
+  address = '',
+  host = {},
+}: Page) {
   const location = { search: address, reload: vi.fn() }
   const window = Object.assign(new EventTarget(), { innerWidth: width, location })
   const globals = {
-    window, location, screen: { width: screenWidth, height: screenHeight }, navigator: { maxTouchPoints: touch ? 5 : 0 },
-    matchMedia: () => ({ matches: touchOnly }), ...host,
+    window,
+    location,
+    screen: { width: screenWidth, height: screenHeight },
+    navigator: { maxTouchPoints: touch ? 5 : 0 },
+    matchMedia: () => ({ matches: touchOnly }),
+    ...host,
   }
   for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value)
   return window
@@ -29,7 +49,12 @@ test.each<[string, Page, string, string]>([
   ['a narrow window with a mouse', { width: 500 }, 'desktop', 'web'],
   ['a phone', { width: 400, screenWidth: 400, touch: true }, 'mobile', 'mobile'],
   ['a phone in landscape whose screen is narrow', { width: 900, screenWidth: 768, touch: true }, 'mobile', 'mobile'],
-  ['a phone whose screen turns with it', { width: 844, screenWidth: 844, screenHeight: 390, touch: true, touchOnly: true }, 'mobile', 'mobile'],
+  [
+    'a phone whose screen turns with it',
+    { width: 844, screenWidth: 844, screenHeight: 390, touch: true, touchOnly: true },
+    'mobile',
+    'mobile',
+  ],
   ['a tablet held sideways', { width: 1024, screenWidth: 1024, touch: true, touchOnly: true }, 'desktop', 'web'],
   ['a laptop with a low touch screen', { width: 1366, screenWidth: 1366, touch: true }, 'desktop', 'web'],
   ['a phone that asks for the full surface', { width: 400, touch: true, address: '?surface=desktop' }, 'desktop', 'web'],
@@ -46,7 +71,10 @@ test.each<[string, Page, string, string]>([
 
 test('a touch laptop loads the page again shortly after its window became narrow, unless told what to show', () => {
   vi.useFakeTimers()
-  for (const [address, reloads] of [['', 1], ['?surface=desktop', 0]] as const) {
+  for (const [address, reloads] of [
+    ['', 1],
+    ['?surface=desktop', 0],
+  ] as const) {
     const window = openPage({ touch: true, address })
     resolveAndStoreSurface()
     const stop = reloadOnSurfaceChange()

@@ -1,8 +1,4 @@
-import {
-  isSameRuntimeEndpoint,
-  onRuntimeEndpointChanged,
-  type RuntimeSwitchNotice,
-} from './endpoint'
+import { isSameRuntimeEndpoint, onRuntimeEndpointChanged, type RuntimeSwitchNotice } from './endpoint'
 
 /** What happens when the window moves to another server, in this order. */
 const resetOrder = [

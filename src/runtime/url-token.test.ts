@@ -16,7 +16,10 @@ let answer: () => Response
 beforeEach(async () => {
   vi.useFakeTimers()
   answer = () => Response.json({ token: `token ${(minted += 1)}`, expiresAt: Date.now() + hour })
-  vi.stubGlobal('fetch', vi.fn(async () => answer()))
+  vi.stubGlobal(
+    'fetch',
+    vi.fn(async () => answer()),
+  )
   setRuntimeEndpoint({ apiBaseUrl: 'https://server.test', clientToken: 'client token' })
   await ensureRealtimeAuthToken()
   clearRuntimeUrlToken()

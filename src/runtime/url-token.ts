@@ -101,7 +101,9 @@ export async function mintRuntimeUrlToken(apiBaseUrl: string, scope?: string): P
       headers: { ...headers, ...(clientToken && { Authorization: `Bearer ${clientToken}` }), ...windowHeaders(base, relayTunnel !== null) },
       signal: AbortSignal.timeout(longestAnswer),
     }
-    return relayTunnel ? relayTunnel.fetch(path, request) : platformFetch(joinServerPath(base, path), { ...request, credentials: 'include' })
+    return relayTunnel
+      ? relayTunnel.fetch(path, request)
+      : platformFetch(joinServerPath(base, path), { ...request, credentials: 'include' })
   }
   const response = await ask(apiBaseUrl).catch((error: unknown) => {
     if (error instanceof DOMException && error.name === 'TimeoutError') return ask()
@@ -137,7 +139,12 @@ function announceServer(origin: string): Promise<void> {
   const body = JSON.stringify({ url: apiBaseUrl, headers } satisfies ProxiedServer)
   const text = origin + body
   if (announced.text === text) return announced.done
-  const request = { method: 'POST', credentials: 'include', headers: { 'content-type': 'application/json', ...windowHeaders(origin) }, body } as const
+  const request = {
+    method: 'POST',
+    credentials: 'include',
+    headers: { 'content-type': 'application/json', ...windowHeaders(origin) },
+    body,
+  } as const
   const done = platformFetch(origin + proxiedServersPath, request).then(
     ({ ok }) => {
       if (!ok) forget()
@@ -166,7 +173,11 @@ export function ensureLocalRuntimeUrlToken(origin: string): Promise<string> {
 }
 
 async function mintLocalToken(origin: string, isStale: () => boolean): Promise<string> {
-  const response = await platformFetch(`${origin}/auth/url-token`, { method: 'POST', credentials: 'include', headers: windowHeaders(origin) })
+  const response = await platformFetch(`${origin}/auth/url-token`, {
+    method: 'POST',
+    credentials: 'include',
+    headers: windowHeaders(origin),
+  })
   if (!response.ok) {
     if (!isStale()) local = { ...none, origin: '' }
     throw new Error(`Failed to mint local runtime URL auth token (${response.status})`)

@@ -16,7 +16,10 @@ async function sendUntilRenewed(send: Send, usual: number, size: number): Promis
   const until = Date.now() + usual + (size / slowestUpload) * 1000
   let timer: ReturnType<typeof setTimeout> | undefined
   const renew = () => {
-    timer ??= setTimeout(() => givenUp.abort(new LostWayError('The way to the server was lost before it answered')), Math.max(0, until - Date.now()))
+    timer ??= setTimeout(
+      () => givenUp.abort(new LostWayError('The way to the server was lost before it answered')),
+      Math.max(0, until - Date.now()),
+    )
   }
   waitingRequests.add(renew)
   try {

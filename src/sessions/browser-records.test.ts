@@ -29,11 +29,16 @@ async function openWindow(runtimeKey = 'here') {
   }
 }
 
-const session = (id: string, updated = 1) => ({
-  id, title: id, directory: '/p', projectID: 'p', cost: 0,
-  tokens: { input: 1, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
-  time: { created: 1, updated },
-}) satisfies SessionRecord
+const session = (id: string, updated = 1) =>
+  ({
+    id,
+    title: id,
+    directory: '/p',
+    projectID: 'p',
+    cost: 0,
+    tokens: { input: 1, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
+    time: { created: 1, updated },
+  }) satisfies SessionRecord
 
 test('drafts of several windows lie beside each other, the oldest make room', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 1 })
@@ -114,7 +119,11 @@ test('of a list that is too long for the browser the sessions used last are kept
     if (value.length > 30_000) throw new Error('QuotaExceededError')
     setItem(key, value)
   }
-  page.writeDirectoryCache('/p', 'sessions', Array.from({ length: 900 }, (_, index) => session(`s${index}`, index)))
+  page.writeDirectoryCache(
+    '/p',
+    'sessions',
+    Array.from({ length: 900 }, (_, index) => session(`s${index}`, index)),
+  )
   page.flushPendingSessionWrites()
   const { sessions } = page.readDirectoryCache('/p')
   expect([sessions?.length, sessions?.[0]?.id, sessions?.at(-1)?.id]).toEqual([50, 's850', 's899'])

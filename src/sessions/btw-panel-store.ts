@@ -32,7 +32,10 @@ const unfoldedKey = 'mv.sessions.sideConversations'
 
 function readOpenPanels(): Record<string, BtwPanelState> {
   const read = (key: string, state: BtwPanelState) => {
-    return (readText(key, 'sessionStorage') ?? '').split(' ').filter(Boolean).map((id) => [id, state] as const)
+    return (readText(key, 'sessionStorage') ?? '')
+      .split(' ')
+      .filter(Boolean)
+      .map((id) => [id, state] as const)
   }
   return Object.fromEntries([...read(unfoldedKey, { collapsed: false }), ...read(begunKey, { pending: true, collapsed: false })])
 }

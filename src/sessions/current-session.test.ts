@@ -44,14 +44,19 @@ const list = (id: string, directory: string) => {
 
 test('the window leaves a worktree with its last session, and no sooner', () => {
   useProjectsStore.setState({ projects: [{ id: 'harbor', path: '/harbor' }] as ProjectRecord[] })
-  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/harbor', [{ path: '/trees/retry', projectDirectory: '/harbor' } as WorktreeRecord]]]) })
+  useSessionUiStore.setState({
+    availableWorktreesByProject: new Map([['/harbor', [{ path: '/trees/retry', projectDirectory: '/harbor' } as WorktreeRecord]]]),
+  })
   for (const id of ['one', 'two']) list(id, '/trees/retry')
   const left = ['one', 'two'].map((id) => {
     setCurrentSession(id, '/trees/retry')
     applyArchivedSessions([{ id, archivedAt: 5 }])
     return [useSessionUiStore.getState().currentSessionId, useDirectoryStore.getState().currentDirectory]
   })
-  expect(left).toEqual([[null, '/trees/retry'], [null, '/harbor']])
+  expect(left).toEqual([
+    [null, '/trees/retry'],
+    [null, '/harbor'],
+  ])
 })
 
 test('a window that comes back to a server shows the same chat, or the same draft', () => {
@@ -103,7 +108,12 @@ test('of several sources the most reliable one counts, and a disagreement is tol
 
 test('a new session begins in the project of the one on screen, though another device has removed its worktree', () => {
   useProjectsStore.setState({ projects: [{ id: 'p', path: '/p' }], activeProjectId: 'p' })
-  useGlobalSessions.getState().upsertSession({ id: 's', directory: '/trees/gone', project: { id: 'own', worktree: '/p' }, time: { archived: 1 } } as unknown as SessionRecord)
+  useGlobalSessions.getState().upsertSession({
+    id: 's',
+    directory: '/trees/gone',
+    project: { id: 'own', worktree: '/p' },
+    time: { archived: 1 },
+  } as unknown as SessionRecord)
   setCurrentSession('s', '/trees/gone')
   openNewSessionDraft(wishOfNewSession())
   expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride: '/p' })

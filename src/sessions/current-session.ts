@@ -8,7 +8,10 @@ import { useDirectoryStore } from './directories/directory-store'
 import { findProjectForDirectory } from './projects/find-project'
 import { useProjectsStore } from './projects/projects-store'
 import {
-  findSessionDirectory, getAuthoritativeSessionDirectory, getUnconfirmedSession, setUnconfirmedSession,
+  findSessionDirectory,
+  getAuthoritativeSessionDirectory,
+  getUnconfirmedSession,
+  setUnconfirmedSession,
 } from './directories/session-directory'
 import { changeRuntimeMemory, writePersistedSession } from './session-memory'
 import { useSessionUiStore } from './session-ui-store'

@@ -10,7 +10,10 @@ test.each([
   [withCode(new Error('session directory is unknown'), 'folder-unknown'), expect.stringMatching(/folder .* is not known\./)],
   [new OpenCodeApiError('session.fork', 'There is no such message', { status: 404 }), 'There is no such message'],
   [new ServerCallError('fatal: example.org: Connection timed out', 500), 'fatal: example.org: Connection timed out'],
-  [new ServerCallError('The branch "a" is checked out in /b.', 409, 'branch_in_use', { branch: 'a', folder: '/b' }), 'The branch “a” is checked out in /b.'],
+  [
+    new ServerCallError('The branch "a" is checked out in /b.', 409, 'branch_in_use', { branch: 'a', folder: '/b' }),
+    'The branch “a” is checked out in /b.',
+  ],
   [new Error('Moved', { cause: new ServerCallError('Whatever', 409, 'changed') }), expect.stringMatching(/changed meanwhile/)],
   [new ServerCallError('This has no text.', 409, 'toString'), 'This has no text.'],
   [undefined, undefined],

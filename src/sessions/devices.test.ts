@@ -127,9 +127,12 @@ test('a window that comes back to its session stays there, whatever another devi
 
 const folders = ({ useSessionFoldersStore }: Page) => {
   const { foldersMap, collapsedFolderIds } = useSessionFoldersStore.getState()
-  return Object.entries(foldersMap).map(([scope, list]) => [scope, ...list.map(({ id, name, sessionIds }) => {
-    return [name, ...sessionIds, ...(collapsedFolderIds.has(id) ? ['-'] : [])].join(' ')
-  })])
+  return Object.entries(foldersMap).map(([scope, list]) => [
+    scope,
+    ...list.map(({ id, name, sessionIds }) => {
+      return [name, ...sessionIds, ...(collapsedFolderIds.has(id) ? ['-'] : [])].join(' ')
+    }),
+  ])
 }
 
 /** Changes of folders are sent a moment later. */
@@ -170,7 +173,11 @@ test('windows join their session folders without losing any', async () => {
 
 test('a late answer of the server does not take back the name just given', async () => {
   const page = await openDeviceWindow(desk, server.address)
-  const names = () => page.useSessionFoldersStore.getState().getFoldersForScope('/late').map(({ name }) => name)
+  const names = () =>
+    page.useSessionFoldersStore
+      .getState()
+      .getFoldersForScope('/late')
+      .map(({ name }) => name)
   await page.act(async () => {
     const folder = page.useSessionFoldersStore.getState().createFolder('/late', 'New folder')
     await sending()

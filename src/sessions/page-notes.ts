@@ -20,7 +20,12 @@ export async function findLeftNotes(prefix: string): Promise<string[]> {
   const keys = storedKeys(prefix).sort()
   if (keys.length === 0) return keys
   const locks = globalThis.navigator?.locks
-  const held = locks ? await locks.query().then((state) => state.held?.map(({ name }) => name), () => []) : await askOtherPages()
+  const held = locks
+    ? await locks.query().then(
+        (state) => state.held?.map(({ name }) => name),
+        () => [],
+      )
+    : await askOtherPages()
   return keys.filter((key) => !held?.includes(key))
 }
 

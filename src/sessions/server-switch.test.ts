@@ -5,7 +5,12 @@ import { getApiBaseUrl } from '../runtime/endpoint'
 import { createFilesApi } from '../runtime/files/files-api'
 import type { SessionRecord } from '../runtime/opencode/records'
 import {
-  installTestNetwork, openTestServer, openWindow, type TestServer, type TestWindow, useServer as moveToServer,
+  installTestNetwork,
+  openTestServer,
+  openWindow,
+  type TestServer,
+  type TestWindow,
+  useServer as moveToServer,
 } from '../sync/test-window'
 import { useComposerInputStore } from './drafts/composer-input-store'
 import { createSession } from './operations/create-session'
@@ -86,14 +91,20 @@ const flows: Flow[] = [
   ['listing all sessions', () => loadSessions()],
   ['listing a folder', () => refreshSessionsForDirectories([server.project])],
   ['creating', () => createSession({ title: 'New', directory: server.project })],
-  ['creating in the place of a draft', async () => {
-    openNewSessionDraft({ directoryOverride: server.project })
-    await createSessionFromDraftPlace({ title: 'Drafted', directory: server.project })
-  }],
-  ['making the folder of a chat', async () => {
-    openNewSessionDraft({ target: 'chat' })
-    await prepareChatDraftDirectory()
-  }],
+  [
+    'creating in the place of a draft',
+    async () => {
+      openNewSessionDraft({ directoryOverride: server.project })
+      await createSessionFromDraftPlace({ title: 'Drafted', directory: server.project })
+    },
+  ],
+  [
+    'making the folder of a chat',
+    async () => {
+      openNewSessionDraft({ target: 'chat' })
+      await prepareChatDraftDirectory()
+    },
+  ],
   ['sending', () => send(session, 'third', [{ text: 'attached' }])],
   ['renaming', () => renameSessionAndRefresh(session.id, 'Talk')],
   ['changing metadata', () => updateSessionMetadata(session.id, null, () => ({ morvalen: { pinned: true } }))],

@@ -47,10 +47,12 @@ const storedSession = z.object({
 
 function readPersistedSessions(): Record<string, PersistedSession> {
   const stored = storedSessions.safeParse(readJson(sessionsKey))
-  return Object.fromEntries(Object.entries(stored.data?.runtimes ?? {}).flatMap(([key, value]) => {
-    const session = storedSession.safeParse(value)
-    return key && session.success ? [[key, session.data] as const] : []
-  }))
+  return Object.fromEntries(
+    Object.entries(stored.data?.runtimes ?? {}).flatMap(([key, value]) => {
+      const session = storedSession.safeParse(value)
+      return key && session.success ? [[key, session.data] as const] : []
+    }),
+  )
 }
 
 export function readPersistedSession(runtimeKey?: string): PersistedSession | null {
@@ -62,7 +64,9 @@ export function writePersistedSession(session: Pick<PersistedSession, 'sessionId
   // The main window begins with what it showed itself.
   if (isMiniChatWindow()) return
   const { [runtimeMemoryKey()]: _former, ...others } = readPersistedSessions()
-  const runtimes = Object.entries(others).sort(([, one], [, other]) => other.updatedAt - one.updatedAt).slice(0, keptRuntimes - 1)
+  const runtimes = Object.entries(others)
+    .sort(([, one], [, other]) => other.updatedAt - one.updatedAt)
+    .slice(0, keptRuntimes - 1)
   if (session) runtimes.push([runtimeMemoryKey(), { ...session, updatedAt: Date.now() }])
   writeText(sessionsKey, JSON.stringify({ version: 1, runtimes: Object.fromEntries(runtimes) }))
 }

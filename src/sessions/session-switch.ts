@@ -14,13 +14,16 @@ function prepareForRuntimeSwitch(previousRuntimeKey: string): void {
   const { currentSessionId, newSessionDraft, worktreeMetadata, availableWorktreesByProject } = useSessionUiStore.getState()
   const { currentDirectory, isHomeReady } = useDirectoryStore.getState()
   const isHomePending = !isHomeReady && (!currentDirectory || currentDirectory === '/')
-  changeRuntimeMemory({
-    sessionId: currentSessionId,
-    directory: isTransientRuntimeKey(previousRuntimeKey) || isHomePending ? null : normalizeCandidatePath(currentDirectory),
-    draft: newSessionDraft,
-    worktreeMetadata,
-    availableWorktreesByProject,
-  }, previousRuntimeKey)
+  changeRuntimeMemory(
+    {
+      sessionId: currentSessionId,
+      directory: isTransientRuntimeKey(previousRuntimeKey) || isHomePending ? null : normalizeCandidatePath(currentDirectory),
+      draft: newSessionDraft,
+      worktreeMetadata,
+      availableWorktreesByProject,
+    },
+    previousRuntimeKey,
+  )
 }
 
 /** Shows what the window last showed at this server: nothing at one that it never saw. */

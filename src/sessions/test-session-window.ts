@@ -80,7 +80,10 @@ export function describeLists(page: TestWindow) {
 export async function expectListsOfServer(page: TestWindow): Promise<void> {
   const { sessions } = await opencodeClient.listSessionsPage({ global: true, limit: 500 })
   const titles = (isArchived: boolean) => {
-    return sessions.filter(({ time }) => (time.archived !== undefined) === isArchived).map(({ title }) => title).sort()
+    return sessions
+      .filter(({ time }) => (time.archived !== undefined) === isArchived)
+      .map(({ title }) => title)
+      .sort()
   }
   await vi.waitFor(() => {
     const { active, archived, stores } = describeLists(page)

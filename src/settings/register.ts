@@ -14,7 +14,17 @@ enterPaletteSettings(async () => (await paletteSettings.load())?.listPaletteSett
 const loadPage = async (slug: keyof typeof pageLoaders) => (await import('./page-loaders')).pageLoaders[slug]
 
 const pages = [
-  'general', 'appearance', 'chat', 'notifications', 'sessions', 'routing', 'shortcuts', 'voice', 'providers', 'web-search', 'behavior',
+  'general',
+  'appearance',
+  'chat',
+  'notifications',
+  'sessions',
+  'routing',
+  'shortcuts',
+  'voice',
+  'providers',
+  'web-search',
+  'behavior',
   'skills.catalog',
 ] as const
 for (const slug of pages) registerSettingsPage(slug, () => loadPage(slug))

@@ -78,7 +78,12 @@ const looks = {
   open: { icon: 'git-pull-request', color: 'text-pr-open', labelKey: 'sessions.sidebar.group.pr.status.open' },
 } as const satisfies Record<string, PullLook>
 
-export function lookOfPull({ state, draft, mergeableState, checks }: Pick<PullStatus, 'state' | 'draft' | 'mergeableState' | 'checks'>): PullLook {
+export function lookOfPull({
+  state,
+  draft,
+  mergeableState,
+  checks,
+}: Pick<PullStatus, 'state' | 'draft' | 'mergeableState' | 'checks'>): PullLook {
   if (state !== 'open') return looks[state]
   if (draft) return looks.draft
   if (mergeableState === 'dirty') return looks.conflicts

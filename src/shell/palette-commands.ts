@@ -45,5 +45,8 @@ export function enterPaletteSettings(load: () => Promise<readonly PaletteCommand
 
 /** For menus outside the page. Nothing happens while no feature has entered the command. */
 export function runPaletteCommand(id: string): void {
-  Object.values(usePaletteCommands.getState().commands).flat().find((command) => command.id === id)?.run()
+  Object.values(usePaletteCommands.getState().commands)
+    .flat()
+    .find((command) => command.id === id)
+    ?.run()
 }

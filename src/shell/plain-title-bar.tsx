@@ -8,7 +8,9 @@ export function PlainTitleBar() {
     <div
       className={`app-region-drag absolute top-0 right-[var(--mv-wco-right-inset,0px)] left-0 flex items-start justify-between ${hasControls ? 'h-11' : 'h-[var(--mv-wco-titlebar-height,0px)]'}`}
     >
-      <span><WindowControlsSlot side="start" /></span>
+      <span>
+        <WindowControlsSlot side="start" />
+      </span>
       <WindowControlsSlot side="end" />
     </div>
   )

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import {
-  buildReadbackPrompt, formatReadbackTranscript, parseReadbackReadings, selectReadbackMessages, type ReadbackMessage,
+  buildReadbackPrompt,
+  formatReadbackTranscript,
+  parseReadbackReadings,
+  selectReadbackMessages,
+  type ReadbackMessage,
 } from './readback'
 
 const messages = ['user 1', 'assistant 2', 'user 3', 'assistant 4', 'user 5'].map((text): ReadbackMessage => {
@@ -31,12 +35,14 @@ const reply = (...readings: unknown[]) => JSON.stringify({ ambiguous: false, rea
 
 test.each([
   [
-    'prose around three readings', `Well: ${reply(reading('a'), reading('b'), reading('c'))} So.`,
+    'prose around three readings',
+    `Well: ${reply(reading('a'), reading('b'), reading('c'))} So.`,
     { kind: 'ambiguous', readings: [reading('a'), reading('b')] },
   ],
   ['a first span that is no JSON', `{not this} ${reply(reading(' a  b '))}`, { kind: 'single', reading: reading('a b') }],
   [
-    'a fenced block', `{"readings":[]}\n\`\`\`JSON\n${reply(reading('a } "quoted" {'))}\n\`\`\``,
+    'a fenced block',
+    `{"readings":[]}\n\`\`\`JSON\n${reply(reading('a } "quoted" {'))}\n\`\`\``,
     { kind: 'single', reading: reading('a } "quoted" {') },
   ],
   ['readings too long or empty', reply(reading('x'.repeat(241)), reading('a', 'x'.repeat(1601)), reading('', 'p')), { kind: 'none' }],

@@ -95,15 +95,35 @@ describe('what was stored', () => {
   })
 
   test('fields that make no sense read as their defaults', async () => {
-    browser.writeRecord('ui-store', {
-      fontSize: 'big', fileEditorKeymap: 'emacs', largeTextPasteBehavior: 1, toolJsonViewMode: null, autoSaveEnabled: 'no',
-      contextRailOrder: ['git', ' ', 3], contextRailHiddenSurfaces: 'git', contextSurfaceZones: { git: 'left', diff: 'right', x: 'left' },
-      contextEditorTreeWidth: 1000, contextPanelByDirectory: [], padding: 120,
-    }, 23)
+    browser.writeRecord(
+      'ui-store',
+      {
+        fontSize: 'big',
+        fileEditorKeymap: 'emacs',
+        largeTextPasteBehavior: 1,
+        toolJsonViewMode: null,
+        autoSaveEnabled: 'no',
+        contextRailOrder: ['git', ' ', 3],
+        contextRailHiddenSurfaces: 'git',
+        contextSurfaceZones: { git: 'left', diff: 'right', x: 'left' },
+        contextEditorTreeWidth: 1000,
+        contextPanelByDirectory: [],
+        padding: 120,
+      },
+      23,
+    )
     expect((await openWindow()).getState()).toMatchObject({
-      fontSize: 100, fileEditorKeymap: 'default', largeTextPasteBehavior: 'ask', toolJsonViewMode: 'summary', autoSaveEnabled: true,
-      contextRailOrder: ['git'], contextRailHiddenSurfaces: [], contextSurfaceZones: { git: 'left' },
-      contextEditorTreeWidth: 480, contextPanelByDirectory: {}, padding: 120,
+      fontSize: 100,
+      fileEditorKeymap: 'default',
+      largeTextPasteBehavior: 'ask',
+      toolJsonViewMode: 'summary',
+      autoSaveEnabled: true,
+      contextRailOrder: ['git'],
+      contextRailHiddenSurfaces: [],
+      contextSurfaceZones: { git: 'left' },
+      contextEditorTreeWidth: 480,
+      contextPanelByDirectory: {},
+      padding: 120,
     })
   })
 
@@ -122,8 +142,10 @@ describe('what was stored', () => {
 
   const former = (title: string) => ({ title, message: '{last_message}' })
   const formerTemplates = {
-    completion: former('{agent_name} is ready'), error: former('Tool error'),
-    question: former('{agent_name} needs input'), subtask: former('Subtask complete'),
+    completion: former('{agent_name} is ready'),
+    error: former('Tool error'),
+    question: former('{agent_name} needs input'),
+    subtask: former('Subtask complete'),
   }
   const cases: [number, Record<string, unknown>, Record<string, unknown>][] = [
     [0, { notificationTemplates: formerTemplates }, { notificationTemplates: { error: { title: '', message: '' } } }],
@@ -194,7 +216,10 @@ describe('the context panel', () => {
     const { getState } = await openWindow()
     const { registerLiveTerminalTest } = await import('./context-panel/context-panel-rooms')
     registerLiveTerminalTest((directory) => directory === '/busy')
-    for (const [targetDirectory, expected] of [['/busy', '/busy'], ['/idle', null]] as const) {
+    for (const [targetDirectory, expected] of [
+      ['/busy', '/busy'],
+      ['/idle', null],
+    ] as const) {
       getState().openContextPanelTab('/p', { mode: 'terminal', targetDirectory })
       getState().toggleContextSurface('/p', 'terminal')
       expect(panelOf(getState())).toMatchObject({ isOpen: false, tabs: [{ targetDirectory: expected }] })
@@ -228,7 +253,10 @@ describe('the context panel', () => {
 
     getState().closeContextFile('/p', '/p/saved')
     expect([openFiles(), forgotten]).toEqual([['/p/draft'], ['/p/saved']])
-    for (const [answer, expected] of [[false, '/p/draft'], [true, null]] as const) {
+    for (const [answer, expected] of [
+      [false, '/p/draft'],
+      [true, null],
+    ] as const) {
       settled.mockResolvedValueOnce(answer)
       getState().closeContextFile('/p', '/p/draft')
       expect(openFiles()).toEqual(['/p/draft'])
@@ -236,7 +264,9 @@ describe('the context panel', () => {
       expect(openFiles()).toEqual([expected])
     }
     expect([settled.mock.calls[0], forgotten, getState().contextEditorTreeVisible]).toEqual([
-      ['/p', ['/p/draft']], ['/p/saved', '/p/draft'], true,
+      ['/p', ['/p/draft']],
+      ['/p/saved', '/p/draft'],
+      true,
     ])
   })
 

@@ -2,9 +2,7 @@ import { isExtensionId } from './context-panel/context-surfaces'
 
 // The order of the sections in the work-status panel, and which of them the user hid.
 
-const builtInIds: readonly string[] = [
-  'session', 'repository', 'usage', 'telemetry', 'subagents', 'mcp', 'pinned', 'contextSources',
-]
+const builtInIds: readonly string[] = ['session', 'repository', 'usage', 'telemetry', 'subagents', 'mcp', 'pinned', 'contextSources']
 const extensionPrefix = 'ext:'
 
 export function extensionSectionId(id: string): string {

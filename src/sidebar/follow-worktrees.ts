@@ -59,6 +59,9 @@ function followWorktrees(): () => void {
 async function refresh(project: { id: string; path: string }): Promise<void> {
   const runtime = captureRuntime()
   setDiscoveryStates([project], () => 'loading')
-  const state = await refreshProjectWorktrees(project, null).then(() => 'ready' as const, () => 'error' as const)
+  const state = await refreshProjectWorktrees(project, null).then(
+    () => 'ready' as const,
+    () => 'error' as const,
+  )
   if (runtime.isCurrent()) setDiscoveryStates([project], () => state)
 }

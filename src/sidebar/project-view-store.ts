@@ -80,10 +80,12 @@ function scheduleSave(): void {
   cancelSave()
   saveTimer = setTimeout(() => {
     const { collapsedProjects } = get()
-    useProjectsStore.getState().editProjects((projects) => projects.map((project) => {
-      const sidebarCollapsed = collapsedProjects.has(project.id)
-      return sidebarCollapsed === Boolean(project.sidebarCollapsed) ? project : { ...project, sidebarCollapsed }
-    }))
+    useProjectsStore.getState().editProjects((projects) =>
+      projects.map((project) => {
+        const sidebarCollapsed = collapsedProjects.has(project.id)
+        return sidebarCollapsed === Boolean(project.sidebarCollapsed) ? project : { ...project, sidebarCollapsed }
+      }),
+    )
     cancelSave()
   }, saveDelay)
 }

@@ -44,7 +44,10 @@ export function SessionSidebar(props: SessionSidebarProps) {
 const lateEditDialog = lateModule(() => import('./frame/project-edit-dialog'), { isOnDemand: true })
 
 function ProjectEditing() {
-  const dialog = useLateModule(lateEditDialog, useSidebarViewStore((view) => view.editingProjectId !== null))
+  const dialog = useLateModule(
+    lateEditDialog,
+    useSidebarViewStore((view) => view.editingProjectId !== null),
+  )
   return dialog && <dialog.ProjectEditDialog />
 }
 

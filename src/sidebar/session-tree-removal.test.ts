@@ -32,11 +32,15 @@ test('of a tree that was archived in part both parts are told, and of what went 
   vi.mocked(archiveSessions).mockResolvedValue({ archivedIds: ['one', 'two'], failedIds: ['child'] })
   await deleteOrArchiveSessionTree('archive', session('one'), ['two', 'child'], t)
   expect([...told('success'), ...told('error')]).toEqual([
-    ['1 session archived', undefined], ['1 session could not be archived', 'The disk is full'],
+    ['1 session archived', undefined],
+    ['1 session could not be archived', 'The disk is full'],
   ])
 })
 
-test.each([[null, [['one', '/a']]], ['another', []]])('undo opens the session again only when none is open: %s', async (openId, opened) => {
+test.each([
+  [null, [['one', '/a']]],
+  ['another', []],
+])('undo opens the session again only when none is open: %s', async (openId, opened) => {
   useGlobalSessions.getState().upsertSession(session('one'))
   useSessionUiStore.setState({ currentSessionId: 'one' })
   vi.mocked(archiveSession).mockResolvedValue(true)

@@ -63,7 +63,12 @@ async function restoreArchivedSessionsForUndo(sessionIds: Ids, previousCurrentId
   if (!previousCurrentId || !restoredIds.includes(previousCurrentId)) return
   if (!isNothingOpen || getRuntimeKey() !== runtimeKey) return
   const session = useGlobalSessions.getState().entityById.get(previousCurrentId)
-  if (session) openSessionFor(attention, { id: session.id, directory: resolveSessionDirectory(session) }, t('sessions.sidebar.session.restore.success'))
+  if (session)
+    openSessionFor(
+      attention,
+      { id: session.id, directory: resolveSessionDirectory(session) },
+      t('sessions.sidebar.session.restore.success'),
+    )
 }
 
 // ---- words

@@ -34,10 +34,16 @@ export function useSidebarProjects(isInUse = false): readonly SidebarProject[] {
   const [held, setHeld] = useState<readonly ProjectRecord[] | null>(null)
   if (isInUse !== (held !== null)) setHeld(isInUse ? useProjectsStore.getState().projects : null)
   const heldTimes = useMemo(() => new Map(held?.map(({ id, lastOpenedAt }) => [id, lastOpenedAt])), [held])
-  return useProjectsStore(useShallow(({ projects, manualProjectOrder }) => {
-    const timed = projects.map((project) => (heldTimes.has(project.id) ? { ...project, lastOpenedAt: heldTimes.get(project.id) } : project))
-    return sortProjectsForSidebar(timed, order, manualProjectOrder).map(toSidebarProject).filter(({ normalizedPath }) => normalizedPath)
-  }))
+  return useProjectsStore(
+    useShallow(({ projects, manualProjectOrder }) => {
+      const timed = projects.map((project) =>
+        heldTimes.has(project.id) ? { ...project, lastOpenedAt: heldTimes.get(project.id) } : project,
+      )
+      return sortProjectsForSidebar(timed, order, manualProjectOrder)
+        .map(toSidebarProject)
+        .filter(({ normalizedPath }) => normalizedPath)
+    }),
+  )
 }
 
 /** The ids in the order that the user gave them. It is not always that of the store's list, which other devices change, too. */

@@ -35,7 +35,10 @@ test('a project that cannot be read keeps its worktrees, and a plain folder is r
   })
   await discoverAllWorktrees(() => true)
   expect(published()).toEqual(['old ready'])
-  expect([...useSessionUiStore.getState().worktreeDiscoveryByProject]).toEqual([['/a', 'error'], ['/plain', 'ready']])
+  expect([...useSessionUiStore.getState().worktreeDiscoveryByProject]).toEqual([
+    ['/a', 'error'],
+    ['/plain', 'ready'],
+  ])
 })
 
 test.each([

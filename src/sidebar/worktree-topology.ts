@@ -10,8 +10,13 @@ import { useSessionUiStore, type SessionUiState } from '../sessions/session-ui-s
 import { getWorktreeBootstrapState } from '../sessions/worktrees/worktree-bootstrap'
 import { discoverProjectWorktrees } from '../sessions/worktrees/worktree-discovery'
 import {
-  groupWorktreesByProject, mergeWorktreeStatuses, replaceProjectWorktrees, sameWorktreeLists, type WorktreeMetadata,
-  type WorktreeRecord, type WorktreesByProject,
+  groupWorktreesByProject,
+  mergeWorktreeStatuses,
+  replaceProjectWorktrees,
+  sameWorktreeLists,
+  type WorktreeMetadata,
+  type WorktreeRecord,
+  type WorktreesByProject,
 } from '../sessions/worktrees/worktree-records'
 import { buildWorktreeTargets, type WorktreeTarget } from './model/worktree-targets'
 

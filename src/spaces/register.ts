@@ -7,7 +7,9 @@ import { registerBackgroundWork, registerWindowDialog } from '../shell/window-pa
 
 if (!isVSCodeWebView()) {
   registerFullPage('spacesPageProjectId', { load: () => import('./page/spaces-view').then((module) => module.SpacesView) })
-  registerSettingsPage('isolated-spaces', () => import('./settings/isolated-spaces-settings').then((module) => module.isolatedSpacesSettings))
+  registerSettingsPage('isolated-spaces', () =>
+    import('./settings/isolated-spaces-settings').then((module) => module.isolatedSpacesSettings),
+  )
   registerBackgroundWork('main', () => import('./state/space-follower').then((module) => module.SpaceFollower))
   registerWindowDialog(() => import('./dialogs/space-dialogs').then((module) => module.SpaceDialogs))
 }

@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import { type InlineCommentDraft, migrateInlineCommentDrafts, persistInlineCommentDrafts } from './comment-draft-storage'
 
 const draft = (id: string, fields: Partial<InlineCommentDraft> = {}): InlineCommentDraft => ({
-  id, source: 'file', fileLabel: 'a.ts', startLine: 1, endLine: 1, code: '', language: 'ts', text: '', ...fields,
+  id,
+  source: 'file',
+  fileLabel: 'a.ts',
+  startLine: 1,
+  endLine: 1,
+  code: '',
+  language: 'ts',
+  text: '',
+  ...fields,
 })
 
 function store(chats: [key: string, touchedAt: number, drafts: InlineCommentDraft[]][]) {
@@ -22,7 +30,14 @@ test('keeps the chats touched last, and of each its newest comments', () => {
 
 test('drops what was left longest when there is too much, and stores nothing when the newest alone is too large', () => {
   const large = (size: number) => [draft('x', { code: 'x'.repeat(size) })]
-  expect(Object.keys(store([['old', 1, large(600_000)], ['new', 2, large(600_000)]])!.drafts)).toEqual(['new'])
+  expect(
+    Object.keys(
+      store([
+        ['old', 1, large(600_000)],
+        ['new', 2, large(600_000)],
+      ])!.drafts,
+    ),
+  ).toEqual(['new'])
   expect(store([['huge', 1, large(1_100_000)]])).toBeNull()
 })
 
@@ -31,8 +46,9 @@ test.each([
   ['anything else', 'broken', 2, {}],
   ['damaged comments', { drafts: { a: [draft('x'), { id: 'y' }], b: [{}] }, touchedAt: { a: 1, b: 2 } }, 2, { a: [draft('x')] }],
   [
-    'a terminal\'s id in its old place',
-    { drafts: { a: [draft('x', { source: 'terminal', language: 't1' })] }, touchedAt: {} }, 2,
+    "a terminal's id in its old place",
+    { drafts: { a: [draft('x', { source: 'terminal', language: 't1' })] }, touchedAt: {} },
+    2,
     { a: [draft('x', { source: 'terminal', language: '', terminalId: 't1' })] },
   ],
 ])('reads %s', (_name, stored, version, expected) => {

@@ -22,7 +22,12 @@ const hostedItem = z.object({
 const linearItem = z.object({ kind: z.literal('linear'), identifier: z.string(), workspaceId: z.string(), ...link })
 /** Of an extension, which has written down all there is to read. */
 const guestItem = z.object({
-  kind: z.literal('guest'), isPull: z.boolean(), providerId: z.string(), id: z.string(), ...link, text: z.string(),
+  kind: z.literal('guest'),
+  isPull: z.boolean(),
+  providerId: z.string(),
+  id: z.string(),
+  ...link,
+  text: z.string(),
   author: z.string().optional(),
   branches: z.object({ head: z.string(), base: z.string() }).optional(),
   /** What the extension wants to find again. */
@@ -39,7 +44,16 @@ export type LinkedItem = z.output<typeof linkedItem>
 const inlineCommentDraft = z.object({
   id: z.string().min(1),
   source: z.enum([
-    'diff', 'file', 'plan', 'terminal', 'file-quote', 'chat-quote', 'preview-annotation', 'pr-comment', 'pr-check', 'reference',
+    'diff',
+    'file',
+    'plan',
+    'terminal',
+    'file-quote',
+    'chat-quote',
+    'preview-annotation',
+    'pr-comment',
+    'pr-check',
+    'reference',
   ]),
   /** What was commented on: a path, a terminal's name, an address, a message's id. */
   fileLabel: z.string(),
@@ -87,7 +101,9 @@ function sizeOf(drafts: readonly InlineCommentDraft[]): number {
 
 /** What is to be stored; null when not even the chat that was touched last fits. */
 export function persistInlineCommentDrafts({ drafts, touchedAt }: StoredCommentDrafts): StoredCommentDrafts | null {
-  const keys = Object.keys(drafts).sort((one, other) => (touchedAt[other] ?? 0) - (touchedAt[one] ?? 0)).slice(0, keptChats)
+  const keys = Object.keys(drafts)
+    .sort((one, other) => (touchedAt[other] ?? 0) - (touchedAt[one] ?? 0))
+    .slice(0, keptChats)
   const newest = (list: readonly InlineCommentDraft[]) => (list.length > keptDrafts ? list.slice(-keptDrafts) : list)
   const kept: (readonly [key: string, drafts: readonly InlineCommentDraft[]])[] = []
   let size = 0

@@ -7,7 +7,9 @@ export type GlobalSessionIndex = {
 }
 
 let built: { registry: ChildStoreRegistry | null; lists: SessionRecord[][]; index: GlobalSessionIndex } = {
-  registry: null, lists: [], index: { sessions: new Map(), directories: new Map() },
+  registry: null,
+  lists: [],
+  index: { sessions: new Map(), directories: new Map() },
 }
 
 /** Every session that the folders' stores hold, and its folder. Built anew only when one of the lists changed. */

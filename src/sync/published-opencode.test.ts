@@ -80,7 +80,9 @@ test('a history keeps the order in which OpenCode tells it, whatever its message
   const getSessionMessages = async () => ({ items, cursor: {} })
   const loader = new MessageLoader(registry, { runtimeKey: 'test', client: { getSessionMessages } })
   await loader.ensure({ directory: project, sessionID: 's' })
-  expect(registry.getState(project)!.message.s?.map(({ id }) => id)).toEqual(history.filter(({ type }) => type !== 'idle').map(({ id }) => id))
+  expect(registry.getState(project)!.message.s?.map(({ id }) => id)).toEqual(
+    history.filter(({ type }) => type !== 'idle').map(({ id }) => id),
+  )
   expect(new Set(history.map(({ type }) => type)).size).toBe(11)
 })
 

@@ -15,7 +15,14 @@ import { refreshSessionStatuses } from './activity/session-statuses'
 
 const tokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
 const asRead: SessionRecord = {
-  id: 'ses_a', title: 'Old', directory: '/a', projectID: 'p', cost: 0, tokens, time: { created: 1, updated: 1 }, revert: { messageID: 'msg' },
+  id: 'ses_a',
+  title: 'Old',
+  directory: '/a',
+  projectID: 'p',
+  cost: 0,
+  tokens,
+  time: { created: 1, updated: 1 },
+  revert: { messageID: 'msg' },
 }
 const patched = (patch: object): OpenCodeEvent => ({ type: 'session.patched', properties: { sessionID: 'ses_a', patch } })
 
@@ -29,10 +36,11 @@ beforeEach(() => {
 })
 
 /** Answers the record as it was before the events. */
-const readDuring = (...events: OpenCodeEvent[]) => fetchSessionsReconciled(store, async () => {
-  router.route('/a', events)
-  return [asRead]
-})
+const readDuring = (...events: OpenCodeEvent[]) =>
+  fetchSessionsReconciled(store, async () => {
+    router.route('/a', events)
+    return [asRead]
+  })
 
 test('a session that is being listed for the first time misses no change', async () => {
   const [session] = await readDuring(patched({ title: 'New', time: { updated: 5 } }), patched({ outcome: 'succeeded', revert: null }))

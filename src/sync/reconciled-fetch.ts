@@ -37,9 +37,7 @@ export async function fetchSessionsReconciled(store: ChildStore, fetch: () => Pr
     else if (event.type === 'session.revert.committed') note(event.properties.sessionID, { revert: null })
     else if (event.type === 'session.deleted') deleted.add(event.properties.sessionID)
   })
-  return sessions
-    .filter(({ id }) => !deleted.has(id))
-    .map((session) => (patches.get(session.id) ?? []).reduce(applySessionPatch, session))
+  return sessions.filter(({ id }) => !deleted.has(id)).map((session) => (patches.get(session.id) ?? []).reduce(applySessionPatch, session))
 }
 
 /** The sessions whose status an event told while the answer was on its way: of them it says nothing new. */
@@ -60,12 +58,14 @@ export async function fetchSessionStatusesReconciled(
 ): Promise<Record<string, SessionStatus>> {
   const before = store.getState().session_status
   const told = new Map<string, SessionStatus | null>()
-  const statuses = { ...(await observeDuring(store, fetch, (event) => {
-    const removed = removedSession(event)
-    if (removed) told.set(removed, null)
-    else if (event.type === 'session.status') told.set(event.properties.sessionID, event.properties.status)
-    else if (event.type === 'session.idle' || event.type === 'session.error') told.set(event.properties.sessionID, { type: 'idle' })
-  })) }
+  const statuses = {
+    ...(await observeDuring(store, fetch, (event) => {
+      const removed = removedSession(event)
+      if (removed) told.set(removed, null)
+      else if (event.type === 'session.status') told.set(event.properties.sessionID, event.properties.status)
+      else if (event.type === 'session.idle' || event.type === 'session.error') told.set(event.properties.sessionID, { type: 'idle' })
+    })),
+  }
   const held = store.getState().session_status
   for (const id of new Set([...Object.keys(before), ...Object.keys(held)])) {
     if (held[id] !== before[id] && !told.has(id)) told.set(id, held[id] ?? null)
@@ -113,5 +113,9 @@ export async function fetchPendingRequestsReconciled<Kind extends Request>(
 }
 
 function byId<Kind extends Request>(requests: Requests<Kind>): Map<string, Kind> {
-  return new Map(Object.values(requests).flat().map((request) => [request.id, request]))
+  return new Map(
+    Object.values(requests)
+      .flat()
+      .map((request) => [request.id, request]),
+  )
 }

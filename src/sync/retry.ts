@@ -2,8 +2,20 @@ import { pause } from '../lib/pause'
 import { isRecord } from '../lib/is-record'
 
 const transientTexts = [
-  'transport failure', 'load failed', 'network connection was lost', 'network request failed', 'failed to fetch', 'econnreset',
-  'econnrefused', 'etimedout', 'socket hang up', 'opencode api unavailable', '503', '502', 'terminated', 'request timed out',
+  'transport failure',
+  'load failed',
+  'network connection was lost',
+  'network request failed',
+  'failed to fetch',
+  'econnreset',
+  'econnrefused',
+  'etimedout',
+  'socket hang up',
+  'opencode api unavailable',
+  '503',
+  '502',
+  'terminated',
+  'request timed out',
 ]
 
 /** Whether the same reading may well succeed a moment later. */

@@ -13,7 +13,13 @@ export async function syncSessionKnowledge(directory: string, sessionId: string)
   await callServer(`${path}/sync`, z.unknown(), { method: 'POST', isRepeatable: true, directory, body }).catch(() => {})
 }
 
-export async function pinSessionKnowledgeItem(directory: string, sessionId: string, kind: 'note' | 'plan', id: string, pinned: boolean): Promise<void> {
+export async function pinSessionKnowledgeItem(
+  directory: string,
+  sessionId: string,
+  kind: 'note' | 'plan',
+  id: string,
+  pinned: boolean,
+): Promise<void> {
   const body = { directory, sessionId, kind, id, pinned }
   await callServer(`${path}/pin`, knowledgePinsSchema, { method: 'POST', isRepeatable: true, directory, body })
 }

@@ -72,11 +72,7 @@ export function readDirectoryCache(directory: string): DirectoryCache {
 }
 
 /** Without a value the entry is removed. */
-export function writeDirectoryCache<Name extends keyof DirectoryCache>(
-  directory: string,
-  name: Name,
-  value: DirectoryCache[Name],
-): void {
+export function writeDirectoryCache<Name extends keyof DirectoryCache>(directory: string, name: Name, value: DirectoryCache[Name]): void {
   const key = directoryKey(directory, name)
   if (Array.isArray(value) && value.length > 0) queueWrite(key, value)
   else if (Array.isArray(value)) storeEmptyList(key)
@@ -157,7 +153,10 @@ function readList(key: string, isWanted = anySession): SessionRecord[] | undefin
     removeText(key)
     return undefined
   }
-  return stored.data.sessions.filter(isStoredSession).filter(isWanted).map((session) => ({ ...noUsage, ...session }))
+  return stored.data.sessions
+    .filter(isStoredSession)
+    .filter(isWanted)
+    .map((session) => ({ ...noUsage, ...session }))
 }
 
 function writeList({ runtimeKey, key, sessions, isWanted }: PendingWrite): void {

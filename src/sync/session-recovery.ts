@@ -47,10 +47,7 @@ export async function recoverDirectory(folder: Folder): Promise<void> {
 
 async function recoverSession(folder: Folder, sessionID: string): Promise<void> {
   const { directory, store, isStale } = folder
-  await Promise.all([
-    readSession(folder, sessionID).catch(() => {}),
-    getMessageLoader()?.refreshTail({ directory, sessionID }, tailSize),
-  ])
+  await Promise.all([readSession(folder, sessionID).catch(() => {}), getMessageLoader()?.refreshTail({ directory, sessionID }, tailSize)])
   if (!isStale()) settleSessionFromOutcome(store, sessionID)
 }
 

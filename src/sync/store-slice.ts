@@ -63,13 +63,18 @@ export function useFolderStore(folder: string, demand: StoreDemand = noDemand): 
 export const watchEverything: Watch = (store, wake) => store.subscribe(wake)
 
 export function watchField(field: keyof ChildStoreState): Watch {
-  return (store, wake) => store.subscribe((state, previous) => {
-    if (state[field] !== previous[field]) wake()
-  })
+  return (store, wake) =>
+    store.subscribe((state, previous) => {
+      if (state[field] !== previous[field]) wake()
+    })
 }
 
 /** `read` answers the same object while nothing changed. `watch` must stay the same function, too. */
-export function useStoreValue<Value>(store: ChildStore | undefined, read: (state: ChildStoreState | undefined) => Value, watch: Watch): Value {
+export function useStoreValue<Value>(
+  store: ChildStore | undefined,
+  read: (state: ChildStoreState | undefined) => Value,
+  watch: Watch,
+): Value {
   const subscribe = useCallback((wake: Wake) => (store ? watch(store, wake) : () => {}), [store, watch])
   return useSyncExternalStore(subscribe, () => read(store?.getState()))
 }

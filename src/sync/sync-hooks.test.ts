@@ -8,8 +8,14 @@ import { type ChildStoreState, noteChangedParts } from './directories/child-stor
 import { ChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
 import { type SyncContext, SyncContextObject } from './sync-context'
 import {
-  useChildStoreSelector, usePartsByMessageIds, useSessionMessageList, useSessionMessagesSelector, useSessionPermissions, useSessionRecord,
-  useSessionRenderable, useSessionStatus,
+  useChildStoreSelector,
+  usePartsByMessageIds,
+  useSessionMessageList,
+  useSessionMessagesSelector,
+  useSessionPermissions,
+  useSessionRecord,
+  useSessionRenderable,
+  useSessionStatus,
 } from './sync-hooks'
 
 const directory = '/project'
@@ -62,11 +68,16 @@ type Probes<Values> = { [Name in keyof Values]: () => Values[Name] }
 async function mount<Values extends Record<string, unknown>>(probes: Probes<Values>) {
   const drawn = new Map<string, number>()
   const values = {} as Values
-  const views = Object.entries(probes).map(([name, use]) => createElement(function Probe() {
-    drawn.set(name, (drawn.get(name) ?? 0) + 1)
-    values[name as keyof Values] = use() as Values[keyof Values]
-    return null
-  }, { key: name }))
+  const views = Object.entries(probes).map(([name, use]) =>
+    createElement(
+      function Probe() {
+        drawn.set(name, (drawn.get(name) ?? 0) + 1)
+        values[name as keyof Values] = use() as Values[keyof Values]
+        return null
+      },
+      { key: name },
+    ),
+  )
   const currentDirectory = { get: () => directory, subscribe: () => () => {} }
   const value = { childStores: registry, runtimeKey: 'test', currentDirectory } as unknown as SyncContext
   root.render(createElement(SyncContextObject.Provider, { value }, views as ReactNode))
@@ -135,10 +146,11 @@ test('a revert hides messages without any change of them, and held back parts st
   const heldBefore = values.held
   expect(await woken(grow('a', 'm2', 'He'))).toEqual(['list'])
   expect(values.held).toBe(heldBefore)
-  const revert = (messageID?: string, isWhole = false) => change(({ session: [, ...others] }) => {
-    const wholeHistories: Record<string, true> = isWhole ? { a: true } : {}
-    return { session: [session('a', messageID ? { revert: { messageID } } : {}), ...others], wholeHistories }
-  })
+  const revert = (messageID?: string, isWhole = false) =>
+    change(({ session: [, ...others] }) => {
+      const wholeHistories: Record<string, true> = isWhole ? { a: true } : {}
+      return { session: [session('a', messageID ? { revert: { messageID } } : {}), ...others], wholeHistories }
+    })
   const shown = () => values.list.map(({ info }) => info.id)
   expect(await woken(revert('m2'))).toEqual(['held', 'list'])
   expect(shown()).toEqual(['m1'])

@@ -1,7 +1,13 @@
 import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { bumpSyncCounter } from '../lib/sync-counters'
 import type {
-  FormRequest, MessageRecord, MessageWithParts, PartRecord, PermissionRequest, SessionRecord, SessionStatus,
+  FormRequest,
+  MessageRecord,
+  MessageWithParts,
+  PartRecord,
+  PermissionRequest,
+  SessionRecord,
+  SessionStatus,
 } from '../runtime/opencode/records'
 import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges } from './directories/child-store'
 import { getGlobalSessionIndex } from './global-session-index'
@@ -12,12 +18,25 @@ import { isSameContent } from './same-content'
 import { getSessionRenderability } from './messages/session-protection'
 import { useSessionStatusStore } from './activity/session-status-store'
 import {
-  type Equals, type StoreDemand, useFolder, useFolderStore, useRemembered, useStoreValue, type Watch, watchEverything, watchField,
+  type Equals,
+  type StoreDemand,
+  useFolder,
+  useFolderStore,
+  useRemembered,
+  useStoreValue,
+  type Watch,
+  watchEverything,
+  watchField,
 } from './store-slice'
 import { useSyncContext, useSyncDirectoryContext } from './sync-context'
 import { useSessionSync } from './messages/use-session-sync'
 import {
-  buildVisibleMessageList, cacheVisibleMessageList, emptyVisibleList, findCachedList, isPartUpdateSuspended, revertPointOf,
+  buildVisibleMessageList,
+  cacheVisibleMessageList,
+  emptyVisibleList,
+  findCachedList,
+  isPartUpdateSuspended,
+  revertPointOf,
   type VisibleMessageList,
 } from './messages/visible-message-list'
 
@@ -81,10 +100,13 @@ export function useSessionRecordSelector<Value>(
   const { childStores } = useSyncContext()
   const store = useFolderStore(directory ?? '')
   const remembered = useRemembered<Value>()
-  const subscribe = useCallback((wake: () => void) => {
-    if (directory) return store ? watchSessions(store, wake) : () => {}
-    return childStores.subscribeAllSelected(({ session }) => session, wake)
-  }, [childStores, directory, store])
+  const subscribe = useCallback(
+    (wake: () => void) => {
+      if (directory) return store ? watchSessions(store, wake) : () => {}
+      return childStores.subscribeAllSelected(({ session }) => session, wake)
+    },
+    [childStores, directory, store],
+  )
   return useSyncExternalStore(subscribe, () => {
     const session = directory ? findIn(store?.getState(), sessionID) : getGlobalSessionIndex().sessions.get(sessionID ?? '')
     return remembered.read([session, selector], () => selector(session), equals)
@@ -136,16 +158,19 @@ export function useSessionHistorySnapshot(sessionID: Id, directory?: Directory):
   const { messageLoader, directory: current } = useSyncDirectoryContext()
   const folder = directory || current
   const target = useMemo(() => ({ directory: folder, sessionID: sessionID ?? '' }), [folder, sessionID])
-  const subscribe = useCallback((wake: () => void) => {
-    // When a history is forgotten the loader begins a new record of it, which has to be followed from then on.
-    const listener = () => {
-      unsubscribe()
-      unsubscribe = messageLoader.subscribe(target, listener)
-      wake()
-    }
-    let unsubscribe = messageLoader.subscribe(target, listener)
-    return () => unsubscribe()
-  }, [messageLoader, target])
+  const subscribe = useCallback(
+    (wake: () => void) => {
+      // When a history is forgotten the loader begins a new record of it, which has to be followed from then on.
+      const listener = () => {
+        unsubscribe()
+        unsubscribe = messageLoader.subscribe(target, listener)
+        wake()
+      }
+      let unsubscribe = messageLoader.subscribe(target, listener)
+      return () => unsubscribe()
+    },
+    [messageLoader, target],
+  )
   return useSyncExternalStore(subscribe, () => messageLoader.getSnapshot(target))
 }
 
@@ -158,42 +183,60 @@ export function useSessionMessagesSelector<Value>(
   watchParts = false,
 ): Value {
   const remembered = useRemembered<Value>()
-  const watch = useCallback<Watch>((store, wake) => store.subscribe((state, previous) => {
-    const isChanged = sessionID && state.message[sessionID] !== previous.message[sessionID]
-    if (isChanged || (watchParts && state.part !== previous.part)) wake()
-  }), [sessionID, watchParts])
-  return useStoreValue(useCurrentChildStore(directory), (state) => {
-    const messages = (sessionID && state?.message[sessionID]) || noMessages
-    return remembered.read([messages, watchParts && state?.part, selector], () => selector(messages, state), equals)
-  }, watch)
+  const watch = useCallback<Watch>(
+    (store, wake) =>
+      store.subscribe((state, previous) => {
+        const isChanged = sessionID && state.message[sessionID] !== previous.message[sessionID]
+        if (isChanged || (watchParts && state.part !== previous.part)) wake()
+      }),
+    [sessionID, watchParts],
+  )
+  return useStoreValue(
+    useCurrentChildStore(directory),
+    (state) => {
+      const messages = (sessionID && state?.message[sessionID]) || noMessages
+      return remembered.read([messages, watchParts && state?.part, selector], () => selector(messages, state), equals)
+    },
+    watch,
+  )
 }
 
 export function usePartsByMessageIds(messageIDs: readonly string[], directory?: Directory): PartsById {
   const remembered = useRemembered<PartsById>()
-  const watch = useCallback<Watch>((store, wake) => {
-    if (messageIDs.length === 0) return () => {}
-    return store.subscribe((state, previous) => {
-      if (state.part !== previous.part && messageIDs.some((id) => state.part[id] !== previous.part[id])) wake()
-    })
-  }, [messageIDs])
-  return useStoreValue(useCurrentChildStore(directory), (state) => {
-    if (messageIDs.length === 0) return noPartsById
-    const lists = messageIDs.map((id) => state?.part[id] ?? noParts)
-    return remembered.read([messageIDs, ...lists], () => Object.fromEntries(messageIDs.map((id, index) => [id, lists[index]!])))
-  }, watch)
+  const watch = useCallback<Watch>(
+    (store, wake) => {
+      if (messageIDs.length === 0) return () => {}
+      return store.subscribe((state, previous) => {
+        if (state.part !== previous.part && messageIDs.some((id) => state.part[id] !== previous.part[id])) wake()
+      })
+    },
+    [messageIDs],
+  )
+  return useStoreValue(
+    useCurrentChildStore(directory),
+    (state) => {
+      if (messageIDs.length === 0) return noPartsById
+      const lists = messageIDs.map((id) => state?.part[id] ?? noParts)
+      return remembered.read([messageIDs, ...lists], () => Object.fromEntries(messageIDs.map((id, index) => [id, lists[index]!])))
+    },
+    watch,
+  )
 }
 
 /** The session has messages that the transcript can show. */
 export function useSessionRenderable(sessionID: Id, directory?: Directory): boolean {
-  const watch = useCallback<Watch>((store, wake) => {
-    if (!sessionID) return () => {}
-    return subscribeSessionMessageChanges(store, sessionID, ({ messagesChanged, reset, partMessageIDs }) => {
-      const state = store.getState()
-      const isHarmless = !messagesChanged && !reset && partMessageIDs.every((id) => state.part[id] !== undefined)
-      if (isHarmless && isRenderable(state, sessionID)) bumpSyncCounter('sessionRenderableNotificationSkips')
-      else wake()
-    })
-  }, [sessionID])
+  const watch = useCallback<Watch>(
+    (store, wake) => {
+      if (!sessionID) return () => {}
+      return subscribeSessionMessageChanges(store, sessionID, ({ messagesChanged, reset, partMessageIDs }) => {
+        const state = store.getState()
+        const isHarmless = !messagesChanged && !reset && partMessageIDs.every((id) => state.part[id] !== undefined)
+        if (isHarmless && isRenderable(state, sessionID)) bumpSyncCounter('sessionRenderableNotificationSkips')
+        else wake()
+      })
+    },
+    [sessionID],
+  )
   return useStoreValue(useCurrentChildStore(directory), (state) => isRenderable(state, sessionID), watch)
 }
 
@@ -244,30 +287,40 @@ export function useSessionMessageList(
   const suspension = useMemo(() => {
     return { suspendPartUpdates, suspendedPartUpdatesMessageID: suspendPartUpdatesForMessageId }
   }, [suspendPartUpdates, suspendPartUpdatesForMessageId])
-  const watch = useCallback<Watch>((watched, wake) => {
-    if (!sessionID || !enabled) return () => {}
-    return watchMessagesAndRevert(watched, sessionID, wake, ({ messagesChanged, reset, partMessageIDs }) => {
-      const isHeldBack = !messagesChanged && !reset && partMessageIDs.every((id) => {
-        return isPartUpdateSuspended(suspension, id) && remembered.value?.byId.has(id)
+  const watch = useCallback<Watch>(
+    (watched, wake) => {
+      if (!sessionID || !enabled) return () => {}
+      return watchMessagesAndRevert(watched, sessionID, wake, ({ messagesChanged, reset, partMessageIDs }) => {
+        const isHeldBack =
+          !messagesChanged &&
+          !reset &&
+          partMessageIDs.every((id) => {
+            return isPartUpdateSuspended(suspension, id) && remembered.value?.byId.has(id)
+          })
+        if (isHeldBack) bumpSyncCounter('sessionMessageRecordNotificationSkips')
+        return isHeldBack
       })
-      if (isHeldBack) bumpSyncCounter('sessionMessageRecordNotificationSkips')
-      return isHeldBack
-    })
-  }, [sessionID, enabled, suspension, remembered])
+    },
+    [sessionID, enabled, suspension, remembered],
+  )
 
-  return useStoreValue(store, (state) => {
-    const held = remembered.value?.sessionID === sessionID ? remembered.value : undefined
-    if (!enabled) return held?.list ?? emptyVisibleList.list
-    if (!sessionID || !state || !store) return emptyVisibleList.list
-    const inputs = [sessionID, suspension, state.message[sessionID], state.part, revertPointOf(state, sessionID)]
-    return remembered.read(inputs, () => {
-      const shared = findCachedList(store, sessionID)
-      const previous = suspendPartUpdates ? (held ?? shared) : (shared ?? held)
-      const list = buildVisibleMessageList(state, sessionID, previous, suspension)
-      if (list !== shared) cacheVisibleMessageList(store, list)
-      return list
-    }).list
-  }, watch)
+  return useStoreValue(
+    store,
+    (state) => {
+      const held = remembered.value?.sessionID === sessionID ? remembered.value : undefined
+      if (!enabled) return held?.list ?? emptyVisibleList.list
+      if (!sessionID || !state || !store) return emptyVisibleList.list
+      const inputs = [sessionID, suspension, state.message[sessionID], state.part, revertPointOf(state, sessionID)]
+      return remembered.read(inputs, () => {
+        const shared = findCachedList(store, sessionID)
+        const previous = suspendPartUpdates ? (held ?? shared) : (shared ?? held)
+        const list = buildVisibleMessageList(state, sessionID, previous, suspension)
+        if (list !== shared) cacheVisibleMessageList(store, list)
+        return list
+      }).list
+    },
+    watch,
+  )
 }
 
 // ---- what waits for the user
@@ -295,15 +348,23 @@ function useSessionRequestsSelector<Request, Value>(
   compute: (sessions: readonly SessionRecord[], requests: RequestsBySession<Request>, sessionID: string, initial: Value) => Value,
 ): Value {
   const remembered = useRemembered<Value>()
-  const watch = useCallback<Watch>((store, wake) => store.subscribe((state, previous) => {
-    if (state.session !== previous.session || select(state) !== select(previous)) wake()
-  }), [select])
-  return useStoreValue(useCurrentChildStore(directory, chatDemand), (state) => {
-    if (!sessionID || !state) return initial
-    const requests = select(state)
-    const make = () => compute(state.session, requests, sessionID, initial)
-    return remembered.read([sessionID, state.session, requests], make, isSameContent)
-  }, watch)
+  const watch = useCallback<Watch>(
+    (store, wake) =>
+      store.subscribe((state, previous) => {
+        if (state.session !== previous.session || select(state) !== select(previous)) wake()
+      }),
+    [select],
+  )
+  return useStoreValue(
+    useCurrentChildStore(directory, chatDemand),
+    (state) => {
+      if (!sessionID || !state) return initial
+      const requests = select(state)
+      const make = () => compute(state.session, requests, sessionID, initial)
+      return remembered.read([sessionID, state.session, requests], make, isSameContent)
+    },
+    watch,
+  )
 }
 
 const selectPermissions = ({ permission }: ChildStoreState) => permission
@@ -312,13 +373,21 @@ const selectForms = ({ form }: ChildStoreState) => form
 /** Also those of its subagents, the first to be answered first. */
 export function useSessionPermissions(sessionID: Id, directory?: Directory): readonly PermissionRequest[] {
   return useSessionRequestsSelector<PermissionRequest, readonly PermissionRequest[]>(
-    sessionID, directory, selectPermissions, noRequests, collectFamilyRequests,
+    sessionID,
+    directory,
+    selectPermissions,
+    noRequests,
+    collectFamilyRequests,
   )
 }
 
 export function useSessionForms(sessionID: Id, directory?: Directory): readonly FormRequest[] {
   return useSessionRequestsSelector<FormRequest, readonly FormRequest[]>(
-    sessionID, directory, selectForms, noRequests, collectFamilyRequests,
+    sessionID,
+    directory,
+    selectForms,
+    noRequests,
+    collectFamilyRequests,
   )
 }
 

@@ -27,9 +27,16 @@ export function SyncProvider({ sdk, transport, directory, children }: Props) {
   useEffect(() => sync.connect({ sdk, transport }), [sync, sdk, transport, runtimeKey])
   useLayoutEffect(() => sync.showDirectory(directory), [sync, directory, runtimeKey])
 
-  const context = useMemo<SyncContext>(() => ({
-    childStores: sync.registry, messageLoader: sync.loader, runtimeKey, sdk, currentDirectory: sync.currentDirectory,
-  }), [sync, runtimeKey, sdk])
+  const context = useMemo<SyncContext>(
+    () => ({
+      childStores: sync.registry,
+      messageLoader: sync.loader,
+      runtimeKey,
+      sdk,
+      currentDirectory: sync.currentDirectory,
+    }),
+    [sync, runtimeKey, sdk],
+  )
   const directoryContext = useMemo(() => ({ ...context, directory }), [context, directory])
   return (
     <SyncContextObject.Provider value={context}>

@@ -153,17 +153,20 @@ export function describeWindow({ sync }: TestWindow, directory: string, sessionI
   const state = sync.registry.getState(directory)
   if (!state) return null
   const atWork = Object.entries(state.session_status).filter(([, { type }]) => type !== 'idle')
-  const nonEmpty = (requests: Record<string, unknown[]>) => Object.fromEntries(Object.entries(requests).filter(([, list]) => list.length > 0))
+  const nonEmpty = (requests: Record<string, unknown[]>) =>
+    Object.fromEntries(Object.entries(requests).filter(([, list]) => list.length > 0))
   return {
     sessions: state.session,
     atWork: Object.fromEntries(atWork),
     permissions: nonEmpty(state.permission),
     forms: nonEmpty(state.form),
     vcs: state.vcs,
-    histories: sessionIDs.map((id) => (state.message[id] ?? []).map((message: MessageRecord) => ({
-      message,
-      parts: (state.part[message.id] ?? []).map(withoutTextTimes),
-    }))),
+    histories: sessionIDs.map((id) =>
+      (state.message[id] ?? []).map((message: MessageRecord) => ({
+        message,
+        parts: (state.part[message.id] ?? []).map(withoutTextTimes),
+      })),
+    ),
   }
 }
 

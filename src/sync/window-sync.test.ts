@@ -5,8 +5,18 @@ import { opencodeClient } from '../runtime/opencode/client'
 import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import { enterNeighbour } from './neighbours'
 import {
-  announceOpenCode, describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow, tellWindows,
-  type TestServer, type TestWindow, useServer,
+  announceOpenCode,
+  describeWindow,
+  goOffline,
+  goOnline,
+  installTestNetwork,
+  openSession,
+  openTestServer,
+  openWindow,
+  tellWindows,
+  type TestServer,
+  type TestWindow,
+  useServer,
 } from './test-window'
 
 // The window's copy against the real server and an agent that reads, edits and runs things. Whatever happened in between,
@@ -98,9 +108,13 @@ test('what belongs to the whole machine is known also while the window shows a c
   resetGlobalSyncState()
   enterNeighbour('originalOfFolder', (directory) => directory.replace('/spaces/s-pier1', server.project))
   page = openWindow('/spaces/s-pier1')
-  await expect.poll(() => GlobalSyncState.getState(), { timeout: 20_000 }).toMatchObject({
-    ready: true, path: { directory: server.project }, projects: expect.arrayContaining([expect.objectContaining({ worktree: server.project })]),
-  })
+  await expect
+    .poll(() => GlobalSyncState.getState(), { timeout: 20_000 })
+    .toMatchObject({
+      ready: true,
+      path: { directory: server.project },
+      projects: expect.arrayContaining([expect.objectContaining({ worktree: server.project })]),
+    })
 })
 
 test('a page that is opened in the midst of an answer shows every word once', async () => {

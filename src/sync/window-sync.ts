@@ -41,7 +41,9 @@ type Connection = { sdk: OpenCodeClient; transport?: StreamTransport }
 export class WindowSync {
   readonly registry = new ChildStoreRegistry({ seedsSessions: (directory) => !spaceIdOfDirectory(directory) })
   readonly loader = new MessageLoader(
-    this.registry, { client: opencodeClient, runtimeKey: getRuntimeKey() }, neighbour('openCodeConnection'),
+    this.registry,
+    { client: opencodeClient, runtimeKey: getRuntimeKey() },
+    neighbour('openCodeConnection'),
   )
   #directory = ''
   readonly #directoryListeners = new Set<() => void>()
@@ -233,7 +235,10 @@ class ServerSync {
     this.#globalsRead = this.#readGlobals()
     const queued = new Set([...registry.retryFailedBootstraps(), ...registry.refreshAfterStreamRestart(currentDirectory.get())])
     neighbour('sessionIndex')?.reload()
-    void readRunningShells((directory) => !queued.has(directory), () => this.#isCurrent())
+    void readRunningShells(
+      (directory) => !queued.has(directory),
+      () => this.#isCurrent(),
+    )
     for (const [directory, store] of registry.children) {
       const isStale = () => !this.#isCurrent() || registry.getChild(directory) !== store
       void recoverDirectory({ directory, store, isStale }).catch(() => {})
@@ -271,10 +276,12 @@ function releaseLeftDirectories({ registry, currentDirectory }: WindowSync, isCu
 async function readRunningShells(isWanted: (directory: string) => boolean, isCurrent: () => boolean): Promise<void> {
   const { byId } = useBackgroundShellsStore.getState()
   const directories = new Set([...byId.values()].map(({ directory }) => directory).filter(isWanted))
-  await Promise.all([...directories].map(async (directory) => {
-    const answer = await retryTransient(() => opencodeClient.listRunningShells(directory)).catch(() => null)
-    if (answer && isCurrent()) reconcileRunningShells(directory, answer.shells)
-  }))
+  await Promise.all(
+    [...directories].map(async (directory) => {
+      const answer = await retryTransient(() => opencodeClient.listRunningShells(directory)).catch(() => null)
+      if (answer && isCurrent()) reconcileRunningShells(directory, answer.shells)
+    }),
+  )
 }
 
 registerRuntimeReset('first', (notice) => {

@@ -33,7 +33,9 @@ function parseHex(digits: string): RgbaColor {
 }
 
 function hexByte(value: number): string {
-  return Math.round(Math.min(255, Math.max(0, value))).toString(16).padStart(2, '0')
+  return Math.round(Math.min(255, Math.max(0, value)))
+    .toString(16)
+    .padStart(2, '0')
 }
 
 /** Six digits: the opacity is left out. */

@@ -69,14 +69,22 @@ export function hexToRgbTriplet(color: string | undefined): string | null {
   const digits = text.slice(1)
   const long = digits.length === 3 || digits.length === 4 ? digits.replace(/./g, '$&$&') : digits
   const channels = /^([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(long.length === 8 ? long.slice(0, 6) : long)
-  return channels ? channels.slice(1).map((channel) => parseInt(channel, 16)).join(' ') : null
+  return channels
+    ? channels
+        .slice(1)
+        .map((channel) => parseInt(channel, 16))
+        .join(' ')
+    : null
 }
 
 export function darken(color: string, percent: number): string {
   const parsed = color.startsWith('#') ? parseColor(color) : null
   if (!parsed) return color
   const amount = Math.round(2.55 * percent)
-  const channel = (value: number) => Math.max(0, value - amount).toString(16).padStart(2, '0')
+  const channel = (value: number) =>
+    Math.max(0, value - amount)
+      .toString(16)
+      .padStart(2, '0')
   return `#${channel(parsed.r)}${channel(parsed.g)}${channel(parsed.b)}`
 }
 
@@ -153,13 +161,26 @@ function generateSurfaceColors({ colors: { surface } }: ExpandedTheme): string[]
 
 function generateInteractiveColors({ colors: { interactive } }: ExpandedTheme): string[] {
   return linesOf('interactive', interactive, [
-    'border', 'borderHover', 'borderFocus', 'selection', 'selectionForeground', 'focus', 'focusRing', 'cursor', 'hover', 'active',
+    'border',
+    'borderHover',
+    'borderFocus',
+    'selection',
+    'selectionForeground',
+    'focus',
+    'focusRing',
+    'cursor',
+    'hover',
+    'active',
   ])
 }
 
 function generateStatusColors({ colors: { status } }: ExpandedTheme): string[] {
   const names = ['error', 'warning', 'success', 'info']
-  return linesOf('status', status, names.flatMap((name) => [name, `${name}Foreground`, `${name}Background`, `${name}Border`]))
+  return linesOf(
+    'status',
+    status,
+    names.flatMap((name) => [name, `${name}Foreground`, `${name}Background`, `${name}Border`]),
+  )
 }
 
 function generatePullRequestColors({ metadata, colors: { pr, status, surface } }: ExpandedTheme): string[] {
@@ -175,7 +196,16 @@ function generatePullRequestColors({ metadata, colors: { pr, status, surface } }
 function generateSyntaxColors({ colors: { syntax } }: ExpandedTheme): string[] {
   return [
     ...linesOf('syntax', syntax.base, [
-      'background', 'foreground', 'comment', 'keyword', 'string', 'number', 'function', 'variable', 'type', 'operator',
+      'background',
+      'foreground',
+      'comment',
+      'keyword',
+      'string',
+      'number',
+      'function',
+      'variable',
+      'type',
+      'operator',
     ]),
     line('--syntax-line-number', syntax.highlights.lineNumber || syntax.base.comment),
     ...linesOf('syntax', resolveSyntaxTokens(syntax)),

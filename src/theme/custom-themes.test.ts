@@ -61,7 +61,11 @@ test('an imported theme is shown and saved, and one that is deleted gives way to
   expect((await imported).metadata.id).toBe('mine')
   expect(shownTheme()).toBe('mine')
   expect(updateSettings).toHaveBeenCalledExactlyOnceWith({
-    themeId: 'mine', themeVariant: 'dark', useSystemTheme: false, lightThemeId: 'morvalen-light', darkThemeId: 'mine',
+    themeId: 'mine',
+    themeVariant: 'dark',
+    useSystemTheme: false,
+    lightThemeId: 'morvalen-light',
+    darkThemeId: 'mine',
   })
 
   const deleted = deleteImportedTheme('mine')

@@ -13,8 +13,14 @@ const baseOnly: ThemeDefinition = {
     status: { error: '#fa6675', warning: '#f2c55c', success: '#639d69', info: '#4199c8' },
     syntax: {
       base: {
-        comment: '#7a7e85', keyword: '#cf8e6d', string: '#6aab73', number: '#2aacb8',
-        function: '#6aa2d7', variable: '#e5e7eb', type: '#a6bb77', operator: '#d0d0d0',
+        comment: '#7a7e85',
+        keyword: '#cf8e6d',
+        string: '#6aab73',
+        number: '#2aacb8',
+        function: '#6aa2d7',
+        variable: '#e5e7eb',
+        type: '#a6bb77',
+        operator: '#d0d0d0',
       },
     },
   },
@@ -38,7 +44,12 @@ test('lets related tokens follow a given one', () => {
   const tokens = { class: '#111111', punctuation: '#222222', tag: '#333333', method: '#444444', ofAnotherLanguage: '#555555' }
   const expanded = expandTheme(withColors({ syntax: { ...baseOnly.colors.syntax, tokens } }))
   expect(expanded.colors.syntax.tokens).toMatchObject({
-    ...tokens, className: '#111111', enum: '#111111', tagBracket: '#222222', jsxTag: '#333333', methodCall: '#444444',
+    ...tokens,
+    className: '#111111',
+    enum: '#111111',
+    tagBracket: '#222222',
+    jsxTag: '#333333',
+    methodCall: '#444444',
   })
 })
 

@@ -38,7 +38,10 @@ function remember({ preference, ...themes }: Published): void {
   rememberPreferenceOfRuntime(getRuntimeKey(), preference)
   if (isVSCodeWebView()) return
   const { customThemes } = useThemeStore.getState()
-  rememberChosenThemes(getRuntimeKey(), [themes.light, themes.dark].filter((theme) => customThemes.includes(theme)))
+  rememberChosenThemes(
+    getRuntimeKey(),
+    [themes.light, themes.dark].filter((theme) => customThemes.includes(theme)),
+  )
 }
 
 function tellDesktopShell({ preference, current, light, dark }: Published): void {

@@ -14,7 +14,11 @@ test.each<[string, Record<string, string>, Partial<ThemePreference>]>([
   ['a mode that wins over older keys', { themeMode: 'system', useSystemTheme: 'false', selectedThemeId: 'plain-dark' }, {}],
   ['an unknown mode', { themeMode: 'blue', selectedThemeVariant: 'light' }, { themeMode: 'light' }],
   ['one chosen theme', { useSystemTheme: 'false', selectedThemeId: 'plain-dark' }, { themeMode: 'dark', darkThemeId: 'plain-dark' }],
-  ['a chosen theme that is not built in', { useSystemTheme: 'false', selectedThemeId: 'gone', selectedThemeVariant: 'dark' }, { themeMode: 'dark' }],
+  [
+    'a chosen theme that is not built in',
+    { useSystemTheme: 'false', selectedThemeId: 'gone', selectedThemeVariant: 'dark' },
+    { themeMode: 'dark' },
+  ],
   ['the wish to follow the system', { useSystemTheme: 'true', selectedThemeId: 'plain-dark' }, {}],
 ])('reads a browser that remembers %s', (_name, stored, expected) => {
   for (const [key, value] of Object.entries(stored)) getLocalStorage().setItem(key, value)

@@ -2,9 +2,7 @@ import { createContext, type ReactNode, useContext, useEffect, useInsertionEffec
 import { applyTheme } from './apply-theme'
 import { deleteImportedTheme, importTheme, reloadCustomThemes } from './custom-themes'
 import { publishTheme } from './publish-theme'
-import {
-  setDarkThemePreference, setLightThemePreference, setSystemPreference, setTheme, setThemeMode,
-} from './theme-choices'
+import { setDarkThemePreference, setLightThemePreference, setSystemPreference, setTheme, setThemeMode } from './theme-choices'
 import { followThemeSources } from './theme-sources'
 import { selectAvailableThemes, selectCurrentTheme, type ThemeState, useThemeStore } from './theme-store'
 

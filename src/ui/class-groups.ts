@@ -83,7 +83,17 @@ const conflictingClassGroups: Config['conflictingClassGroups'] = {
   'line-clamp': words('display overflow'),
   truncate: words('text-overflow overflow overflow-x overflow-y whitespace'),
   'not-sr-only': ['sr-only'],
-  'sr-only': ['not-sr-only', 'position', 'size', 'w', 'h', 'p', 'm', ...sides.flatMap((side) => [`p${side}`, `m${side}`]), ...words('overflow overflow-x overflow-y whitespace')],
+  'sr-only': [
+    'not-sr-only',
+    'position',
+    'size',
+    'w',
+    'h',
+    'p',
+    'm',
+    ...sides.flatMap((side) => [`p${side}`, `m${side}`]),
+    ...words('overflow overflow-x overflow-y whitespace'),
+  ],
 }
 
 function spaceConflicts(name: string): Record<string, string[]> {

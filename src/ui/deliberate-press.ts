@@ -53,9 +53,13 @@ export function useWasSeen(ref: RefObject<HTMLElement | null>): boolean | undefi
 /** Until the key is let go its repetitions reach nobody: not the next request, and not the composer that gets the focus. */
 export function swallowHeldKey(): void {
   const held = new AbortController()
-  window.addEventListener('keydown', (event) => {
-    if (!event.repeat) return held.abort()
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  }, { capture: true, signal: held.signal })
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.repeat) return held.abort()
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    },
+    { capture: true, signal: held.signal },
+  )
 }

@@ -21,7 +21,14 @@ test.each([
 })
 
 test.each([
-  '', '   ', 'example.org', 'javascript:alert(1)', 'JavaScript:alert(1)', 'data:text/html,x', 'blob:https://a/b', 'file:///etc/passwd',
+  '',
+  '   ',
+  'example.org',
+  'javascript:alert(1)',
+  'JavaScript:alert(1)',
+  'data:text/html,x',
+  'blob:https://a/b',
+  'file:///etc/passwd',
 ])('"%s" never opens', async (text) => {
   expect(await openExternalLink(text)).toBe(false)
   expect(openWindow).not.toHaveBeenCalled()

@@ -27,7 +27,19 @@ type FindBarProps = {
 
 /** A small search field that floats over what is searched, and steps through the matches. */
 export function FindBar(props: FindBarProps) {
-  const { query, onQueryChange, placeholder, focusRequest, index, count, emptyText, isSearching, onStep, isFromEnd = false, onClose } = props
+  const {
+    query,
+    onQueryChange,
+    placeholder,
+    focusRequest,
+    index,
+    count,
+    emptyText,
+    isSearching,
+    onStep,
+    isFromEnd = false,
+    onClose,
+  } = props
   const { t } = useI18n()
   const inputRef = useRef<HTMLInputElement>(null)
   useLayoutEffect(() => {

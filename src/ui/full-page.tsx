@@ -49,7 +49,9 @@ export function FullPage({ title, backLabel, isFocused = false, isWide = false, 
             className="-ms-2 pointer-coarse:-ms-3.5 pointer-coarse:size-touch"
             onClick={onLeave}
           />
-          <h1 className="min-w-0 grow truncate text-ui-header font-semibold"><bdi>{title}</bdi></h1>
+          <h1 className="min-w-0 grow truncate text-ui-header font-semibold">
+            <bdi>{title}</bdi>
+          </h1>
           {actions}
         </header>
         {children}

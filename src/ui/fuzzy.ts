@@ -27,7 +27,11 @@ export function fuzzyRank<Item>(
     if (index >= 0 && text) ranked.push({ item, score: index === 0 ? -1 : index / 1000 })
     else if (text && !noFuzzy) candidates.push({ item, text })
   }
-  for (const { index, score } of searchFuzzily(candidates.map(({ text }) => text), query, threshold)) {
+  for (const { index, score } of searchFuzzily(
+    candidates.map(({ text }) => text),
+    query,
+    threshold,
+  )) {
     const candidate = candidates[index]
     if (candidate) ranked.push({ item: candidate.item, score })
   }
@@ -66,7 +70,11 @@ export function fuzzyFilter<Item>(items: readonly Item[], query: string, textsOf
   })
   // Several words, or one or two letters, would resemble almost anything.
   if (tokens.length === 1 && token.length >= 3) {
-    for (const { index, score } of searchFuzzily(candidates.map(({ text }) => text), token, 0.35)) {
+    for (const { index, score } of searchFuzzily(
+      candidates.map(({ text }) => text),
+      token,
+      0.35,
+    )) {
       const candidate = candidates[index]
       if (candidate) matches.push({ ...candidate, score: 1 + score })
     }
@@ -81,7 +89,10 @@ export function matchesFuzzyQuery(texts: string[], query: string): boolean {
 
 /** Lower case, and letters without their accents: people leave them out when they search. */
 function normalizeText(text: string): string {
-  return text.toLowerCase().normalize('NFD').replace(/\p{M}+/gu, '')
+  return text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/\p{M}+/gu, '')
 }
 
 function scoreTokens(tokens: string[], texts: string[]): number | null {

@@ -23,13 +23,16 @@ export function lateEntries<Part>({ isInFirstPicture = false } = {}): LateEntrie
   let haveFirstCome = false
   const listeners = new Set<() => void>()
 
-  const first = lateModule(async () => {
-    haveBegun = true
-    await Promise.all(entered.map(({ late }) => late.load()))
-    haveFirstCome = true
-    show()
-    return true
-  }, isInFirstPicture ? { isUrgent: true } : { isOnDemand: true })
+  const first = lateModule(
+    async () => {
+      haveBegun = true
+      await Promise.all(entered.map(({ late }) => late.load()))
+      haveFirstCome = true
+      show()
+      return true
+    },
+    isInFirstPicture ? { isUrgent: true } : { isOnDemand: true },
+  )
 
   function show() {
     if (!haveFirstCome) return

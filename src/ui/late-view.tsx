@@ -91,7 +91,10 @@ export function LateDialog<Props extends object>({ load, props, onFailure, isOpe
 function Opening() {
   const { t } = useI18n()
   return (
-    <div role="status" className="mv-opening mv-after-a-while fixed inset-x-0 top-[min(12vh,7rem)] z-50 mx-auto flex w-fit items-center gap-2 rounded-lg">
+    <div
+      role="status"
+      className="mv-opening mv-after-a-while fixed inset-x-0 top-[min(12vh,7rem)] z-50 mx-auto flex w-fit items-center gap-2 rounded-lg"
+    >
       <Spinner />
       {t('layout.view.opening')}
     </div>

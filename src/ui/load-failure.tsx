@@ -7,7 +7,11 @@ type TryAgainButtonProps = { onClick: () => unknown; size?: ButtonSize }
 
 export function TryAgainButton({ onClick, size = 'sm' }: TryAgainButtonProps) {
   const { t } = useI18n()
-  return <Button variant="outline" size={size} onClick={() => void onClick()}>{t('common.tryAgain')}</Button>
+  return (
+    <Button variant="outline" size={size} onClick={() => void onClick()}>
+      {t('common.tryAgain')}
+    </Button>
+  )
 }
 
 type LoadFailureProps = {

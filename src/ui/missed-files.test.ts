@@ -18,7 +18,8 @@ test('a part is imported again once the files are there that could not be fetche
   // As Safari does it.
   const importModule = async () => {
     steps.push('import')
-    if (![...missing].every((address) => isServerThere && steps.includes(address ?? ''))) throw new TypeError('Importing a module script failed.')
+    if (![...missing].every((address) => isServerThere && steps.includes(address ?? '')))
+      throw new TypeError('Importing a module script failed.')
     return 'the view'
   }
   noteMissedFiles()

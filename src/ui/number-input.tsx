@@ -25,7 +25,13 @@ type NumberInputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'mi
 export function NumberInput(props: NumberInputProps) {
   const { value, onValueChange, min = -Infinity, max = Infinity, step = 1, fallbackValue, onClear, emptyLabel = '—', ...more } = props
   const {
-    deferExternalValueWhileFocused: isDeferred = false, disabled = false, containerClassName, className, onFocus, onBlur, onKeyDown,
+    deferExternalValueWhileFocused: isDeferred = false,
+    disabled = false,
+    containerClassName,
+    className,
+    onFocus,
+    onBlur,
+    onKeyDown,
     ...inputProps
   } = more
   const { t } = useI18n()
@@ -91,7 +97,10 @@ export function NumberInput(props: NumberInputProps) {
           inputMode="decimal"
           placeholder={emptyLabel}
           disabled={disabled}
-          className={mergeClassNames('h-auto w-16 rounded-none border-0 bg-transparent px-1 text-center tabular-nums outline-none', className)}
+          className={mergeClassNames(
+            'h-auto w-16 rounded-none border-0 bg-transparent px-1 text-center tabular-nums outline-none',
+            className,
+          )}
           {...inputProps}
           value={text}
           onChange={(event) => type(event.target.value)}
@@ -107,7 +116,12 @@ export function NumberInput(props: NumberInputProps) {
           }}
         />
       )}
-      <StepButton icon="add" label={t('numberInput.actions.increaseAria')} disabled={disabled || start >= max} onStep={() => stepBy(step)} />
+      <StepButton
+        icon="add"
+        label={t('numberInput.actions.increaseAria')}
+        disabled={disabled || start >= max}
+        onStep={() => stepBy(step)}
+      />
     </div>
   )
 }

@@ -27,7 +27,11 @@ export function PanelNotice({ tone = 'information', icon, title, actions, role, 
   return (
     <div
       role={role}
-      className={mergeClassNames('flex min-h-9 shrink-0 flex-wrap items-center gap-x-3 gap-y-1.5 px-3 py-1.5', side === 'top' ? 'border-b' : 'border-t', look)}
+      className={mergeClassNames(
+        'flex min-h-9 shrink-0 flex-wrap items-center gap-x-3 gap-y-1.5 px-3 py-1.5',
+        side === 'top' ? 'border-b' : 'border-t',
+        look,
+      )}
     >
       <div className="flex min-w-48 flex-1 gap-2">
         <span className={`flex h-[1.5em] shrink-0 items-center ${color}`}>{icon ?? <Icon name={usualIcon} className="size-3.5" />}</span>

@@ -9,5 +9,7 @@ type PanelToolbarProps = ComponentProps<'div'> & {
 /** The bar below the tabs of a panel: what is shown, and what can be done with it. */
 export function PanelToolbar({ canWrap = false, className, ...props }: PanelToolbarProps) {
   const height = canWrap ? 'min-h-9 flex-wrap pointer-coarse:min-h-12' : 'h-9 pointer-coarse:h-12'
-  return <div className={mergeClassNames('mv-touch-buttons flex shrink-0 items-center gap-1 border-b px-2', height, className)} {...props} />
+  return (
+    <div className={mergeClassNames('mv-touch-buttons flex shrink-0 items-center gap-1 border-b px-2', height, className)} {...props} />
+  )
 }

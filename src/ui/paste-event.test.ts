@@ -6,11 +6,14 @@ afterEach(() => vi.unstubAllGlobals())
 test('what is pasted arrives, also in a browser that begins such events without it', () => {
   const data = { getData: () => 'text' } as unknown as DataTransfer
   for (const clipboardData of [data, null]) {
-    vi.stubGlobal('ClipboardEvent', class extends Event {
-      get clipboardData() {
-        return clipboardData
-      }
-    })
+    vi.stubGlobal(
+      'ClipboardEvent',
+      class extends Event {
+        get clipboardData() {
+          return clipboardData
+        }
+      },
+    )
     expect(createPasteEvent(data).clipboardData).toBe(data)
   }
 })

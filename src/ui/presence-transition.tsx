@@ -13,7 +13,10 @@ export function PresenceTransition(props: ComponentProps<'div'>) {
   useLayoutEffect(() => {
     const animations = ref.current ? animate(ref.current, isPresent) : []
     const finished = Promise.all(animations.map((animation) => animation.finished))
-    finished.then(() => isPresent || remove(), () => {})
+    finished.then(
+      () => isPresent || remove(),
+      () => {},
+    )
     return () => animations.forEach((animation) => animation.cancel())
   }, [isPresent])
 

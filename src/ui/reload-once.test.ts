@@ -36,6 +36,11 @@ test('a failure reloads once a minute, another one at once', () => {
 })
 
 test('without a memory of the last reload it never reloads', () => {
-  vi.stubGlobal('sessionStorage', { getItem: () => null, setItem: () => { throw new Error('full') } })
+  vi.stubGlobal('sessionStorage', {
+    getItem: () => null,
+    setItem: () => {
+      throw new Error('full')
+    },
+  })
   expect(fail('gone')).toBe(0)
 })

@@ -51,9 +51,12 @@ export function useRowFocus(rowRef: RefObject<HTMLElement | null>): { onFocus():
       if (focus.has === 'now') recoverFocus(focus.heir)
     }
   }, [rowRef])
-  return useMemo(() => ({
-    onFocus: () => void (state.current.has = 'now'),
-    onBlur: () => void (state.current.has = 'before'),
-    findFocus: () => rowRef.current?.querySelector<HTMLElement>(mainElements) ?? state.current.heir?.() ?? null,
-  }), [rowRef])
+  return useMemo(
+    () => ({
+      onFocus: () => void (state.current.has = 'now'),
+      onBlur: () => void (state.current.has = 'before'),
+      findFocus: () => rowRef.current?.querySelector<HTMLElement>(mainElements) ?? state.current.heir?.() ?? null,
+    }),
+    [rowRef],
+  )
 }

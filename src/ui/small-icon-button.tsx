@@ -16,7 +16,10 @@ export function SmallIconButton({ icon, label, tooltip, isPressed, className, on
       label={label}
       tooltip={tooltip}
       aria-pressed={isPressed}
-      className={mergeClassNames('mv-touch-target size-6 aria-pressed:bg-active aria-pressed:text-foreground pointer-coarse:size-7', className)}
+      className={mergeClassNames(
+        'mv-touch-target size-6 aria-pressed:bg-active aria-pressed:text-foreground pointer-coarse:size-7',
+        className,
+      )}
       iconClassName="size-3.5"
       onClick={(event) => {
         event.stopPropagation()

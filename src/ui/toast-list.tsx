@@ -17,11 +17,12 @@ const classNames = {
   description: 'max-h-48 overflow-y-auto text-meta whitespace-pre-line text-muted-foreground',
   icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
   actionButton: buttonClassNames(
-    'secondary', 'xs',
+    'secondary',
+    'xs',
     '-my-0.5 ' +
-    // A finger needs more room than the button shows, but not that of the one that closes.
-    'relative pointer-coarse:before:absolute pointer-coarse:before:end-0 pointer-coarse:before:-inset-y-2.5 pointer-coarse:before:-start-2.5 ' +
-    "pointer-coarse:before:content-['']",
+      // A finger needs more room than the button shows, but not that of the one that closes.
+      'relative pointer-coarse:before:absolute pointer-coarse:before:end-0 pointer-coarse:before:-inset-y-2.5 pointer-coarse:before:-start-2.5 ' +
+      "pointer-coarse:before:content-['']",
   ),
   cancelButton: buttonClassNames('ghost', 'xs', '-my-0.5'),
   closeButton:
@@ -48,7 +49,13 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
   const { t, direction } = useI18n()
   const { isMobile } = useDeviceInfo()
   const side = direction === 'rtl' ? 'left' : 'right'
-  const { isBelowSearch, isBelowPageHead, top = isBelowPageHead ? '9.25rem' : isBelowSearch ? '6.25rem' : '52px', width = '100vw', beside = '0px' } = useToastPlace()
+  const {
+    isBelowSearch,
+    isBelowPageHead,
+    top = isBelowPageHead ? '9.25rem' : isBelowSearch ? '6.25rem' : '52px',
+    width = '100vw',
+    beside = '0px',
+  } = useToastPlace()
   // Beside a wide panel the chat is narrower than a message would like to be.
   const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${width} - 32px))` }
   const listRef = useRef<HTMLElement>(null)
@@ -105,29 +112,41 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
 
   const listening = new AbortController()
   const { signal } = listening
-  section.addEventListener('focusin', (event) => {
-    // The list itself would drag the focus back from wherever the user goes next.
-    event.stopPropagation()
-    const { relatedTarget } = event
-    if (relatedTarget instanceof HTMLElement && !section.contains(relatedTarget)) former = relatedTarget
-    hold(true)
-  }, { signal })
+  section.addEventListener(
+    'focusin',
+    (event) => {
+      // The list itself would drag the focus back from wherever the user goes next.
+      event.stopPropagation()
+      const { relatedTarget } = event
+      if (relatedTarget instanceof HTMLElement && !section.contains(relatedTarget)) former = relatedTarget
+      hold(true)
+    },
+    { signal },
+  )
   const release = () => {
     former = null
     hold(false)
   }
-  section.addEventListener('focusout', ({ target, relatedTarget }) => {
-    if (relatedTarget instanceof Element) return void (!section.contains(relatedTarget) && release())
-    // The message may have ended, or another window have the focus. Else the user has gone on behind the last element of the page.
-    setTimeout(() => {
-      if ((target as Element).isConnected && !section.contains(document.activeElement)) release()
-    })
-  }, { signal })
-  section.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape') return
-    event.stopPropagation()
-    leave()
-  }, { signal })
+  section.addEventListener(
+    'focusout',
+    ({ target, relatedTarget }) => {
+      if (relatedTarget instanceof Element) return void (!section.contains(relatedTarget) && release())
+      // The message may have ended, or another window have the focus. Else the user has gone on behind the last element of the page.
+      setTimeout(() => {
+        if ((target as Element).isConnected && !section.contains(document.activeElement)) release()
+      })
+    },
+    { signal },
+  )
+  section.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape') return
+      event.stopPropagation()
+      leave()
+    },
+    { signal },
+  )
   return () => {
     observer.disconnect()
     listening.abort()

@@ -91,9 +91,12 @@ export function ToastHost() {
   }, [isNeeded, last])
   if (list) return <list.ToastList onReady={connect} />
   // The server has gone away before it could send the list, and that has to be said as well.
-  return hasFailed && last && (
-    <p role="status" className="fixed end-4 top-13 z-50 max-w-80 rounded-lg bg-popover px-3 py-2.5 text-ui shadow-popup">
-      {last.text}
-    </p>
+  return (
+    hasFailed &&
+    last && (
+      <p role="status" className="fixed end-4 top-13 z-50 max-w-80 rounded-lg bg-popover px-3 py-2.5 text-ui shadow-popup">
+        {last.text}
+      </p>
+    )
   )
 }

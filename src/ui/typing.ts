@@ -55,9 +55,13 @@ function noteLetter(): void {
 }
 
 followNamelessKeys(noteLetter)
-globalThis.window?.addEventListener('keydown', ({ key, target }) => {
-  if (!isTextEntryTarget(target)) return
-  noteLetter()
-  // What is sent is followed by a look at the answer.
-  if (key === 'Enter') lastKeyAt = -Infinity
-}, { capture: true })
+globalThis.window?.addEventListener(
+  'keydown',
+  ({ key, target }) => {
+    if (!isTextEntryTarget(target)) return
+    noteLetter()
+    // What is sent is followed by a look at the answer.
+    if (key === 'Enter') lastKeyAt = -Infinity
+  },
+  { capture: true },
+)

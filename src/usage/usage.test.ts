@@ -8,7 +8,12 @@ import { buildUsageBars, startOfRange } from './statistics/period'
 import { scopeOfProject, sumByProject } from './statistics/project-usage'
 
 const sum = (more: Partial<UsageSum> = {}): UsageSum => ({
-  steps: 1, cost: 0, withoutTokens: 0, withoutCost: 0, tokens: { input: 0, output: 0, reasoning: 0, cacheRead: 0, cacheWrite: 0 }, ...more,
+  steps: 1,
+  cost: 0,
+  withoutTokens: 0,
+  withoutCost: 0,
+  tokens: { input: 0, output: 0, reasoning: 0, cacheRead: 0, cacheWrite: 0 },
+  ...more,
 })
 
 describe('bars', () => {
@@ -17,7 +22,12 @@ describe('bars', () => {
     return buildUsageBars({ range, days: [{ date: '2024-02-29', ...sum({ steps: 4 }) }] })
   }
   // The clocks change meanwhile in most places that change them.
-  test.each([[1, 1, 1], [92, 92, 1], [93, 14, 2], [400, 58, 1]])('%i days make %i bars, the last of %i days', (days, count, lastDays) => {
+  test.each([
+    [1, 1, 1],
+    [92, 92, 1],
+    [93, 14, 2],
+    [400, 58, 1],
+  ])('%i days make %i bars, the last of %i days', (days, count, lastDays) => {
     const bars = barsOf(days)
     const { start, end } = bars.at(-1)!
     expect([bars.length, Math.round((end.getTime() - start.getTime()) / 86_400_000) + 1]).toEqual([count, lastDays])
@@ -36,23 +46,42 @@ test.each([
 ])('the cost of %j is %j', (given, value) => expect(valueOf(sum(given), 'cost')).toBe(value))
 
 test('a project has its worktrees and not the projects in it, in its own figures as in the list', () => {
-  const projects = [{ id: 'a', path: '/app' }, { id: 'b', path: '/app/docs' }]
+  const projects = [
+    { id: 'a', path: '/app' },
+    { id: 'b', path: '/app/docs' },
+  ]
   const worktreesByProject = new Map([['/app', [{ path: '/trees/blue', projectDirectory: '/app' } as WorktreeRecord]]])
-  expect(scopeOfProject(projects[0]!, { projects, worktreesByProject })).toEqual({ directories: ['/app', '/trees/blue'], except: ['/app/docs'] })
-  const folders = ['/app/src', '/app/docs/en', '/trees/blue', '/gone'].map((directory, index) => ({ directory, ...sum({ cost: 10 ** index }) }))
+  expect(scopeOfProject(projects[0]!, { projects, worktreesByProject })).toEqual({
+    directories: ['/app', '/trees/blue'],
+    except: ['/app/docs'],
+  })
+  const folders = ['/app/src', '/app/docs/en', '/trees/blue', '/gone'].map((directory, index) => ({
+    directory,
+    ...sum({ cost: 10 ** index }),
+  }))
   expect(sumByProject(folders, { projects, worktreesByProject }).map(({ directory, cost }) => [directory, cost])).toEqual([
-    ['/app', 101], ['/app/docs', 10], ['/gone', 1000],
+    ['/app', 101],
+    ['/app/docs', 10],
+    ['/gone', 1000],
   ])
 })
 
 describe('what fills the context', () => {
   const base = { sessionID: 's', time: { created: 1 } }
-  const message = (role: string, parts: object[], more = {}) => ({ info: { ...base, id: 'm', role, ...more }, parts }) as unknown as MessageWithParts
-  const read = { type: 'tool', tool: 'read', state: { status: 'completed', input: {}, output: '', metadata: { morvalenOutput: { chars: 3998 } } } }
+  const message = (role: string, parts: object[], more = {}) =>
+    ({ info: { ...base, id: 'm', role, ...more }, parts }) as unknown as MessageWithParts
+  const read = {
+    type: 'tool',
+    tool: 'read',
+    state: { status: 'completed', input: {}, output: '', metadata: { morvalenOutput: { chars: 3998 } } },
+  }
   const messages = [
     message('user', [{ type: 'text', text: 'x'.repeat(9000) }]),
     message('compaction', [], { status: 'completed', summary: 'x'.repeat(400) }),
-    message('user', [{ type: 'text', text: 'x'.repeat(800) }, { type: 'file', mime: 'image/png', url: `data:${'x'.repeat(9000)}` }]),
+    message('user', [
+      { type: 'text', text: 'x'.repeat(800) },
+      { type: 'file', mime: 'image/png', url: `data:${'x'.repeat(9000)}` },
+    ]),
     message('assistant', [{ type: 'reasoning', text: 'x'.repeat(400) }, read]),
   ]
 

@@ -6,17 +6,33 @@ import { emptyDraft, useSessionUiStore } from '../sessions/session-ui-store'
 import { placeOf } from './composer-place'
 import { shownComposers } from './shown-composers'
 
-const common = { runtimeKey: 'server', directory: '/project', mentionDirectory: '/project', queueTarget: null, side: null, isPromotedSide: false }
+const common = {
+  runtimeKey: 'server',
+  directory: '/project',
+  mentionDirectory: '/project',
+  queueTarget: null,
+  side: null,
+  isPromotedSide: false,
+}
 const session = { runtimeKey: 'server', directory: '/project', sessionId: 'made' }
 const inSession: ComposerTarget = { ...common, ...sessionContentPlace(session, null), sessionId: 'made', draftId: null }
 const inDraft: ComposerTarget = {
-  ...common, identity: { ...session, sessionId: null }, contextTarget: { directory: '/project', sessionKey: 'draft' },
-  inputKey: null, sessionId: null, draftId: 1,
+  ...common,
+  identity: { ...session, sessionId: null },
+  contextTarget: { directory: '/project', sessionKey: 'draft' },
+  inputKey: null,
+  sessionId: null,
+  draftId: 1,
 }
 
 function show(target: ComposerTarget): Composer {
   const composer: Composer = {
-    target, editor: { current: null }, readChoice: () => null, offerToReadback: () => false, onSent() {}, openTimeline() {},
+    target,
+    editor: { current: null },
+    readChoice: () => null,
+    offerToReadback: () => false,
+    onSent() {},
+    openTimeline() {},
   }
   shownComposers.clear()
   shownComposers.add(composer)

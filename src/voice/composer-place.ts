@@ -26,7 +26,10 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
   const isArchived = () => useGlobalSessions.getState().entityById.get(home.target.sessionId ?? '')?.time.archived !== undefined
   const readRequests = () => (home.target.sessionId ? listOpenRequests(home.target.sessionId) : [])
   const readChosen = () => ({
-    choice: home.composer.readChoice(), draft: useSessionUiStore.getState().newSessionDraft, isArchived: isArchived(), requests: readRequests(),
+    choice: home.composer.readChoice(),
+    draft: useSessionUiStore.getState().newSessionDraft,
+    isArchived: isArchived(),
+    requests: readRequests(),
   })
   let chosen = readChosen()
 
@@ -124,7 +127,9 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       // A draft that moves is empty for a moment.
       const lookLater = () => queueMicrotask(look)
       const stops = [
-        subscribeComposerTexts(lookLater), useContextDraftsStore.subscribe(lookLater), useComposerInputStore.subscribe(lookLater),
+        subscribeComposerTexts(lookLater),
+        useContextDraftsStore.subscribe(lookLater),
+        useComposerInputStore.subscribe(lookLater),
         // The draft on screen is pointed at another folder, and takes the message along.
         useSessionUiStore.subscribe(({ newSessionDraft: now }, { newSessionDraft: before }) => {
           const isMoved = now.target !== before.target || now.directoryOverride !== before.directoryOverride
@@ -167,7 +172,12 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
       const keepsRequests = readRequests().some((id) => !requests.includes(id))
       // Whoever has opened the same draft anew is about to begin another session there.
       const isLeft = !shown || (shown.target.draftId !== null && shown.target.draftId !== draft.draftId)
-      const composer = { ...home.composer, keepsRequests, leavesOpenComments: true, ...(isLeft && { readChoice: () => choice, leftDraft: draft }) }
+      const composer = {
+        ...home.composer,
+        keepsRequests,
+        leavesOpenComments: true,
+        ...(isLeft && { readChoice: () => choice, leftDraft: draft }),
+      }
       if (shown) {
         const { activeElement: focused } = document
         const keepsFocus = focused !== null && focused !== document.body && !findCard(shown)?.contains(focused)

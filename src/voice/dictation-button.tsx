@@ -25,7 +25,10 @@ export function DictationButton({ onTranscript }: { onTranscript(text: string): 
       latest.current?.leave()
     }
   }, [])
-  const isOver = useSyncExternalStore(dictation?.store.subscribe ?? hearNothing, () => !dictation || dictation.store.getState().status === 'over')
+  const isOver = useSyncExternalStore(
+    dictation?.store.subscribe ?? hearNothing,
+    () => !dictation || dictation.store.getState().status === 'over',
+  )
   if (!isEnabled || !isDictationSupported()) return null
 
   const start = async () => {
@@ -47,20 +50,39 @@ function DictationProgress({ dictation }: { dictation: FieldDictation }) {
   const { t } = useI18n()
   const { status, seconds, downloaded } = useStore(dictation.store)
   if (status === 'uploading') {
-    return <span role="status" className="flex items-center px-1.5"><Spinner className="size-3.5" /><span className="sr-only">{t('chat.dictation.processing')}</span></span>
+    return (
+      <span role="status" className="flex items-center px-1.5">
+        <Spinner className="size-3.5" />
+        <span className="sr-only">{t('chat.dictation.processing')}</span>
+      </span>
+    )
   }
   const isRecording = status === 'recording'
   return (
     <>
-      <span role="group" aria-label={t(isRecording ? 'chat.dictation.listening' : 'chat.dictation.preparing')} className="flex items-center gap-1.5 px-1 text-meta text-muted-foreground">
+      <span
+        role="group"
+        aria-label={t(isRecording ? 'chat.dictation.listening' : 'chat.dictation.preparing')}
+        className="flex items-center gap-1.5 px-1 text-meta text-muted-foreground"
+      >
         <span className={`size-2 shrink-0 rounded-full bg-error ${!isRecording || seconds % 2 === 1 ? 'waiting-dim' : ''}`} />
-        {downloaded === null
-          ? <DictationLevelMeter dictation={dictation} className="h-4 w-12" />
-          : <span>{t('chat.dictation.downloadingModel', { percent: downloaded })}</span>}
-        <span className="tabular-nums">{Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}</span>
+        {downloaded === null ? (
+          <DictationLevelMeter dictation={dictation} className="h-4 w-12" />
+        ) : (
+          <span>{t('chat.dictation.downloadingModel', { percent: downloaded })}</span>
+        )}
+        <span className="tabular-nums">
+          {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
+        </span>
       </span>
       <IconButton icon="close" label={t('chat.dictation.cancel')} onClick={() => dictation.cancel()} />
-      <IconButton icon="check" className="text-primary" label={t('chat.dictation.insert')} disabled={!isRecording} onClick={() => void dictation.finish()} />
+      <IconButton
+        icon="check"
+        className="text-primary"
+        label={t('chat.dictation.insert')}
+        disabled={!isRecording}
+        onClick={() => void dictation.finish()}
+      />
     </>
   )
 }

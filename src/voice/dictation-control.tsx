@@ -32,12 +32,15 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
 
   // Before the draft moves here, so that a dictation finds it again.
   useLayoutEffect(() => enterComposer(composer), [composer])
-  useEffect(() => () => {
-    // The same composer may only be drawn anew.
-    setTimeout(() => {
-      for (const { dictation } of Object.values(useDictationStore.getState())) if (!dictation.place.home.isShown()) dictation.leave()
-    }, 0)
-  }, [key])
+  useEffect(
+    () => () => {
+      // The same composer may only be drawn anew.
+      setTimeout(() => {
+        for (const { dictation } of Object.values(useDictationStore.getState())) if (!dictation.place.home.isShown()) dictation.leave()
+      }, 0)
+    },
+    [key],
+  )
 
   const goOnWithLeft = useEffectEvent(async (signal: AbortSignal) => {
     const recordings = await loadKeptRecordings()
@@ -68,12 +71,21 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
 
   const isAnythingShown = identity.directory !== nowhere
   useEffect(() => {
-    if (isAnythingShown) void loadKeptRecordings().then((recordings) => recordings && import('./tell-unsent')).then((module) => module?.tellUnsentMessages(), () => {})
+    if (isAnythingShown)
+      void loadKeptRecordings()
+        .then((recordings) => recordings && import('./tell-unsent'))
+        .then(
+          (module) => module?.tellUnsentMessages(),
+          () => {},
+        )
   }, [isAnythingShown, identity.runtimeKey])
 
   const start = () => {
     const place = placeOf(composer)
-    import('./dictation').then((module) => module.startDictation(place), () => toast.error(t('layout.view.loadFailed')))
+    import('./dictation').then(
+      (module) => module.startDictation(place),
+      () => toast.error(t('layout.view.loadFailed')),
+    )
   }
 
   if (!isDictationSupported()) return null

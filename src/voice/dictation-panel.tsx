@@ -1,4 +1,13 @@
-import { type ClipboardEvent, type MouseEvent, type RefObject, useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
+import {
+  type ClipboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useSyncExternalStore,
+} from 'react'
 import { createPortal } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
 import { useComposerText } from '../chat/composer/content/composer-texts'
@@ -29,7 +38,10 @@ export function DictationPanel({ state, composer, card }: PanelProps & { card: H
   const floats = usePanelFloats()
   return isSpeaking(state)
     ? createPortal(<RecordingPanel state={state} composer={composer} />, card.querySelector('[data-text-and-footer]') ?? card)
-    : createPortal(<DictationStrip state={state} composer={composer} />, card.querySelector(floats ? '[data-above-text]' : '[data-below-text]') ?? card)
+    : createPortal(
+        <DictationStrip state={state} composer={composer} />,
+        card.querySelector(floats ? '[data-above-text]' : '[data-below-text]') ?? card,
+      )
 }
 
 /** Grows upwards with the words. */
@@ -76,7 +88,8 @@ function RecordingPanel({ state, composer }: PanelProps) {
         <div className={mergeClassNames('text-markdown', !isCut && 'mb-auto')}>
           {!isEmpty && (
             <p dir="auto" className="wrap-anywhere whitespace-pre-wrap text-muted-foreground">
-              {before}<ins className="text-foreground no-underline">{words}</ins>
+              {before}
+              <ins className="text-foreground no-underline">{words}</ins>
               {/* Where the next words come. */}
               <span aria-hidden="true" className="inline-block h-[1.2em] w-0.5 rounded-full bg-primary align-text-bottom" />
               {after}
@@ -120,16 +133,21 @@ function useSurroundings({ text, dictation: { place } }: DictationState, { targe
 }
 
 function Recording({ dictation }: { dictation: Dictation }) {
-  const listen = useCallback((onChange: () => void) => {
-    dictation.levels.add(onChange)
-    return () => void dictation.levels.delete(onChange)
-  }, [dictation])
+  const listen = useCallback(
+    (onChange: () => void) => {
+      dictation.levels.add(onChange)
+      return () => void dictation.levels.delete(onChange)
+    },
+    [dictation],
+  )
   const seconds = useSyncExternalStore(listen, () => dictation.seconds)
   return (
     <>
       <span className={mergeClassNames('size-2 shrink-0 rounded-full bg-error', seconds % 2 === 1 && 'waiting-dim')} />
       <DictationLevelMeter dictation={dictation} className="h-4 min-w-0 flex-1 text-muted-foreground" />
-      <span className="text-meta text-muted-foreground tabular-nums">{Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}</span>
+      <span className="text-meta text-muted-foreground tabular-nums">
+        {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
+      </span>
     </>
   )
 }
@@ -143,7 +161,12 @@ function Actions({ state: { status, isUnderWay, dictation }, composer }: PanelPr
   const isOff = status !== 'recording' || !isUnderWay
   return (
     <div className="ms-auto flex shrink-0 items-center gap-1.5" onClick={shieldFooter}>
-      <FooterButton label={t('chat.dictation.cancel')} hint={formatShortcutBinding('escape')} className={touchSize} onClick={() => dictation.discard()}>
+      <FooterButton
+        label={t('chat.dictation.cancel')}
+        hint={formatShortcutBinding('escape')}
+        className={touchSize}
+        onClick={() => dictation.discard()}
+      >
         <Icon name="close" />
       </FooterButton>
       <FooterButton
@@ -196,12 +219,19 @@ function shieldFooter({ target, currentTarget, nativeEvent }: MouseEvent): void 
     listening.abort()
   }
   const { left, right, top, bottom } = last.getBoundingClientRect()
-  window.addEventListener('pointermove', ({ clientX, clientY }) => {
-    if (clientX < left || clientX > right || clientY < top || clientY > bottom) lift()
-  }, { capture: true, signal: listening.signal })
+  window.addEventListener(
+    'pointermove',
+    ({ clientX, clientY }) => {
+      if (clientX < left || clientX > right || clientY < top || clientY > bottom) lift()
+    },
+    { capture: true, signal: listening.signal },
+  )
   // Whoever writes on, or uses a finger, means what they press next; no mouse may ever move again.
   window.addEventListener('keydown', lift, { capture: true, signal: listening.signal })
-  window.addEventListener('pointerdown', ({ pointerType }) => pointerType !== 'mouse' && lift(), { capture: true, signal: listening.signal })
+  window.addEventListener('pointerdown', ({ pointerType }) => pointerType !== 'mouse' && lift(), {
+    capture: true,
+    signal: listening.signal,
+  })
 }
 
 /** What is pasted meanwhile goes where it would have gone. */
@@ -209,7 +239,8 @@ function passOn(event: ClipboardEvent, { editor }: Composer): void {
   event.preventDefault()
   const { clipboardData } = event
   const field = event.currentTarget.parentElement?.querySelector('[contenteditable="true"], textarea')
-  if (field?.dispatchEvent(createPasteEvent(clipboardData))) editor.current?.insertText(clipboardData.getData('text/plain'), { asPaste: true })
+  if (field?.dispatchEvent(createPasteEvent(clipboardData)))
+    editor.current?.insertText(clipboardData.getData('text/plain'), { asPaste: true })
 }
 
 /** What lies below takes no keys, and none go to another chat in its place. */

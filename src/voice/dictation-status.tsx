@@ -37,9 +37,14 @@ export function DictationStatus({ composer: { target }, card }: { composer: Comp
     return () => clearTimeout(timer)
   }, [isInserted])
   // Of a download every percent would be told.
-  const downloaded = state?.downloaded == null ? null : state.downloaded - state.downloaded % 25
+  const downloaded = state?.downloaded == null ? null : state.downloaded - (state.downloaded % 25)
   const progress = state && state.status !== 'failed' && describeProgress({ ...state, downloaded }, t)
   // Beside the text, not around it: every place that React draws into by itself listens to all keys that come through it.
   const place = card.querySelector('[data-below-text]') ?? card
-  return createPortal(<p role="status" className="sr-only">{progress ?? (isInserted && t('chat.dictation.inserted'))}</p>, place)
+  return createPortal(
+    <p role="status" className="sr-only">
+      {progress ?? (isInserted && t('chat.dictation.inserted'))}
+    </p>,
+    place,
+  )
 }

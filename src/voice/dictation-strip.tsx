@@ -13,9 +13,10 @@ import { describeProgress } from './dictation-status'
 /** Most words are there sooner, and need no notice before. */
 const noticeDelay = 500
 
-const floating = 'absolute -inset-x-px bottom-full z-20 pb-2 '
+const floating =
+  'absolute -inset-x-px bottom-full z-20 pb-2 ' +
   // Between the composer and what the agent asks there has to be room for it.
-  + 'below-panel:static below-panel:z-auto below-panel:p-2 below-panel:pb-0 '
+  'below-panel:static below-panel:z-auto below-panel:p-2 below-panel:pb-0 '
 
 /** As much as there was while somebody spoke, from the first moment on: what the agent asks doesn't move. */
 const steady = '[@media(min-height:34rem)]:below-panel:min-h-29'
@@ -47,9 +48,12 @@ export function DictationStrip({ state, composer: { editor, target } }: { state:
 
   // Whoever has come by keyboard writes on when the strip goes, or the button that was pressed.
   const ref = useRef<HTMLDivElement>(null)
-  const leave = useCallback((strip: HTMLElement | null) => {
-    if (strip?.querySelector(':focus-visible')) editor.current?.focus({ preventScroll: true })
-  }, [editor])
+  const leave = useCallback(
+    (strip: HTMLElement | null) => {
+      if (strip?.querySelector(':focus-visible')) editor.current?.focus({ preventScroll: true })
+    },
+    [editor],
+  )
   useLayoutEffect(() => {
     const strip = ref.current
     return () => leave(strip)
@@ -68,7 +72,12 @@ export function DictationStrip({ state, composer: { editor, target } }: { state:
       inert={!isShown}
       className={mergeClassNames(place, !isShown && early)}
     >
-      <div className={mergeClassNames('rounded-xl border border-border-strong bg-elevated py-1.5 ps-3.5 pe-1.5', !isShown && 'border-transparent')}>
+      <div
+        className={mergeClassNames(
+          'rounded-xl border border-border-strong bg-elevated py-1.5 ps-3.5 pe-1.5',
+          !isShown && 'border-transparent',
+        )}
+      >
         <div className={mergeClassNames('flex min-h-7 flex-wrap items-center gap-2 text-muted-foreground', !isShown && 'invisible')}>
           {!hasFailed && <Spinner className="size-3.5 shrink-0" />}
           <div className={mergeClassNames('min-w-0 flex-1', trouble ? 'basis-52' : 'basis-28')}>
@@ -76,9 +85,19 @@ export function DictationStrip({ state, composer: { editor, target } }: { state:
             {(!trouble || isToBeSent) && <p>{describeProgress(state, t)}</p>}
           </div>
           <div className="ms-auto flex flex-wrap items-center justify-end gap-2" onClickCapture={leaveButtons}>
-            {text && (hasFailed || isSlow) && <StripButton onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</StripButton>}
-            {hasFailed && <StripButton variant="outline" onClick={() => void dictation.retry()}>{t('common.tryAgain')}</StripButton>}
-            <StripCloseButton label={t('chat.dictation.discard')} className="size-6 pointer-coarse:size-touch" onClick={() => dictation.discard()} />
+            {text && (hasFailed || isSlow) && (
+              <StripButton onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</StripButton>
+            )}
+            {hasFailed && (
+              <StripButton variant="outline" onClick={() => void dictation.retry()}>
+                {t('common.tryAgain')}
+              </StripButton>
+            )}
+            <StripCloseButton
+              label={t('chat.dictation.discard')}
+              className="size-6 pointer-coarse:size-touch"
+              onClick={() => dictation.discard()}
+            />
           </div>
         </div>
         {text && (
@@ -91,7 +110,9 @@ export function DictationStrip({ state, composer: { editor, target } }: { state:
               hasFailed ? 'below-panel:hidden' : 'below-panel:max-h-12 [@media(max-height:34rem)]:below-panel:hidden',
             )}
           >
-            <p dir="auto" className="whitespace-pre-wrap">{text}</p>
+            <p dir="auto" className="whitespace-pre-wrap">
+              {text}
+            </p>
           </div>
         )}
       </div>
@@ -104,14 +125,16 @@ export function DictationTrouble({ state }: { state: DictationState }) {
   const { t } = useI18n()
   const { trouble } = state
   const hasFailed = state.status === 'failed'
-  return trouble && (
-    <p role="alert" className={`text-ui ${hasFailed ? 'text-error' : 'text-warning'}`}>
-      {trouble} {t(isSpeaking(state) ? 'chat.dictation.goesOn' : 'chat.dictation.kept')}{' '}
-      {trouble !== t('chat.dictation.trouble.connection') && (
-        <button type="button" className="underline" onClick={() => useUIStore.getState().requestSettingsJump('voice', 'voice.writer')}>
-          {t('chat.messageBody.tts.setUp')}
-        </button>
-      )}
-    </p>
+  return (
+    trouble && (
+      <p role="alert" className={`text-ui ${hasFailed ? 'text-error' : 'text-warning'}`}>
+        {trouble} {t(isSpeaking(state) ? 'chat.dictation.goesOn' : 'chat.dictation.kept')}{' '}
+        {trouble !== t('chat.dictation.trouble.connection') && (
+          <button type="button" className="underline" onClick={() => useUIStore.getState().requestSettingsJump('voice', 'voice.writer')}>
+            {t('chat.messageBody.tts.setUp')}
+          </button>
+        )}
+      </p>
+    )
   )
 }

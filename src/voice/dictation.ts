@@ -64,8 +64,16 @@ export class Dictation {
   readonly #id = randomId()
   readonly levels = new Set<(level: number) => void>()
   #state: DictationState = {
-    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, isToBeSent: false, isAfterShell: false,
-    downloaded: null, trouble: null, dictation: this,
+    status: 'preparing',
+    text: '',
+    isUnderWay: false,
+    isSilent: false,
+    isSlow: false,
+    isToBeSent: false,
+    isAfterShell: false,
+    downloaded: null,
+    trouble: null,
+    dictation: this,
   }
   /** The number of segments until then. */
   #lastSound = 0
@@ -83,19 +91,27 @@ export class Dictation {
   readonly #upload: SpeechUpload
   #kept: KeptRecording
 
-  constructor(readonly place: DictationPlace, left?: LeftRecording) {
+  constructor(
+    readonly place: DictationPlace,
+    left?: LeftRecording,
+  ) {
     this.#isLeftUnsent = left?.isToBeSent ?? false
     this.#kept = left?.kept ?? keepRecording(place)
     this.#state = { ...this.#state, text: left?.text ?? '' }
     this.#lastSound = left?.segments.length ?? 0
-    this.#upload = new SpeechUpload({
-      onText: (text) => {
-        this.#kept.change({ text })
-        this.#show({ text })
+    this.#upload = new SpeechUpload(
+      {
+        onText: (text) => {
+          this.#kept.change({ text })
+          this.#show({ text })
+        },
+        onDownload: (downloaded) => this.#show({ downloaded }),
+        onTrouble: (trouble) => this.#show({ trouble }),
       },
-      onDownload: (downloaded) => this.#show({ downloaded }),
-      onTrouble: (trouble) => this.#show({ trouble }),
-    }, translateNow('chat.dictation.trouble.connection'), left?.segments, left?.text.length)
+      translateNow('chat.dictation.trouble.connection'),
+      left?.segments,
+      left?.text.length,
+    )
   }
 
   async start(): Promise<void> {
@@ -359,7 +375,8 @@ registerRuntimeReset('restored', ({ runtimeKey, previousRuntimeKey }) => {
 })
 
 useUIStore.subscribe((state, before) => {
-  const isTurningAway = state.isSettingsDialogOpen !== before.isSettingsDialogOpen || getOpenMainSurface(state) !== getOpenMainSurface(before)
+  const isTurningAway =
+    state.isSettingsDialogOpen !== before.isSettingsDialogOpen || getOpenMainSurface(state) !== getOpenMainSurface(before)
   if (isTurningAway) for (const dictation of listDictations()) if (!dictation.place.home.isShown()) dictation.leave()
 })
 

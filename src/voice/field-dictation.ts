@@ -25,11 +25,14 @@ export class FieldDictation {
   readonly #upload: SpeechUpload
 
   constructor(private readonly onText: (text: string) => void) {
-    this.#upload = new SpeechUpload({
-      onText: (text) => (this.#text = text),
-      onDownload: (downloaded) => this.store.setState({ downloaded }),
-      onTrouble() {},
-    }, translateNow('chat.dictation.trouble.connection'))
+    this.#upload = new SpeechUpload(
+      {
+        onText: (text) => (this.#text = text),
+        onDownload: (downloaded) => this.store.setState({ downloaded }),
+        onTrouble() {},
+      },
+      translateNow('chat.dictation.trouble.connection'),
+    )
     void this.#start()
   }
 
@@ -81,7 +84,8 @@ export class FieldDictation {
     this.cancel()
     if (text) this.onText(text)
     if (problem) toast.error(translateNow('chat.dictation.failedElsewhere'), { description: problem })
-    else if (!text) toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
+    else if (!text)
+      toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
   }
 
   async #stop(): Promise<void> {

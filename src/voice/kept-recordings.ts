@@ -78,7 +78,10 @@ export class KeptRecording {
   /** Whoever shows the composer next goes on with it. */
   letGo(): void {
     this.save()
-    this.lock.then((open) => open(), () => {})
+    this.lock.then(
+      (open) => open(),
+      () => {},
+    )
   }
 
   #write(owner: string, records: Entry[] | Sound[]): void {
@@ -138,7 +141,10 @@ async function removeRecording(id: string): Promise<void> {
 export async function forgetRecordings(place: string): Promise<void> {
   const known = await readEntries()
   for (const { id } of known.filter((entry) => entry.place === place)) {
-    closeLock(id).then((open) => removeRecording(id).then(open), () => {})
+    closeLock(id).then(
+      (open) => removeRecording(id).then(open),
+      () => {},
+    )
   }
 }
 

@@ -30,7 +30,7 @@ export function DictationLevelMeter({ dictation, className }: { dictation: Pick<
       pen.globalCompositeOperation = 'source-over'
       const x = width - pen.lineWidth / 2
       // Quiet speech should show, too.
-      const half = Math.max(0.01, (height - pen.lineWidth) / 2 * Math.sqrt(level))
+      const half = Math.max(0.01, ((height - pen.lineWidth) / 2) * Math.sqrt(level))
       pen.beginPath()
       pen.moveTo(x, height / 2 - half)
       pen.lineTo(x, height / 2 + half)

@@ -16,7 +16,9 @@ export function unmarkRecordings(): void {
 
 export async function loadKeptRecordings() {
   // Some browsers don't tell them, or have none for this page.
-  const databases = await Promise.resolve().then(() => indexedDB.databases()).catch(() => [])
+  const databases = await Promise.resolve()
+    .then(() => indexedDB.databases())
+    .catch(() => [])
   return databases.some((database) => database.name === name) ? import('./kept-recordings').catch(() => null) : null
 }
 

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { SpeechCutter } from './speech-cutter'
 
-const hum = (seconds: number, rate: number) => Float32Array.from({ length: seconds * rate }, (_, index) => Math.sin(index / rate * 2 * Math.PI * 200))
+const hum = (seconds: number, rate: number) =>
+  Float32Array.from({ length: seconds * rate }, (_, index) => Math.sin((index / rate) * 2 * Math.PI * 200))
 
 function cut(samples: Float32Array, rate: number, block: number): number[] {
   const cutter = new SpeechCutter(rate)

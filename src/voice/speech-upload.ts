@@ -100,7 +100,12 @@ export class SpeechUpload {
   async #connect(): Promise<void> {
     this.close()
     const stream: Stream = {
-      dictationId: randomId(), socket: null, isAccepted: false, sent: 0, arrived: 0, hasAskedForText: false,
+      dictationId: randomId(),
+      socket: null,
+      isAccepted: false,
+      sent: 0,
+      arrived: 0,
+      hasAskedForText: false,
       shortestText: this.textLength,
     }
     this.#stream = stream
@@ -161,9 +166,12 @@ export class SpeechUpload {
         this.textLength = answer.text.length
         return this.events.onText(answer.text)
       }
-      case 'download': return this.events.onDownload(answer.percent)
-      case 'trouble': return this.events.onTrouble(answer.error)
-      case 'finish_accepted': return this.#expectAnswer(answer.timeoutMs + 5_000)
+      case 'download':
+        return this.events.onDownload(answer.percent)
+      case 'trouble':
+        return this.events.onTrouble(answer.error)
+      case 'finish_accepted':
+        return this.#expectAnswer(answer.timeoutMs + 5_000)
       case 'final': {
         this.close()
         this.#ending?.resolve(answer.text)

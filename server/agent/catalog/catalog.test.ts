@@ -19,7 +19,10 @@ async function put(path: string, content: string): Promise<void> {
 }
 test('agents come from both configuration folders; the project counts more, and a change is announced', async () => {
   await put(join(agent.userConfig, 'agents/review/security.md'), '---\ndescription: From the user\nmode: subagent\n---\nLook for holes.')
-  await put(join(agent.userConfig, 'opencode.json'), '{ "agents": { "plan": { "disabled": true } }, /* a comment */ "default_agent": "baker", }')
+  await put(
+    join(agent.userConfig, 'opencode.json'),
+    '{ "agents": { "plan": { "disabled": true } }, /* a comment */ "default_agent": "baker", }',
+  )
   await client.agent.list()
   await put(join(agent.project, '.opencode/agents/review/security.md'), '---\ndescription: From the project\nsteps: 7\n---\n')
   const baker = '---\nmode: primary\npermissions:\n  - { action: edit, resource: "*", effect: deny }\n---\nBake.'
@@ -28,7 +31,12 @@ test('agents come from both configuration folders; the project counts more, and 
 
   // At once, also before any watcher has noticed.
   const agents = new Map((await client.agent.list()).data.map((entry) => [entry.id, entry]))
-  expect(agents.get('review/security')).toMatchObject({ description: 'From the project', mode: 'subagent', steps: 7, system: 'Look for holes.' })
+  expect(agents.get('review/security')).toMatchObject({
+    description: 'From the project',
+    mode: 'subagent',
+    steps: 7,
+    system: 'Look for holes.',
+  })
   expect(agents.get('baker')?.permissions.at(-1)).toEqual({ action: 'edit', resource: '*', effect: 'deny' })
   expect(['plan', 'broken'].filter((id) => agents.has(id))).toEqual([])
   await agent.until((event) => event.type === 'agent.updated' && event.location?.directory === agent.project)
@@ -44,8 +52,9 @@ test('commands and skills are read from their files, linked ones too', async () 
   await mkdir(join(agent.project, '.claude/skills'), { recursive: true })
   await symlink(join(agent.userConfig, 'elsewhere/kneading'), join(agent.project, '.claude/skills/kneading'))
   expect((await client.command.list()).data).toContainEqual({ name: 'scale', description: 'Scale' })
-  expect((await client.skill.list()).data)
-    .toContainEqual(expect.objectContaining({ id: 'kneading', description: 'How to knead', content: 'Fold it.' }))
+  expect((await client.skill.list()).data).toContainEqual(
+    expect.objectContaining({ id: 'kneading', description: 'How to knead', content: 'Fold it.' }),
+  )
   const { messages } = await agent.play('/scale "rye bread" 12')
   expect(messages[0]).toMatchObject({ type: 'user', text: 'Scale rye bread to 12 loaves' })
 })
@@ -60,8 +69,9 @@ test.each([
 test('a connected account brings its models, and its secret stays here', async () => {
   const models = async () => (await client.model.list()).data.map((model) => model.id)
   expect(await models()).not.toContain('lantern-2')
-  await expect(client.integration.connect.key({ integrationID: 'lantern', key: 'very secret', answer: { region: 'south' } }))
-    .rejects.toMatchObject({ field: 'gateway' })
+  await expect(
+    client.integration.connect.key({ integrationID: 'lantern', key: 'very secret', answer: { region: 'south' } }),
+  ).rejects.toMatchObject({ field: 'gateway' })
   await client.integration.connect.key({ integrationID: 'lantern', key: 'very secret', answer: { region: 'north' } })
   await client.integration.connect.key({ integrationID: 'lantern', key: 'another secret', answer: { region: 'north' }, label: 'Second' })
   expect(await models()).toContain('lantern-2')
@@ -88,10 +98,16 @@ test('a connected account brings its models, and its secret stays here', async (
 })
 
 test('a denied provider is off, with its models', async () => {
-  await put(join(agent.userConfig, 'opencode.json'), JSON.stringify({
-    providers: { mill: { name: 'Mill', models: { coarse: {} } } },
-    policies: [{ action: 'tool.use', resource: 'mill', effect: 'allow' }, { action: 'provider.use', resource: 'mill', effect: 'deny' }],
-  }))
+  await put(
+    join(agent.userConfig, 'opencode.json'),
+    JSON.stringify({
+      providers: { mill: { name: 'Mill', models: { coarse: {} } } },
+      policies: [
+        { action: 'tool.use', resource: 'mill', effect: 'allow' },
+        { action: 'provider.use', resource: 'mill', effect: 'deny' },
+      ],
+    }),
+  )
   expect((await client.provider.list()).data).toContainEqual(expect.objectContaining({ name: 'Mill', activation: 'disabled' }))
   expect((await client.model.list()).data.map((model) => model.id)).not.toContain('coarse')
   await rm(join(agent.userConfig, 'opencode.json'))

@@ -30,7 +30,10 @@ export const createCatalog: CreateCatalog = (kernel) => {
         await next()
         // Whoever asks about a folder wants to hear of its changes.
         if (context.req.method !== 'GET') return
-        void kernel.locationOf(context.req.raw).then(({ directory }) => watcher.watch(directory, begin)).catch(() => {})
+        void kernel
+          .locationOf(context.req.raw)
+          .then(({ directory }) => watcher.watch(directory, begin))
+          .catch(() => {})
       })
       for (const enter of groups) enter(routes, kernel)
     },

@@ -11,7 +11,7 @@ type Command = CommandInfo & { template: string; agent?: string; model?: ModelRe
 const builtIn: Command[] = [
   {
     name: 'init',
-    description: 'Write AGENTS.md, the project\'s instructions for agents',
+    description: "Write AGENTS.md, the project's instructions for agents",
     template: 'Look through this project and write an AGENTS.md with what an agent should know to work in it.\n\n$ARGUMENTS',
   },
   {

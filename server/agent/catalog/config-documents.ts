@@ -40,9 +40,11 @@ export function documentPaths(location: AgentLocation): string[] {
 export async function readConfigEntries(location: AgentLocation): Promise<ConfigEntry[]> {
   const documents = await Promise.all(documentPaths(location).map(readDocument))
   const entries: ConfigEntry[] = documents.flatMap((found) => (found ? [{ type: 'document', path: found.path, info: found.info }] : []))
-  const present = await Promise.all(configDirectories(location).map(async (path): Promise<ConfigEntry[]> => {
-    return (await isDirectory(path)) ? [{ type: 'directory', path }] : []
-  }))
+  const present = await Promise.all(
+    configDirectories(location).map(async (path): Promise<ConfigEntry[]> => {
+      return (await isDirectory(path)) ? [{ type: 'directory', path }] : []
+    }),
+  )
   return [...entries, ...present.flat()]
 }
 
@@ -55,7 +57,8 @@ export async function readConfigDocuments(location: AgentLocation): Promise<Conf
 /** Folders of other tools in which skills are found too. */
 export function sharedSkillFolders(location: AgentLocation): string[] {
   return [homedir(), ...projectFolders(location)].flatMap((folder) => [
-    join(folder, '.claude', 'skills'), join(folder, '.agents', 'skills'),
+    join(folder, '.claude', 'skills'),
+    join(folder, '.agents', 'skills'),
   ])
 }
 
@@ -89,19 +92,22 @@ function recordOf<Schema extends z.ZodType>(schema: Schema) {
 
 const modelSchema = z.union([
   z.string(),
-  z.object({ providerID: z.string(), model: z.string(), variant: z.string().optional() }).transform((model) =>
-    `${model.providerID}/${model.model}${model.variant ? `#${model.variant}` : ''}`),
+  z
+    .object({ providerID: z.string(), model: z.string(), variant: z.string().optional() })
+    .transform((model) => `${model.providerID}/${model.model}${model.variant ? `#${model.variant}` : ''}`),
 ])
 
 const rulesSchema = z.array(z.object({ action: z.string(), resource: z.string(), effect: z.enum(['allow', 'deny', 'ask']) }))
 
 export const agentSchema = z.object({
   model: optional(modelSchema),
-  request: optional(z.object({
-    settings: optional(z.record(z.string(), z.unknown())),
-    headers: optional(z.record(z.string(), z.string())),
-    body: optional(z.record(z.string(), z.unknown())),
-  })),
+  request: optional(
+    z.object({
+      settings: optional(z.record(z.string(), z.unknown())),
+      headers: optional(z.record(z.string(), z.string())),
+      body: optional(z.record(z.string(), z.unknown())),
+    }),
+  ),
   system: optional(z.string()),
   description: optional(z.string()),
   mode: optional(z.enum(['subagent', 'primary', 'all'])),
@@ -159,8 +165,9 @@ const mcpServerSchema = z.object({ type: z.enum(['local', 'remote']), disabled: 
 
 const providerPolicySchema = z.object({ action: z.literal('provider.use'), resource: z.string(), effect: z.enum(['allow', 'deny']) })
 /** The list has rules for other things than providers, too. */
-const policiesSchema = optional(z.array(z.unknown()).transform((policies) =>
-  policies.flatMap((policy) => providerPolicySchema.safeParse(policy).data ?? [])))
+const policiesSchema = optional(
+  z.array(z.unknown()).transform((policies) => policies.flatMap((policy) => providerPolicySchema.safeParse(policy).data ?? [])),
+)
 
 const documentSchema = z.object({
   model: optional(modelSchema),

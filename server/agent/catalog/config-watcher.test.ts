@@ -45,6 +45,7 @@ test('a folder that has got a repository since tells of its branches, also when 
   await changeWithGit(project, ['init', '--quiet', '--initial-branch=main'])
   await watcher.watch(project, Date.now())
   await changeWithGit(project, ['symbolic-ref', 'HEAD', 'refs/heads/work'])
-  await expect.poll(() => publish.mock.calls, { timeout: 15_000 })
+  await expect
+    .poll(() => publish.mock.calls, { timeout: 15_000 })
     .toContainEqual(['vcs.branch.updated', { branch: 'work' }, { directory: project }])
 })

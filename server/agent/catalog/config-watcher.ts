@@ -10,16 +10,34 @@ import { configDirectories, documentPaths, userConfigDirectory } from './config-
 const settleTime = 150
 
 type Catalogue = Extract<EventType, `${string}.updated`>
-type SimpleUpdate = 'agent.updated' | 'command.updated' | 'skill.updated' | 'plugin.updated' | 'config.updated'
-  | 'provider.updated' | 'model.updated' | 'integration.updated' | 'websearch.updated'
+type SimpleUpdate =
+  | 'agent.updated'
+  | 'command.updated'
+  | 'skill.updated'
+  | 'plugin.updated'
+  | 'config.updated'
+  | 'provider.updated'
+  | 'model.updated'
+  | 'integration.updated'
+  | 'websearch.updated'
 
 const byFolder: Record<string, SimpleUpdate> = {
-  agents: 'agent.updated', commands: 'command.updated', skills: 'skill.updated', plugins: 'plugin.updated',
+  agents: 'agent.updated',
+  commands: 'command.updated',
+  skills: 'skill.updated',
+  plugins: 'plugin.updated',
 }
 /** What a configuration document can change. */
 const byDocument: SimpleUpdate[] = [
-  'config.updated', 'agent.updated', 'command.updated', 'skill.updated', 'plugin.updated',
-  'provider.updated', 'model.updated', 'integration.updated', 'websearch.updated',
+  'config.updated',
+  'agent.updated',
+  'command.updated',
+  'skill.updated',
+  'plugin.updated',
+  'provider.updated',
+  'model.updated',
+  'integration.updated',
+  'websearch.updated',
 ]
 
 /**
@@ -52,10 +70,13 @@ export class ConfigWatcher {
     // Whoever forgot the folder meanwhile did so because what was just found out no longer holds.
     if (this.#isClosed || this.#projects.has(directory) || this.#begins.get(directory) !== since) return
     const places = [...configDirectories(location).slice(1), ...documentPaths(location)]
-    this.#projects.set(directory, this.#start(head ? [...places, head] : places, since, (path) => {
-      if (path === head) this.#later(`head:${directory}`, () => this.#announceBranch(directory))
-      else this.#announce(path, directory)
-    }))
+    this.#projects.set(
+      directory,
+      this.#start(head ? [...places, head] : places, since, (path) => {
+        if (path === head) this.#later(`head:${directory}`, () => this.#announceBranch(directory))
+        else this.#announce(path, directory)
+      }),
+    )
   }
 
   async close(): Promise<void> {
@@ -109,10 +130,13 @@ export class ConfigWatcher {
   #later(key: string, act: () => unknown): void {
     if (this.#isClosed) return
     clearTimeout(this.#waiting.get(key))
-    this.#waiting.set(key, setTimeout(() => {
-      this.#waiting.delete(key)
-      void act()
-    }, settleTime))
+    this.#waiting.set(
+      key,
+      setTimeout(() => {
+        this.#waiting.delete(key)
+        void act()
+      }, settleTime),
+    )
   }
 }
 

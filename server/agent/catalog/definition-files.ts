@@ -41,12 +41,14 @@ function readFields(source: string): Record<string, unknown> | null {
 
 async function markdownFiles(folder: string, below: string, depth = 0): Promise<string[]> {
   const entries: Dirent[] = await readdir(join(folder, below), { withFileTypes: true }).catch(() => [])
-  const found = await Promise.all(entries.map(async (entry) => {
-    const path = below ? `${below}/${entry.name}` : entry.name
-    // Definitions are often linked from a folder that several projects share.
-    const kind = entry.isSymbolicLink() ? await stat(join(folder, path)).catch(() => entry) : entry
-    if (kind.isDirectory() && depth < deepestFolder) return markdownFiles(folder, path, depth + 1)
-    return kind.isFile() && entry.name.endsWith('.md') ? [path] : []
-  }))
+  const found = await Promise.all(
+    entries.map(async (entry) => {
+      const path = below ? `${below}/${entry.name}` : entry.name
+      // Definitions are often linked from a folder that several projects share.
+      const kind = entry.isSymbolicLink() ? await stat(join(folder, path)).catch(() => entry) : entry
+      if (kind.isDirectory() && depth < deepestFolder) return markdownFiles(folder, path, depth + 1)
+      return kind.isFile() && entry.name.endsWith('.md') ? [path] : []
+    }),
+  )
   return found.flat()
 }

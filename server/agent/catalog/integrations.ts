@@ -80,7 +80,8 @@ class Integrations {
   async connectWithKey(location: AgentLocation, integrationID: string, input: KeyInput): Promise<void> {
     const method = await this.#method(location, integrationID, (candidate) => candidate.type === 'key')
     if (input.key.trim() === '') throw invalid('The key is empty.', 'key')
-    if (/wrong/i.test(input.key)) throw invalid(`Incorrect API key provided: ${input.key.trim()}. Keys are listed at https://example.com/keys.`, 'key')
+    if (/wrong/i.test(input.key))
+      throw invalid(`Incorrect API key provided: ${input.key.trim()}. Keys are listed at https://example.com/keys.`, 'key')
     const answer = checkAnswer('form' in method ? method.form : undefined, input.answer)
     const label = input.label ?? 'API key'
     await this.#add({ integrationID, method: 'key', label, key: input.key.trim(), ...(answer ? { answer } : {}) })
@@ -95,7 +96,12 @@ class Integrations {
   async connectExternally(location: AgentLocation, integrationID: string, methodID: string, given?: FormAnswer): Promise<void> {
     const method = await this.#method(location, integrationID, (candidate) => candidate.type === 'external' && candidate.id === methodID)
     const answer = checkAnswer('form' in method ? method.form : undefined, given)
-    await this.#add({ integrationID, method: 'external', label: String(answer?.workspace ?? 'This machine'), ...(answer ? { answer } : {}) })
+    await this.#add({
+      integrationID,
+      method: 'external',
+      label: String(answer?.workspace ?? 'This machine'),
+      ...(answer ? { answer } : {}),
+    })
   }
 
   async beginSignIn(location: AgentLocation, integrationID: string, methodID: string, label?: string) {
@@ -161,12 +167,16 @@ class Integrations {
 
   async rename(credentialID: string, label: string): Promise<void> {
     await this.#change(credentialID, (credentials) =>
-      credentials.map((credential) => (credential.id === credentialID ? { ...credential, label } : credential)))
+      credentials.map((credential) => (credential.id === credentialID ? { ...credential, label } : credential)),
+    )
   }
 
   async activate(credentialID: string): Promise<void> {
-    await this.#change(credentialID, (credentials, chosen) => credentials.map((credential) =>
-      credential.integrationID === chosen.integrationID ? { ...credential, active: credential.id === credentialID } : credential))
+    await this.#change(credentialID, (credentials, chosen) =>
+      credentials.map((credential) =>
+        credential.integrationID === chosen.integrationID ? { ...credential, active: credential.id === credentialID } : credential,
+      ),
+    )
   }
 
   async remove(credentialID: string): Promise<void> {
@@ -188,7 +198,11 @@ class Integrations {
     return [...known.values()].filter(({ id }) => !isDenied(id, documents))
   }
 
-  async #method(location: AgentLocation, integrationID: string, isWanted: (method: IntegrationMethod) => boolean): Promise<IntegrationMethod> {
+  async #method(
+    location: AgentLocation,
+    integrationID: string,
+    isWanted: (method: IntegrationMethod) => boolean,
+  ): Promise<IntegrationMethod> {
     const integration = (await this.#known(location)).find((candidate) => candidate.id === integrationID)
     const method = integration?.methods.find(isWanted)
     if (!method) throw invalid(`${integrationID} cannot be connected this way.`, 'integrationID')
@@ -198,8 +212,13 @@ class Integrations {
   #begin(integrationID: string, label: string, needsCode: boolean): Attempt {
     const created = Date.now()
     const attempt: Attempt = {
-      id: `con_${randomUUID()}`, integrationID, label, needsCode,
-      state: { status: 'pending' }, time: { created, expires: created + attemptLasts }, cancel: () => {},
+      id: `con_${randomUUID()}`,
+      integrationID,
+      label,
+      needsCode,
+      state: { status: 'pending' },
+      time: { created, expires: created + attemptLasts },
+      cancel: () => {},
     }
     this.#attempts.set(attempt.id, attempt)
     return attempt
@@ -217,7 +236,10 @@ class Integrations {
   async #add(credential: Omit<Credential, 'id' | 'active' | 'created'>): Promise<void> {
     const added = { ...credential, id: `cred_${randomUUID()}`, active: true, created: Date.now() }
     await this.#save(added, (credentials) => {
-      return [...credentials.map((other) => (other.integrationID === credential.integrationID ? { ...other, active: false } : other)), added]
+      return [
+        ...credentials.map((other) => (other.integrationID === credential.integrationID ? { ...other, active: false } : other)),
+        added,
+      ]
     })
   }
 

@@ -26,7 +26,8 @@ export async function readModels(location: AgentLocation, connected: ReadonlySet
 
   const usable = new Set(providers.filter((provider) => provider.activation !== 'disabled').map((provider) => provider.id))
   const custom = [...configured].flatMap(([providerID, { models = {} }]) =>
-    Object.entries(models).map(([id, definition]) => describeModel(providerID, id, definition)))
+    Object.entries(models).map(([id, definition]) => describeModel(providerID, id, definition)),
+  )
   const models = [...demonstrationModels.filter((model) => !custom.some((other) => isSameModel(other, model))), ...custom]
     .filter((model) => usable.has(model.providerID))
     .sort((one, other) => other.time.released - one.time.released)
@@ -78,7 +79,10 @@ function describeModel(providerID: string, id: string, definition: ModelDefiniti
     variants: (variants ?? []).map((variant) => ({ ...definedOnly(variant), id: variant.id })),
     time: { released: 0 },
     cost: (cost ?? []).map(({ tier, input, output, cache }) => ({
-      ...(tier ? { tier } : {}), input, output, cache: { read: cache?.read ?? 0, write: cache?.write ?? 0 },
+      ...(tier ? { tier } : {}),
+      input,
+      output,
+      cache: { read: cache?.read ?? 0, write: cache?.write ?? 0 },
     })),
     status: 'active',
     enabled: !disabled,

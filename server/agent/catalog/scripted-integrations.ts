@@ -24,11 +24,19 @@ export const scriptedIntegrations: Integration[] = [
         form: [
           { key: 'region', type: 'string', title: 'Region', required: true, options: regions, default: 'north' },
           {
-            key: 'help', type: 'external', title: 'Where keys come from', url: 'https://example.com/lantern/keys',
+            key: 'help',
+            type: 'external',
+            title: 'Where keys come from',
+            url: 'https://example.com/lantern/keys',
             description: 'Any text will do here. One with “wrong” in it is refused, one with “expired” only when it is used.',
           },
           {
-            key: 'gateway', type: 'string', title: 'Gateway address', format: 'uri', placeholder: 'https://', required: true,
+            key: 'gateway',
+            type: 'string',
+            title: 'Gateway address',
+            format: 'uri',
+            placeholder: 'https://',
+            required: true,
             when: [{ key: 'region', op: 'eq', value: 'south' }],
           },
         ],
@@ -62,6 +70,9 @@ export const scriptedIntegrations: Integration[] = [
     id: 'lighthouse-search',
     name: 'Lighthouse Search (scripted)',
     metadata: { websearch: true },
-    methods: [{ type: 'key', label: 'API key' }, { type: 'env', names: ['LIGHTHOUSE_SEARCH_API_KEY'] }],
+    methods: [
+      { type: 'key', label: 'API key' },
+      { type: 'env', names: ['LIGHTHOUSE_SEARCH_API_KEY'] },
+    ],
   },
 ]

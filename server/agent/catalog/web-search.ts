@@ -38,8 +38,9 @@ export function searchTheWeb(query: string, providerID: string): WebSearchResult
     {
       url: `https://www.example.net/questions/42?about=${address}`,
       title: `What people ask about ${words}`,
-      content: 'The third scripted result: a little longer, so that the list shows how a text of several lines looks.\n'
-        + 'It even has a second paragraph.',
+      content:
+        'The third scripted result: a little longer, so that the list shows how a text of several lines looks.\n' +
+        'It even has a second paragraph.',
       time: { published: Date.parse('2025-11-02') },
     },
   ]

@@ -4,7 +4,15 @@ import type { FormRequestField } from '../kernel'
 import { readFormAnswer } from './form-answer'
 
 const fields: FormRequestField[] = [
-  { key: 'kind', type: 'string', required: true, options: [{ value: 'a', label: 'A' }, { value: 'b', label: 'B' }] },
+  {
+    key: 'kind',
+    type: 'string',
+    required: true,
+    options: [
+      { value: 'a', label: 'A' },
+      { value: 'b', label: 'B' },
+    ],
+  },
   { key: 'count', type: 'integer', minimum: 1, maximum: 9, when: [{ key: 'kind', op: 'eq', value: 'b' }], required: true },
   { key: 'tags', type: 'multiselect', custom: true, options: [{ value: 'x', label: 'X' }], maxItems: 2 },
   { key: 'sure', type: 'boolean', default: false, when: [{ key: 'tags', op: 'neq', value: 'x' }] },

@@ -61,8 +61,10 @@ function readValue(field: Field, value: FormValue): FormValue | { problem: strin
     case 'string': {
       if (typeof value !== 'string') return { problem: 'needs a text.' }
       if (field.options?.length && !field.custom && !isOption(field.options, value)) return { problem: 'has no such choice.' }
-      if (field.minLength !== undefined && value.length < field.minLength) return { problem: `needs at least ${field.minLength} characters.` }
-      if (field.maxLength !== undefined && value.length > field.maxLength) return { problem: `takes at most ${field.maxLength} characters.` }
+      if (field.minLength !== undefined && value.length < field.minLength)
+        return { problem: `needs at least ${field.minLength} characters.` }
+      if (field.maxLength !== undefined && value.length > field.maxLength)
+        return { problem: `takes at most ${field.maxLength} characters.` }
       return value
     }
   }

@@ -37,13 +37,23 @@ make the tests quicker. They take ages.`
 
 test('chooses what the text names in brackets', () => {
   const ask = (text: string) => generateText(`Answer as JSON: {"verdict": "done" | "continue" | "stuck"}\nThe goal:\n${text}`)
-  expect(['Bake', 'Bake [stuck]', 'Bake [other] [stuck] [continue]'].map((text) => JSON.parse(ask(text)).verdict)).toEqual(['done', 'stuck', 'continue'])
+  expect(['Bake', 'Bake [stuck]', 'Bake [other] [stuck] [continue]'].map((text) => JSON.parse(ask(text)).verdict)).toEqual([
+    'done',
+    'stuck',
+    'continue',
+  ])
 })
 
 test('judges work by what came of it', () => {
-  const judge = (work: string) => JSON.parse(generateText(`Answer as JSON: {"verdict": "done" | "stuck", "note": string}\nThe end of the conversation:\nPerson: Go\n${work}`))
+  const judge = (work: string) =>
+    JSON.parse(
+      generateText(`Answer as JSON: {"verdict": "done" | "stuck", "note": string}\nThe end of the conversation:\nPerson: Go\n${work}`),
+    )
   expect(judge('Agent: [glob: completed] {} → a.md\nAgent: There is one file.')).toEqual({ verdict: 'done', note: 'There is one file.' })
-  expect(judge('Agent: You wrote:\n\n> Go\n\nI cannot answer that: no model.')).toEqual({ verdict: 'stuck', note: 'I cannot answer that: no model.' })
+  expect(judge('Agent: You wrote:\n\n> Go\n\nI cannot answer that: no model.')).toEqual({
+    verdict: 'stuck',
+    note: 'I cannot answer that: no model.',
+  })
   expect(judge('Agent: [read: error] {} → Missing\nAgent: It is missing.').verdict).toBe('stuck')
   expect(judge('Agent: The command ended with exit code 1.').verdict).toBe('stuck')
 })

@@ -42,7 +42,10 @@ function headline({ files, text }: Material): string {
 }
 
 function summary({ files, text }: Omit<Material, 'chosen'>): string {
-  if (files.length > 0) return points({ files, text }).map((point) => `- ${point}`).join('\n')
+  if (files.length > 0)
+    return points({ files, text })
+      .map((point) => `- ${point}`)
+      .join('\n')
   const plain = withoutMarks(text).replace(/\s+/g, ' ').trim()
   const sentences = plain.match(/[^.!?]+[.!?]*/g) ?? []
   return sentences.slice(0, 3).join('').trim().slice(0, 600) || 'There is nothing to summarise.'
@@ -50,7 +53,9 @@ function summary({ files, text }: Omit<Material, 'chosen'>): string {
 
 /** The first sentence that is neither quoted nor only leads to what follows it. */
 function recap(text: string): string {
-  const lines = withoutMarks(text.replace(/^\s*>.*$/gm, '')).split('\n').map((line) => line.trim())
+  const lines = withoutMarks(text.replace(/^\s*>.*$/gm, ''))
+    .split('\n')
+    .map((line) => line.trim())
   return (lines.find((line) => line && !line.endsWith(':')) ?? '').split(/(?<=[.!?])\s/)[0]!
 }
 

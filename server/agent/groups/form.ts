@@ -10,23 +10,39 @@ const text = z.string().optional()
 const condition = z.object({ key: z.string(), op: z.enum(['eq', 'neq']), value: z.union([z.string(), z.number(), z.boolean()]) })
 const option = z.object({ value: z.string(), label: z.string(), description: text })
 const common = {
-  key: z.string().min(1), title: text, description: text, required: z.boolean().optional(),
-  when: z.array(condition).optional(), hidden: z.boolean().optional(),
+  key: z.string().min(1),
+  title: text,
+  description: text,
+  required: z.boolean().optional(),
+  when: z.array(condition).optional(),
+  hidden: z.boolean().optional(),
 }
 const count = z.number().int().nonnegative().optional()
 const range = { minimum: z.number().optional(), maximum: z.number().optional(), default: z.number().optional() }
 const field = z.discriminatedUnion('type', [
   z.object({
-    ...common, type: z.literal('string'), format: z.enum(['email', 'uri', 'date', 'date-time']).optional(),
-    minLength: count, maxLength: count, pattern: text, placeholder: text, default: text,
-    options: z.array(option).optional(), custom: z.boolean().optional(),
+    ...common,
+    type: z.literal('string'),
+    format: z.enum(['email', 'uri', 'date', 'date-time']).optional(),
+    minLength: count,
+    maxLength: count,
+    pattern: text,
+    placeholder: text,
+    default: text,
+    options: z.array(option).optional(),
+    custom: z.boolean().optional(),
   }),
   z.object({ ...common, ...range, type: z.literal('number') }),
   z.object({ ...common, ...range, type: z.literal('integer') }),
   z.object({ ...common, type: z.literal('boolean'), default: z.boolean().optional() }),
   z.object({
-    ...common, type: z.literal('multiselect'), options: z.array(option), minItems: count, maxItems: count,
-    custom: z.boolean().optional(), default: z.array(z.string()).optional(),
+    ...common,
+    type: z.literal('multiselect'),
+    options: z.array(option),
+    minItems: count,
+    maxItems: count,
+    custom: z.boolean().optional(),
+    default: z.array(z.string()).optional(),
   }),
   z.object({ key: z.string().min(1), type: z.literal('external'), url: z.string(), title: text, description: text }),
 ])

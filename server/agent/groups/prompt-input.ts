@@ -71,7 +71,13 @@ async function readFileAddress(uri: string): Promise<PromptFileAttachment> {
 }
 
 const imageTypes: Record<string, string> = {
-  png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp', svg: 'image/svg+xml', pdf: 'application/pdf',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  pdf: 'application/pdf',
 }
 
 function mimeOf(name: string, bytes: Buffer): string {

@@ -41,7 +41,8 @@ export function sessionDetailRoutes(routes: AgentRoutes, core: Core): void {
   routes.put(`${entries}/:key`, async (context) => {
     const { value } = await readInput(context, z.object({ value: z.json() }))
     const key = pathPart(context, 'key')
-    if (!entryKey.test(key)) throw new ApiError('InvalidRequestError', 'A key has small letters, digits, ".", "_" and "-"', { field: 'key' })
+    if (!entryKey.test(key))
+      throw new ApiError('InvalidRequestError', 'A key has small letters, digits, ".", "_" and "-"', { field: 'key' })
     const actualBytes = Buffer.byteLength(JSON.stringify(value))
     if (actualBytes > largestEntry) {
       const message = `An instruction entry may have ${largestEntry} bytes`

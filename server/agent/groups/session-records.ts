@@ -27,7 +27,10 @@ const transfer = z.object({
     id: z.string(),
     cost: z.number(),
     tokens: z.looseObject({
-      input: z.number(), output: z.number(), reasoning: z.number(), cache: z.object({ read: z.number(), write: z.number() }),
+      input: z.number(),
+      output: z.number(),
+      reasoning: z.number(),
+      cache: z.object({ read: z.number(), write: z.number() }),
     }),
     time: z.looseObject({ created: z.number(), updated: z.number() }),
     location: locationRef,

@@ -138,7 +138,10 @@ function eventIdOf(id: string): string {
 async function runShell({ kernel, sessions }: Core, session: StoredSession, command: string, eventID: string): Promise<void> {
   const { directory } = session.info.location
   const shell = await kernel.catalog.startShell({
-    command, directory, environment: sessions.environment(session.id), metadata: { sessionID: session.id },
+    command,
+    directory,
+    environment: sessions.environment(session.id),
+    metadata: { sessionID: session.id },
   })
   session.emit('session.shell.started', { shell: shell.info }, eventID)
   // The command runs, so nothing may tell the caller that it was refused.

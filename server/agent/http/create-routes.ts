@@ -25,7 +25,8 @@ export function createRoutes(secret: string | null): AgentRoutes {
     if (error instanceof HttpFailure) return new ApiError('InvalidRequestError', error.message).toResponse()
     const code = 'code' in error ? String(error.code) : ''
     if (unusableName.test(code)) return new ApiError('InvalidRequestError', 'No file can have this name').toResponse()
-    if (closedDisk.test(code)) return new ApiError('ServiceUnavailableError', 'Nothing can be written: the disk is full or read-only').toResponse()
+    if (closedDisk.test(code))
+      return new ApiError('ServiceUnavailableError', 'Nothing can be written: the disk is full or read-only').toResponse()
     console.error(error)
     return new ApiError('UnknownError', 'The agent failed to answer. Its output has the details.').toResponse()
   })

@@ -20,7 +20,9 @@ export async function readInput<Schema extends z.ZodType>(context: Context, sche
 /** The published client may write a missing field as null. Where null is a value of its own it stays. */
 function dropNulls(body: unknown, issues: z.core.$ZodIssue[]): boolean {
   let dropped = false
-  const paths = issues.flatMap((issue) => (issue.code === 'unrecognized_keys' ? issue.keys.map((key) => [...issue.path, key]) : [issue.path]))
+  const paths = issues.flatMap((issue) =>
+    issue.code === 'unrecognized_keys' ? issue.keys.map((key) => [...issue.path, key]) : [issue.path],
+  )
   for (const path of paths) {
     const parent = path.slice(0, -1).reduce<unknown>((value, key) => (value as Record<PropertyKey, unknown> | undefined)?.[key], body)
     const key = path.at(-1)

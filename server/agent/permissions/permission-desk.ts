@@ -11,11 +11,16 @@ import { effectOf } from './rules'
 export type Asker = { sessionID: string; projectID: string; location: LocationRef; rules: PermissionRule[] }
 type Pending = { asker: Asker; request: PermissionRequest & { message?: string }; settle(outcome: PermissionOutcome): void }
 
-const savedList = z.array(z.object({
-  id: z.string(), projectID: z.string(), action: z.string(), resource: z.string(),
-  // Permissions from before 2.3.0 don't tell when they were given.
-  time: z.object({ created: z.number(), updated: z.number() }).default({ created: 0, updated: 0 }),
-}))
+const savedList = z.array(
+  z.object({
+    id: z.string(),
+    projectID: z.string(),
+    action: z.string(),
+    resource: z.string(),
+    // Permissions from before 2.3.0 don't tell when they were given.
+    time: z.object({ created: z.number(), updated: z.number() }).default({ created: 0, updated: 0 }),
+  }),
+)
 
 /** Decides what an agent may do: by its rules, by what the user has approved for good, or by asking. */
 export class PermissionDesk {

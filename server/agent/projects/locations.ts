@@ -44,7 +44,8 @@ export class Locations {
   /** The same for a folder that work is to begin in: it has to exist. */
   async locateExisting(directory: string): Promise<AgentLocation> {
     const location = await this.locate(directory)
-    if (!(await isDirectory(location.directory))) throw new ApiError('InvalidRequestError', `There is no folder ${location.directory}`, { field: 'directory' })
+    if (!(await isDirectory(location.directory)))
+      throw new ApiError('InvalidRequestError', `There is no folder ${location.directory}`, { field: 'directory' })
     return location
   }
 

@@ -10,13 +10,13 @@ export async function introduce(turn: Turn, input: RunInput): Promise<void> {
   const parts = [
     ...(quoted ? [`You wrote:\n\n${quoted}`] : []),
     ...attachments(input),
-    'I cannot answer that: I am the demonstration agent that comes with Morvalen, and there is no language model behind me. '
-      + 'What I do is real, though. I read, search and change files in this folder and run commands in it.',
-    'Some things to try:\n\n'
-      + '- `/show day` plays a small piece of work from the first look to the finished change.\n'
-      + '- `/show` lists what else Morvalen can show: questions, permissions, subagents, long outputs, errors.\n'
-      + '- `list files`, `read README.md`, `search README` and `run git status` do what they say.\n'
-      + '- In comments on changed lines, so do `rename one to another` and `remove this`.',
+    'I cannot answer that: I am the demonstration agent that comes with Morvalen, and there is no language model behind me. ' +
+      'What I do is real, though. I read, search and change files in this folder and run commands in it.',
+    'Some things to try:\n\n' +
+      '- `/show day` plays a small piece of work from the first look to the finished change.\n' +
+      '- `/show` lists what else Morvalen can show: questions, permissions, subagents, long outputs, errors.\n' +
+      '- `list files`, `read README.md`, `search README` and `run git status` do what they say.\n' +
+      '- In comments on changed lines, so do `rename one to another` and `remove this`.',
     'To work with a real agent, open Settings, General: OpenCode is found there or installed.',
   ]
   await turn.say(parts.join('\n\n'))
@@ -24,7 +24,13 @@ export async function introduce(turn: Turn, input: RunInput): Promise<void> {
 
 function quote(text: string): string {
   const short = text.trim().length > longestQuote ? `${text.trim().slice(0, longestQuote).trimEnd()}...` : text.trim()
-  return short && short.split('\n').map((line) => `> ${line}`).join('\n')
+  return (
+    short &&
+    short
+      .split('\n')
+      .map((line) => `> ${line}`)
+      .join('\n')
+  )
 }
 
 function attachments({ files, agents, skills }: RunInput): string[] {

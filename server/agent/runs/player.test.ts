@@ -40,7 +40,11 @@ test('a refusal ends the call, not the run', async () => {
 test('a script that may not change files says so, not what it would have done', async () => {
   await rm(join(agent.project, 'morvalen-demo'), { recursive: true, force: true })
   await mkdir(join(agent.project, 'morvalen-demo/recipes'), { recursive: true })
-  for (const path of ['morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/scale.test.mjs', 'morvalen-demo/recipes/settings.json'] as const) {
+  for (const path of [
+    'morvalen-demo/recipes/scale.mjs',
+    'morvalen-demo/recipes/scale.test.mjs',
+    'morvalen-demo/recipes/settings.json',
+  ] as const) {
     await writeFile(join(agent.project, path), files[path])
   }
   const config = join(agent.userConfig, 'opencode.json')
@@ -70,19 +74,21 @@ test('plain requests are carried out, everything else is quoted with its attachm
 })
 
 test('an interrupt at any moment leaves a conversation that can go on', async () => {
-  await Promise.all([40, 150, 400, 900, 1300, 1700, 2100, 2500].map(async (delay) => {
-    const session = await agent.newSession('swift')
-    await agent.send('/show day', session)
-    await pause(delay)
-    await agent.client.session.interrupt({ sessionID: session.id })
-    await agent.client.session.wait({ sessionID: session.id })
-    expect(openEntries(await agent.messages(session.id))).toEqual([])
-    const children = await agent.client.session.list({ parentID: session.id })
-    for (const child of children.data) expect(openEntries(await agent.messages(child.id))).toEqual([])
+  await Promise.all(
+    [40, 150, 400, 900, 1300, 1700, 2100, 2500].map(async (delay) => {
+      const session = await agent.newSession('swift')
+      await agent.send('/show day', session)
+      await pause(delay)
+      await agent.client.session.interrupt({ sessionID: session.id })
+      await agent.client.session.wait({ sessionID: session.id })
+      expect(openEntries(await agent.messages(session.id))).toEqual([])
+      const children = await agent.client.session.list({ parentID: session.id })
+      for (const child of children.data) expect(openEntries(await agent.messages(child.id))).toEqual([])
 
-    await agent.client.session.switchModel({ sessionID: session.id, model: { providerID: 'demonstration', id: 'instant' } })
-    expect((await agent.play('list files', session)).session.outcome).toBe('succeeded')
-  }))
+      await agent.client.session.switchModel({ sessionID: session.id, model: { providerID: 'demonstration', id: 'instant' } })
+      expect((await agent.play('list files', session)).session.outcome).toBe('succeeded')
+    }),
+  )
 })
 
 test('what the user sends meanwhile is answered before the script goes on', async () => {
@@ -110,7 +116,8 @@ test('background work reports back and wakes the session', async () => {
   const messages = await agent.messages(session.id)
   const synthetic = messages.flatMap((message) => (message.type === 'synthetic' ? [message] : []))
   expect(synthetic.find((message) => message.metadata?.source === 'shell')).toMatchObject({
-    text: expect.stringContaining('Done'), metadata: { status: 'exited', exit: 0 },
+    text: expect.stringContaining('Done'),
+    metadata: { status: 'exited', exit: 0 },
   })
   expect(synthetic.find((message) => message.metadata?.source === 'subagent')).toMatchObject({ metadata: { state: 'completed' } })
   expect(messages.at(-1)?.type).toBe('assistant')
@@ -124,6 +131,7 @@ test('a blocking command goes on in the background when the user sends it there'
   await agent.client.session.wait({ sessionID: session.id })
   const [call] = toolCalls(await agent.messages(session.id))
   expect(call?.state).toMatchObject({ status: 'completed', metadata: { background: true } })
-  await agent.until((event) =>
-    event.type === 'session.inbox.enqueued' && event.data.sessionID === session.id && event.data.item.type === 'synthetic')
+  await agent.until(
+    (event) => event.type === 'session.inbox.enqueued' && event.data.sessionID === session.id && event.data.item.type === 'synthetic',
+  )
 })

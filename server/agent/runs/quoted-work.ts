@@ -9,7 +9,8 @@ import type { Turn } from './turn'
 
 type Comment = { path: string; line: string; code: string; text: string }
 
-const comment = /^Comment on `(?<path>[^`]+)` lines (?<line>\d+)-\d+[^\n]*:\n(?<fence>`{3,})[^\n]*\n(?<code>[\s\S]*?)\n\k<fence>\n\n(?<text>[\s\S]*)$/
+const comment =
+  /^Comment on `(?<path>[^`]+)` lines (?<line>\d+)-\d+[^\n]*:\n(?<fence>`{3,})[^\n]*\n(?<code>[\s\S]*?)\n\k<fence>\n\n(?<text>[\s\S]*)$/
 const failedRecipeTest = /<terminal_context>[\s\S]*recipes\/scale\.test\.mjs[\s\S]*<\/terminal_context>/
 const name = '[`"\']?([\\w$-]+)[`"\']?'
 const renaming = new RegExp(`^(?:please )?rename ${name} to ${name}[.!]?$`, 'i')
@@ -64,5 +65,7 @@ async function mendRecipes(turn: Turn): Promise<void> {
   const { ok, text } = await roundAmounts(turn)
   if (!ok) return turn.say(text)
   const passes = await runTest(turn)
-  await turn.say(`\`morvalen-demo/recipes/scale.mjs\` rounds the amounts now. ${passes ? 'Both tests pass.' : 'The test still fails; its output is above.'}`)
+  await turn.say(
+    `\`morvalen-demo/recipes/scale.mjs\` rounds the amounts now. ${passes ? 'Both tests pass.' : 'The test still fails; its output is above.'}`,
+  )
 }

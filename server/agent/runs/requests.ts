@@ -29,7 +29,10 @@ async function listFiles(turn: Turn, folder: string): Promise<void> {
   if (!found.ok) return turn.say(found.text)
   const files = found.text.split('\n').filter((line) => line && !line.startsWith('('))
   if (found.text === 'No files found.') return turn.say('There are no files here yet.')
-  const shown = files.slice(0, 30).map((file) => `- \`${file}\``).join('\n')
+  const shown = files
+    .slice(0, 30)
+    .map((file) => `- \`${file}\``)
+    .join('\n')
   await turn.say(files.length > 30 ? `The first 30 files:\n\n${shown}` : `These are the files:\n\n${shown}`)
 }
 

@@ -14,7 +14,10 @@ const praise = 'The number of servings is checked. Nothing else has to be mended
 const parts: { form: RegExp; play: (turn: Turn) => Promise<void> }[] = [
   {
     form: /^Write a handoff for a reviewer\./,
-    play: (turn) => turn.say(`The recipes can be scaled to another number of servings, in \`${file}\`. I am least sure of unusual numbers: no test tries them.`),
+    play: (turn) =>
+      turn.say(
+        `The recipes can be scaled to another number of servings, in \`${file}\`. I am least sure of unusual numbers: no test tries them.`,
+      ),
   },
   {
     form: /^Review the (work that is described here|latest work in this folder)\./,
@@ -44,11 +47,16 @@ const parts: { form: RegExp; play: (turn: Turn) => Promise<void> }[] = [
 async function review(turn: Turn): Promise<void> {
   const { text } = await turn.call('grep', { pattern: condition, path: 'morvalen-demo', literal: true })
   if (!text.includes(condition)) {
-    return turn.say(`One thing should be mended:\n\n1. \`${file}\`: nobody checks the number of servings. For 0 every amount becomes 0, and the recipe looks valid.`)
+    return turn.say(
+      `One thing should be mended:\n\n1. \`${file}\`: nobody checks the number of servings. For 0 every amount becomes 0, and the recipe looks valid.`,
+    )
   }
-  const mark = turn.run.messages().flatMap((message) => {
-    return message.type === 'synthetic' ? (/line that holds only this:\n(.+)/.exec(message.text)?.[1] ?? []) : []
-  }).at(-1)
+  const mark = turn.run
+    .messages()
+    .flatMap((message) => {
+      return message.type === 'synthetic' ? (/line that holds only this:\n(.+)/.exec(message.text)?.[1] ?? []) : []
+    })
+    .at(-1)
   await turn.say(`${praise}${mark ? `\n\n${mark}` : ''}`)
 }
 

@@ -2,8 +2,15 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import {
-  OpenCode, type FormAnswer, type FormField1, type OpenCodeClient, type PermissionReply, type SessionInfo, type SessionMessageAssistantTool,
-  type SessionMessageInfo, type V2Event,
+  OpenCode,
+  type FormAnswer,
+  type FormField1,
+  type OpenCodeClient,
+  type PermissionReply,
+  type SessionInfo,
+  type SessionMessageAssistantTool,
+  type SessionMessageInfo,
+  type V2Event,
 } from '@opencode/client'
 import { readEventStream } from '../../opencode/link/event-reader'
 import { startAgent } from '../start-agent'
@@ -75,7 +82,12 @@ export async function openDemonstration(files: Record<string, string> = { 'READM
   })
 
   const self: TestDemonstration = {
-    client, url: agent.url, project, userConfig, events, replies,
+    client,
+    url: agent.url,
+    project,
+    userConfig,
+    events,
+    replies,
     until(fits) {
       const past = events.find(fits)
       if (past) return Promise.resolve(past)
@@ -131,11 +143,16 @@ export function openEntries(messages: SessionMessageInfo[]): string[] {
 /** The first thing that each field takes. */
 function fillIn(field: FormField1): [string, string | number | boolean | string[]][] {
   switch (field.type) {
-    case 'external': return []
-    case 'boolean': return [[field.key, true]]
+    case 'external':
+      return []
+    case 'boolean':
+      return [[field.key, true]]
     case 'integer':
-    case 'number': return [[field.key, field.minimum ?? 1]]
-    case 'multiselect': return [[field.key, [field.options[0]!.value]]]
-    case 'string': return [[field.key, field.options?.[0]?.value ?? (field.format === 'email' ? 'baker@example.com' : 'An answer')]]
+    case 'number':
+      return [[field.key, field.minimum ?? 1]]
+    case 'multiselect':
+      return [[field.key, [field.options[0]!.value]]]
+    case 'string':
+      return [[field.key, field.options?.[0]?.value ?? (field.format === 'email' ? 'baker@example.com' : 'An answer')]]
   }
 }

@@ -104,10 +104,12 @@ export class Turn {
 
   /** Hands tasks to subagents, each of which plays its `work` in a session of its own. */
   delegateAll(...tasks: (SubagentInput & { work: (turn: Turn) => Promise<void> })[]): Promise<Outcome[]> {
-    return this.together(...tasks.map(({ work, ...input }) => {
-      delegate(this.run, input.description, work)
-      return { tool: 'subagent' as const, input }
-    }))
+    return this.together(
+      ...tasks.map(({ work, ...input }) => {
+        delegate(this.run, input.description, work)
+        return { tool: 'subagent' as const, input }
+      }),
+    )
   }
 
   async ask(form: FormRequest): Promise<FormAnswer | null> {
@@ -199,7 +201,8 @@ export class Turn {
     const text = JSON.stringify(input)
     this.run.emit('session.tool.input.started', { ...entry, name: tool })
     await type(text, this.pace.piecesPerSecond * inputPace, this.run.signal, (delta) =>
-      this.run.emit('session.tool.input.delta', { ...entry, delta }))
+      this.run.emit('session.tool.input.delta', { ...entry, delta }),
+    )
     this.run.emit('session.tool.input.ended', { ...entry, text })
     open.written += tokensIn(text)
     return id

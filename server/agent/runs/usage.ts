@@ -28,7 +28,10 @@ export function costOf(model: ModelRef, tokens: TokenUsageInfo): number {
   const price = prices.findLast(({ tier }) => !tier || context > tier.size)
   if (!price) return 0
   const { cache } = price
-  const total = tokens.input * price.input + (tokens.output + tokens.reasoning) * price.output
-    + tokens.cache.read * cache.read + tokens.cache.write * cache.write
+  const total =
+    tokens.input * price.input +
+    (tokens.output + tokens.reasoning) * price.output +
+    tokens.cache.read * cache.read +
+    tokens.cache.write * cache.write
   return total / 1_000_000
 }

@@ -49,12 +49,20 @@ export const applicationScripts: Script[] = [
     name: 'keep-notes',
     title: 'Keeps a note, a to-do and a plan for the project, and remembers something itself',
     async play(turn) {
-      const note = await turn.call('morvalen_knowledge', { action: 'add', kind: 'note', text: 'The starter is fed at eight\n\nIt needs four hours after that.' })
+      const note = await turn.call('morvalen_knowledge', {
+        action: 'add',
+        kind: 'note',
+        text: 'The starter is fed at eight\n\nIt needs four hours after that.',
+      })
       const todo = await turn.call('morvalen_knowledge', { action: 'add', kind: 'todo', text: 'Buy rye flour' })
       const steps = '- [x] Feed the starter\n- [ ] Knead\n- [ ] Bake'
       const plan = await turn.call('morvalen_knowledge', { action: 'add', kind: 'plan', title: 'Bread for Sunday', text: steps })
       const memory = await turn.call('morvalen_memory', {
-        action: 'save', scope: 'project', type: 'preference', title: 'Units', body: 'The user weighs everything, water too.',
+        action: 'save',
+        scope: 'project',
+        type: 'preference',
+        title: 'Units',
+        body: 'The user weighs everything, water too.',
       })
       const failed = [note, todo, plan, memory].find(({ ok }) => !ok)
       await turn.say(failed ? `Not all of it is written down: ${failed.text}` : 'I have written it down.')
@@ -66,7 +74,9 @@ export const applicationScripts: Script[] = [
     async play(turn) {
       const list = await turn.call('morvalen_knowledge', { action: 'list', kind: 'note' })
       if (!list.ok) return turn.say(list.text)
-      const { notes: [note] } = JSON.parse(list.text) as { notes: { id: string }[] }
+      const {
+        notes: [note],
+      } = JSON.parse(list.text) as { notes: { id: string }[] }
       if (note) required(await turn.call('morvalen_knowledge', { action: 'remove', kind: 'note', id: note.id }))
       await turn.say(note ? 'I have deleted it.' : 'There is no note.')
     },
@@ -96,7 +106,11 @@ export const applicationScripts: Script[] = [
       const text = label.join(' ') || elements.find(({ tag }) => tag === 'button')?.label
       const pressed = text ? await turn.call('morvalen_web', { action: 'click', text }) : null
       const picture = await turn.call('morvalen_web', { action: 'capture' })
-      await turn.say([`I have read "${title}".`, pressed && (pressed.ok ? `I have pressed "${text}".` : pressed.text), !picture.ok && picture.text].filter(Boolean).join(' '))
+      await turn.say(
+        [`I have read "${title}".`, pressed && (pressed.ok ? `I have pressed "${text}".` : pressed.text), !picture.ok && picture.text]
+          .filter(Boolean)
+          .join(' '),
+      )
     },
   },
   {

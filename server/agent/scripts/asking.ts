@@ -7,7 +7,12 @@ const everyField: FormRequest = {
     { key: 'name', type: 'string', title: 'Name of the bakery', required: true, placeholder: 'Corner Bakery' },
     { key: 'mail', type: 'string', format: 'email', title: 'Where to send the list', description: 'Leave it empty to send nothing.' },
     {
-      key: 'flour', type: 'string', title: 'Which flour?', required: true, custom: true, default: 'wheat',
+      key: 'flour',
+      type: 'string',
+      title: 'Which flour?',
+      required: true,
+      custom: true,
+      default: 'wheat',
       options: [
         { value: 'wheat', label: 'Wheat (Recommended)', description: 'Rises well' },
         { value: 'rye', label: 'Rye', description: 'Keeps for longer' },
@@ -17,8 +22,16 @@ const everyField: FormRequest = {
     { key: 'salt', type: 'number', title: 'Salt in percent', minimum: 0, maximum: 5, default: 1.8 },
     { key: 'seeds', type: 'boolean', title: 'With seeds', default: true },
     {
-      key: 'kinds', type: 'multiselect', title: 'Which seeds?', custom: true, when: [{ key: 'seeds', op: 'eq', value: true }],
-      options: [{ value: 'sesame', label: 'Sesame' }, { value: 'poppy', label: 'Poppy' }, { value: 'pumpkin', label: 'Pumpkin' }],
+      key: 'kinds',
+      type: 'multiselect',
+      title: 'Which seeds?',
+      custom: true,
+      when: [{ key: 'seeds', op: 'eq', value: true }],
+      options: [
+        { value: 'sesame', label: 'Sesame' },
+        { value: 'poppy', label: 'Poppy' },
+        { value: 'pumpkin', label: 'Pumpkin' },
+      ],
     },
     { key: 'source', type: 'string', title: 'Where this form comes from', default: 'demonstration', hidden: true },
     { key: 'manual', type: 'external', title: 'About sourdough', url: 'https://example.com/sourdough' },
@@ -34,11 +47,18 @@ export const askingScripts: Script[] = [
       const result = await turn.call('question', {
         questions: [
           {
-            header: 'Units', question: 'Which units should recipes use?', custom: false,
-            options: [{ label: 'Metric', description: 'Grams and litres' }, { label: 'Cups', description: 'Cups and spoons' }],
+            header: 'Units',
+            question: 'Which units should recipes use?',
+            custom: false,
+            options: [
+              { label: 'Metric', description: 'Grams and litres' },
+              { label: 'Cups', description: 'Cups and spoons' },
+            ],
           },
           {
-            header: 'Sections', question: 'What should a recipe show?', multiple: true,
+            header: 'Sections',
+            question: 'What should a recipe show?',
+            multiple: true,
             options: [{ label: 'Times' }, { label: 'Nutrition' }, { label: 'Notes' }],
           },
         ],

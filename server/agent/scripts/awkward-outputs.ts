@@ -18,7 +18,8 @@ export const awkwardScripts: Script[] = [
       await turn.call('shell', { command: commands.progress, description: 'Show progress, colours and long lines' })
       await turn.call('shell', { command: commands.silent, description: 'Print nothing' })
       await turn.call('write', {
-        path: greetings, content: `# Greetings\n\nمرحبا بالعالم، الخبز جاهز.\nשלום עולם, הלחם מוכן.\n${longLine}\n`,
+        path: greetings,
+        content: `# Greetings\n\nمرحبا بالعالم، الخبز جاهز.\nשלום עולם, הלחם מוכן.\n${longLine}\n`,
       })
       await turn.call('edit', { path: greetings, oldString: 'الخبز جاهز', newString: 'الخبز في الفرن' })
       await turn.call('edit', { path: greetings, oldString: 'a text that is not there', newString: 'anything' })
@@ -26,7 +27,10 @@ export const awkwardScripts: Script[] = [
       await turn.call('grep', { pattern: longLine, path: 'morvalen-demo' })
       await turn.call('write', { path: 'morvalen-demo/recipes/steps.mjs', content: `${steps.join('\n')}\n` })
       await turn.call('edit', {
-        path: 'morvalen-demo/recipes/steps.mjs', oldString: "7, heat: 'medium'", newString: "7, heat: 'low'", replaceAll: true,
+        path: 'morvalen-demo/recipes/steps.mjs',
+        oldString: "7, heat: 'medium'",
+        newString: "7, heat: 'low'",
+        replaceAll: true,
       })
       await turn.call('execute', { code: `return Array.from({ length: 10_000 }, (_, index) => 'line ' + (index + 1)).join('\\n')` })
       await turn.call('morvalen_render', { title: 'A page with nothing on it', html: '' })

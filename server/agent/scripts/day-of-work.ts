@@ -16,8 +16,10 @@ export const dayOfWork: Script = {
   name: 'day',
   title: 'A small piece of work from the first look to the finished change',
   async play(turn) {
-    await turn.think('The request is about recipes whose amounts look odd after scaling. '
-      + 'I should see the code and its test before I change anything.')
+    await turn.think(
+      'The request is about recipes whose amounts look odd after scaling. ' +
+        'I should see the code and its test before I change anything.',
+    )
     await turn.say('Scaled recipes show amounts such as 0.30000000000000004 litres. I will find out where that comes from.')
     await turn.call('todo', progress(0))
     await provide(turn, 'morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/scale.test.mjs')
@@ -29,8 +31,10 @@ export const dayOfWork: Script = {
     await turn.call('todo', progress(1))
     await turn.say('There is a test for this. Does it pass?')
     await runTest(turn)
-    await turn.think('0.1 has no exact form in binary numbers, so three times 0.1 is a little more than 0.3. '
-      + 'Rounding the result is enough: nobody weighs less than a hundredth.')
+    await turn.think(
+      '0.1 has no exact form in binary numbers, so three times 0.1 is a little more than 0.3. ' +
+        'Rounding the result is enough: nobody weighs less than a hundredth.',
+    )
     await turn.delegateAll({
       description: 'Look for other amounts',
       prompt: 'Find out whether amounts are calculated anywhere else.',
@@ -45,17 +49,21 @@ export const dayOfWork: Script = {
     required(await roundAmounts(turn))
     const passes = await runTest(turn)
     await turn.call('todo', progress(3))
-    required(await turn.call('write', {
-      path: 'morvalen-demo/CHANGES.md',
-      content: '# Changes\n\n- Scaled amounts are rounded to two decimals.\n',
-    }))
+    required(
+      await turn.call('write', {
+        path: 'morvalen-demo/CHANGES.md',
+        content: '# Changes\n\n- Scaled amounts are rounded to two decimals.\n',
+      }),
+    )
     await turn.call('todo', progress(4))
-    await turn.say([
-      'Scaled amounts are rounded to two decimals now.',
-      '- **Cause:** 0.1 cannot be stored exactly, and scaling made the rest visible.\n'
-        + '- **Change:** `morvalen-demo/recipes/scale.mjs` rounds each amount.\n'
-        + `- **Test:** ${passes ? 'both tests pass' : 'the test still fails; its output is above'}.`,
-    ].join('\n\n'))
+    await turn.say(
+      [
+        'Scaled amounts are rounded to two decimals now.',
+        '- **Cause:** 0.1 cannot be stored exactly, and scaling made the rest visible.\n' +
+          '- **Change:** `morvalen-demo/recipes/scale.mjs` rounds each amount.\n' +
+          `- **Test:** ${passes ? 'both tests pass' : 'the test still fails; its output is above'}.`,
+      ].join('\n\n'),
+    )
   },
 }
 

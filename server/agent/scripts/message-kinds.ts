@@ -10,8 +10,9 @@ const pullRequest = {
   body: 'Uploads failed for good when the storage service hiccuped.\n\nErrors that pass by themselves are now tried once more.',
 }
 
-const stackTrace = Array.from({ length: 40 }, (_, index) => `    at relay (/srv/gateway/lib/hop-${index + 1}.js:${12 + index}:7)`)
-  .join('\n')
+const stackTrace = Array.from({ length: 40 }, (_, index) => `    at relay (/srv/gateway/lib/hop-${index + 1}.js:${12 + index}:7)`).join(
+  '\n',
+)
 
 /** Answers that the transcript shows in a way of their own. */
 export const messageKindScripts: Script[] = [

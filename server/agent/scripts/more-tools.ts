@@ -10,14 +10,17 @@ export const toolScripts: Script[] = [
       const steps = ['Read the notes', 'Correct the amount of salt', 'Tell what changed']
       const list = (done: number) => ({
         todos: steps.map((content, index) => ({
-          content, status: index < done ? ('completed' as const) : index === done ? ('in_progress' as const) : ('pending' as const),
+          content,
+          status: index < done ? ('completed' as const) : index === done ? ('in_progress' as const) : ('pending' as const),
         })),
       })
       await turn.call('todo', list(0))
       await provide(turn, 'morvalen-demo/notes/monday.md')
       await turn.call('read', { path: 'morvalen-demo/notes/monday.md' })
       await turn.call('todo', list(1))
-      required(await turn.call('edit', { path: 'morvalen-demo/notes/monday.md', oldString: 'a little more salt', newString: '12 g of salt' }))
+      required(
+        await turn.call('edit', { path: 'morvalen-demo/notes/monday.md', oldString: 'a little more salt', newString: '12 g of salt' }),
+      )
       await turn.call('todo', list(2))
       await turn.say('The note now names an amount: 12 g of salt.')
       await turn.call('todo', list(3))
@@ -30,10 +33,12 @@ export const toolScripts: Script[] = [
     async play(turn) {
       const found = await turn.call('websearch', { query: 'sourdough starter', numResults: 3 })
       const page = await turn.call('webfetch', { url: 'https://example.com/', format: 'markdown', timeout: 5 })
-      await turn.say([
-        found.ok ? 'The search results are scripted and say so.' : found.text,
-        page.ok ? 'The page was really fetched.' : 'The page could not be fetched, as its row says.',
-      ].join(' '))
+      await turn.say(
+        [
+          found.ok ? 'The search results are scripted and say so.' : found.text,
+          page.ok ? 'The page was really fetched.' : 'The page could not be fetched, as its row says.',
+        ].join(' '),
+      )
     },
   },
   {
@@ -75,7 +80,11 @@ export const toolScripts: Script[] = [
       await turn.call('models', { search: 'demonstration' })
       await turn.call('StructuredOutput', {
         title: 'Baking day',
-        steps: [{ name: 'Feed the starter', hours: 8 }, { name: 'Knead and rest', hours: 4 }, { name: 'Bake', hours: 1 }],
+        steps: [
+          { name: 'Feed the starter', hours: 8 },
+          { name: 'Knead and rest', hours: 4 },
+          { name: 'Bake', hours: 1 },
+        ],
         needsOven: true,
         recipe: 'https://example.com/bread',
       })
@@ -89,15 +98,17 @@ export const toolScripts: Script[] = [
     async play(turn) {
       await provide(turn, 'morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/scale.test.mjs')
       await turn.say('Counting lines in every file is quicker with a small script.')
-      required(await turn.call('execute', {
-        code: `const files = (await tools.glob({ pattern: 'morvalen-demo/**/*.mjs' })).split('\\n')
+      required(
+        await turn.call('execute', {
+          code: `const files = (await tools.glob({ pattern: 'morvalen-demo/**/*.mjs' })).split('\\n')
 const counts = {}
 for (const path of files) {
   const text = await tools.read({ path })
   counts[path] = text.split('\\n').length - 4
 }
 return { files: files.length, lines: counts }`,
-      }))
+        }),
+      )
       await turn.call('execute', { code: `await tools.read({ path: 'morvalen-demo/missing.txt' })` })
       await turn.say('The first script answered with the counts. The second one asked for a file that does not exist.')
     },

@@ -32,8 +32,12 @@ export function findScript(name: string): Script | undefined {
 }
 
 export function listScripts(): string {
-  return groups.map(({ title, scripts: entries }) => {
-    const lines = entries.map(({ name, title: about, parameters }) => `- \`/show ${name}${parameters ? ` ${parameters}` : ''}\`: ${about}`)
-    return `**${title}**\n\n${lines.join('\n')}`
-  }).join('\n\n')
+  return groups
+    .map(({ title, scripts: entries }) => {
+      const lines = entries.map(
+        ({ name, title: about, parameters }) => `- \`/show ${name}${parameters ? ` ${parameters}` : ''}\`: ${about}`,
+      )
+      return `**${title}**\n\n${lines.join('\n')}`
+    })
+    .join('\n\n')
 }

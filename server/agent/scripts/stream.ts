@@ -6,15 +6,60 @@ const mostPieces = 200_000
 
 /** One round of the text. Each entry is one of the pieces in which a text is sent: at most six letters behind a break. */
 const round = [
-  '\n\n##', ' The', ' bread', ' of', ' the', ' day', '\n\nFlour', ' and', ' water', ' make', ' dough,', ' and', ' time', ' makes', ' it',
-  ' bread.', ' Some', ' *salt*', ' keeps', ' it', ' from', ' being', ' dull.', ' The', ' oven', ' does', ' the', ' rest.', '\n\n-', ' Mix',
-  ' well', '\n-', ' Wait', ' an', ' hour', '\n-', ' Bake', ' it', '\n\n```js', '\nconst', ' loaf', ' =', ' bake()', '\n```', '\n\nThen', ' it',
+  '\n\n##',
+  ' The',
+  ' bread',
+  ' of',
+  ' the',
+  ' day',
+  '\n\nFlour',
+  ' and',
+  ' water',
+  ' make',
+  ' dough,',
+  ' and',
+  ' time',
+  ' makes',
+  ' it',
+  ' bread.',
+  ' Some',
+  ' *salt*',
+  ' keeps',
+  ' it',
+  ' from',
+  ' being',
+  ' dull.',
+  ' The',
+  ' oven',
+  ' does',
+  ' the',
+  ' rest.',
+  '\n\n-',
+  ' Mix',
+  ' well',
+  '\n-',
+  ' Wait',
+  ' an',
+  ' hour',
+  '\n-',
+  ' Bake',
+  ' it',
+  '\n\n```js',
+  '\nconst',
+  ' loaf',
+  ' =',
+  ' bake()',
+  '\n```',
+  '\n\nThen',
+  ' it',
   ' cools.',
 ]
 
 /** A text of exactly this many pieces. */
 export function textOfPieces(count: number): string {
-  return Array.from({ length: count }, (_, index) => round[index % round.length]).join('').trimStart()
+  return Array.from({ length: count }, (_, index) => round[index % round.length])
+    .join('')
+    .trimStart()
 }
 
 /** Reads "seconds=10 rate=200" or just "10 200". */

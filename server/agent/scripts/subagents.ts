@@ -17,7 +17,7 @@ async function lookForTests(turn: Turn): Promise<void> {
 async function readNotes(turn: Turn): Promise<void> {
   await turn.call('read', { path: 'morvalen-demo/notes/monday.md' })
   await turn.wait(1500)
-  await turn.say('The notes name two things to do: **a little more salt** in the bread, and asking for the oven\'s manual.')
+  await turn.say("The notes name two things to do: **a little more salt** in the bread, and asking for the oven's manual.")
 }
 
 async function loseTheConnection(turn: Turn): Promise<void> {
@@ -45,9 +45,12 @@ export const subagentScripts: Script[] = [
         { description: 'Find the tests', prompt: 'Find the tests and say what they cover.', agent: 'explore', work: lookForTests },
         { description: 'Read the notes', prompt: 'Read the notes and list what is left to do.', agent: 'general', work: readNotes },
       )
-      await turn.delegateAll(
-        { description: 'Look up the oven', prompt: 'Find out which oven this is.', agent: 'general', work: loseTheConnection },
-      )
+      await turn.delegateAll({
+        description: 'Look up the oven',
+        prompt: 'Find out which oven this is.',
+        agent: 'general',
+        work: loseTheConnection,
+      })
       const successes = reports.filter((report) => report.ok).length
       await turn.say(`${successes} subagents reported back, and the last one failed. Their own conversations can be opened from the cards.`)
     },

@@ -43,22 +43,26 @@ export const fileScripts: Script[] = [
       await provide(turn, 'morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/settings.json')
       await turn.think('Amounts are not rounded. The number of decimals belongs into the settings, so two files change.')
       await turn.say('Scaled amounts get long tails such as 0.30000000000000004. I will round them.')
-      required(await turn.call('edit', {
-        path: 'morvalen-demo/recipes/scale.mjs',
-        oldString: 'amount: amount * factor, unit',
-        newString: 'amount: round(amount * factor), unit',
-      }))
-      required(await turn.call('edit', {
-        path: 'morvalen-demo/recipes/scale.mjs',
-        oldString: '/** Scales a recipe to another number of servings. */',
-        newString: `const decimals = 2
+      required(
+        await turn.call('edit', {
+          path: 'morvalen-demo/recipes/scale.mjs',
+          oldString: 'amount: amount * factor, unit',
+          newString: 'amount: round(amount * factor), unit',
+        }),
+      )
+      required(
+        await turn.call('edit', {
+          path: 'morvalen-demo/recipes/scale.mjs',
+          oldString: '/** Scales a recipe to another number of servings. */',
+          newString: `const decimals = 2
 
 function round(amount) {
   return Math.round(amount * 10 ** decimals) / 10 ** decimals
 }
 
 /** Scales a recipe to another number of servings. */`,
-      }))
+        }),
+      )
       const broken = await turn.call('edit', {
         path: 'morvalen-demo/recipes/settings.json',
         oldString: '"units": "metric",',

@@ -1,6 +1,12 @@
 import type {
-  SessionInboxInfo, SessionInfo, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageCompaction, SessionMessageIdle,
-  SessionMessageInfo, TokenUsageInfo,
+  SessionInboxInfo,
+  SessionInfo,
+  SessionMessageAssistant,
+  SessionMessageAssistantTool,
+  SessionMessageCompaction,
+  SessionMessageIdle,
+  SessionMessageInfo,
+  TokenUsageInfo,
 } from '@opencode/client'
 import { messageIdOfEvent } from '../ids'
 import type { EventData, SessionEventType } from '../kernel'
@@ -25,8 +31,12 @@ export function projectEvent(
 
 function createdState(data: EventData<'session.created'>, at: number): SessionState {
   const info: SessionInfo = {
-    id: data.sessionID, projectID: data.projectID, location: data.location,
-    cost: 0, tokens: noTokens, time: { created: at, updated: at },
+    id: data.sessionID,
+    projectID: data.projectID,
+    location: data.location,
+    cost: 0,
+    tokens: noTokens,
+    time: { created: at, updated: at },
   }
   if (data.parentID) info.parentID = data.parentID
   if (data.title) info.title = data.title
@@ -118,7 +128,12 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
   'session.step.started': (state, { assistantMessageID, agent, model, snapshot, started }) => {
     state.announced ??= {}
     state.messages.push({
-      type: 'assistant', id: assistantMessageID, time: { created: started }, agent, model, content: [],
+      type: 'assistant',
+      id: assistantMessageID,
+      time: { created: started },
+      agent,
+      model,
+      content: [],
       ...(snapshot && { snapshot: { start: snapshot } }),
     })
   },
@@ -169,7 +184,11 @@ const projections: { [Type in SessionEventType]?: Projection<Type> } = {
 
   'session.tool.input.started': (state, { assistantMessageID, id, name }, { at }) => {
     findAssistant(state, assistantMessageID)?.content.push({
-      type: 'tool', id, name, state: { status: 'streaming', input: '' }, time: { created: at },
+      type: 'tool',
+      id,
+      name,
+      state: { status: 'streaming', input: '' },
+      time: { created: at },
     })
   },
   'session.tool.input.delta': (state, { assistantMessageID, id, delta }) => {
@@ -238,7 +257,12 @@ function touch(state: SessionState, at: number): void {
 }
 
 /** `isMarked`: a message tells of the end. */
-function endExecution(state: SessionState, end: Pick<SessionMessageIdle, 'outcome' | 'error'>, moment: Moment, { isMarked = true } = {}): void {
+function endExecution(
+  state: SessionState,
+  end: Pick<SessionMessageIdle, 'outcome' | 'error'>,
+  moment: Moment,
+  { isMarked = true } = {},
+): void {
   state.executing = false
   patchInfo(state, { outcome: end.outcome })
   patchTime(state, { updated: moment.at, idle: moment.at })
@@ -324,4 +348,3 @@ function replaceCompaction(state: SessionState, replace: (running: SessionMessag
   const running = runningCompaction(state)
   if (running) state.messages = state.messages.map((message) => (message === running ? replace(running) : message))
 }
-

@@ -50,7 +50,11 @@ export function commitRevert(session: StoredSession): void {
 async function putBack(session: StoredSession, snapshots: SnapshotStore): Promise<void> {
   const { revert, location } = session.info
   if (!revert?.snapshot || !revert.files) return
-  await snapshots.restore(location.directory, revert.snapshot, revert.files.map((file) => file.file))
+  await snapshots.restore(
+    location.directory,
+    revert.snapshot,
+    revert.files.map((file) => file.file),
+  )
 }
 
 /**

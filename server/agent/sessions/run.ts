@@ -3,7 +3,17 @@ import { createHash } from 'node:crypto'
 import type { FormDesk } from '../forms/form-desk'
 import { ascendingId } from '../ids'
 import type {
-  Child, FormRequest, Kernel, PermissionAsk, PermissionOutcome, Run, RunInput, RunPlayer, SessionEventData, SessionEventType, Step,
+  Child,
+  FormRequest,
+  Kernel,
+  PermissionAsk,
+  PermissionOutcome,
+  Run,
+  RunInput,
+  RunPlayer,
+  SessionEventData,
+  SessionEventType,
+  Step,
 } from '../kernel'
 import type { Asker, PermissionDesk } from '../permissions/permission-desk'
 import type { SnapshotStore } from '../snapshots/snapshot-store'
@@ -96,7 +106,11 @@ class SessionRun implements Run {
     this.#announceInstructions()
     const messageID = ascendingId('msg')
     this.emit('session.step.started', {
-      assistantMessageID: messageID, agent: this.agent.id, model: this.model, started, ...(snapshot && { snapshot }),
+      assistantMessageID: messageID,
+      agent: this.agent.id,
+      model: this.model,
+      started,
+      ...(snapshot && { snapshot }),
     })
     return {
       messageID,

@@ -56,7 +56,10 @@ export class Scheduler {
   async admit(session: StoredSession, item: SessionInboxItem, options: { id?: string; resume?: boolean } = {}): Promise<SessionInboxInfo> {
     const { id = ascendingId('msg'), resume = true } = options
     const admitted = this.enqueue(session, item, { id, resume: false })
-    const failure = await session.flushed().then(() => null, (error: Error) => error)
+    const failure = await session.flushed().then(
+      () => null,
+      (error: Error) => error,
+    )
     if (failure) this.cancel(session, id)
     // What a running turn has taken meanwhile can no longer be refused.
     if (!knownItem(session, id, item)) throw failure ?? new Error('The same prompt has failed in another request')
@@ -155,7 +158,7 @@ export class Scheduler {
     let failure: SessionStructuredError | null = null
     // An interrupt leaves this loop by a rejection as well.
     try {
-      for (let input; (input = await this.#nextTurn(session, execution)); ) {
+      for (let input; (input = await this.#nextTurn(session, execution));) {
         await this.work.turn(session, input, execution)
       }
     } catch (error) {

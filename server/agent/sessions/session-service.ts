@@ -187,7 +187,15 @@ function freshRecord(source: SessionInfo, own: Pick<SessionInfo, 'id' | 'fork'>)
   const { projectID, location, subpath, agent, model } = source
   const title = source.title && `${source.title.replace(/ \(fork\)$/, '')} (fork)`
   return {
-    projectID, location, cost: 0, tokens: noTokens, time: { created: now, updated: now },
-    ...(subpath && { subpath }), ...(agent && { agent }), ...(model && { model }), ...(title && { title }), ...own,
+    projectID,
+    location,
+    cost: 0,
+    tokens: noTokens,
+    time: { created: now, updated: now },
+    ...(subpath && { subpath }),
+    ...(agent && { agent }),
+    ...(model && { model }),
+    ...(title && { title }),
+    ...own,
   }
 }

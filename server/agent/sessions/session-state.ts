@@ -1,5 +1,11 @@
 import type {
-  JsonValue, SessionInboxInfo, SessionInfo, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageInfo, ShellInfo,
+  JsonValue,
+  SessionInboxInfo,
+  SessionInfo,
+  SessionMessageAssistant,
+  SessionMessageAssistantTool,
+  SessionMessageInfo,
+  ShellInfo,
 } from '@opencode/client'
 
 /** What a session's log amounts to. Messages are changed in place while they grow; the record is replaced. */
@@ -22,7 +28,14 @@ export type SessionState = {
 
 export function newSessionState(info: SessionInfo): SessionState {
   return {
-    info, messages: [], inbox: [], entries: {}, announced: null, executing: false, shells: new Map(), openTexts: new Set(),
+    info,
+    messages: [],
+    inbox: [],
+    entries: {},
+    announced: null,
+    executing: false,
+    shells: new Map(),
+    openTexts: new Set(),
   }
 }
 

@@ -30,15 +30,18 @@ afterEach(async () => {
 
 const open = () => openTestAgent(join(folder.path, 'data'), (run) => play(run))
 const create = (body: object = {}) => call<SessionInfo>(agent, 'POST', '/api/session', { location: { directory: project }, ...body })
-const send = (id: string, text: string, more: object = {}) => call<SessionInboxInfo>(agent, 'POST', `/api/session/${id}/prompt`, { text, ...more })
+const send = (id: string, text: string, more: object = {}) =>
+  call<SessionInboxInfo>(agent, 'POST', `/api/session/${id}/prompt`, { text, ...more })
 const wait = (id: string) => call(agent, 'POST', `/api/experimental/session/${id}/wait`)
 const record = (id: string) => call<SessionInfo>(agent, 'GET', `/api/session/${id}`)
 const messages = (id: string) => call<SessionMessageInfo[]>(agent, 'GET', `/api/session/${id}/message?order=asc`)
 const texts = async (id: string) =>
-  (await messages(id)).filter(({ type }) => type !== 'idle').map((message) => {
-    if (message.type !== 'assistant') return 'text' in message ? message.text : message.type
-    return message.content.map((entry) => (entry.type === 'tool' ? `${entry.name}: ${entry.state.status}` : `> ${entry.text}`)).join(' ')
-  })
+  (await messages(id))
+    .filter(({ type }) => type !== 'idle')
+    .map((message) => {
+      if (message.type !== 'assistant') return 'text' in message ? message.text : message.type
+      return message.content.map((entry) => (entry.type === 'tool' ? `${entry.name}: ${entry.state.status}` : `> ${entry.text}`)).join(' ')
+    })
 
 test('a prompt is answered, names the session and adds up its usage', async () => {
   const { id } = await create()
@@ -62,7 +65,10 @@ test('prompts sent at once are all answered, one turn at a time, and a repeated 
   const sent = await Promise.all([...numbers, ...numbers].map((number) => send(id, `prompt ${number}`, { id: `msg_same${number}` })))
   await wait(id)
   expect(new Set(sent.map((item) => item.id)).size).toBe(8)
-  expect((await texts(id)).toSorted()).toEqual([...numbers.map((number) => `> prompt ${number}`), ...numbers.map((number) => `prompt ${number}`)])
+  expect((await texts(id)).toSorted()).toEqual([
+    ...numbers.map((number) => `> prompt ${number}`),
+    ...numbers.map((number) => `prompt ${number}`),
+  ])
   await expect(send(id, 'something else', { id: 'msg_same1' })).rejects.toThrow('409 ConflictError')
 })
 
@@ -155,14 +161,16 @@ test('"always" answers the same question for the whole project, also after a res
   expect(replies).toEqual(['always', 'always', 'rule'])
 })
 
-const writing = (content: string): RunPlayer => async (run) => {
-  const { messageID, end } = await run.startStep()
-  const call = { assistantMessageID: messageID, id: 'call' }
-  run.emit('session.tool.input.started', { ...call, name: 'write' })
-  await writeFile(join(project, 'note.txt'), content)
-  run.emit('session.tool.success', { ...call, content: [{ type: 'text', text: 'Written' }], executed: false })
-  await end({ finish: 'stop', cost: 0, tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } } })
-}
+const writing =
+  (content: string): RunPlayer =>
+  async (run) => {
+    const { messageID, end } = await run.startStep()
+    const call = { assistantMessageID: messageID, id: 'call' }
+    run.emit('session.tool.input.started', { ...call, name: 'write' })
+    await writeFile(join(project, 'note.txt'), content)
+    run.emit('session.tool.success', { ...call, content: [{ type: 'text', text: 'Written' }], executed: false })
+    await end({ finish: 'stop', cost: 0, tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } } })
+  }
 
 test('a revert puts the files back, clearing it brings them again, a new prompt makes it final', async () => {
   const note = join(project, 'note.txt')
@@ -174,7 +182,8 @@ test('a revert puts the files back, clearing it brings them again, a new prompt 
     await wait(id)
   }
   await writeFile(join(project, 'mine.txt'), 'mine')
-  const stage = (messageID: string | undefined) => call<SessionRevert>(agent, 'POST', `/api/session/${id}/revert/stage`, { messageID, files: true })
+  const stage = (messageID: string | undefined) =>
+    call<SessionRevert>(agent, 'POST', `/api/session/${id}/revert/stage`, { messageID, files: true })
 
   expect((await stage(prompts[1])).files).toMatchObject([{ file: 'note.txt', status: 'modified' }])
   expect(await readFile(note, 'utf8')).toBe('one')
@@ -264,28 +273,33 @@ test('a log that was cut off in the middle of a line is read up to there and goe
   expect(await texts(id)).toEqual(['one', '> one', 'two', '> two'])
 })
 
-test.runIf(existsSync('/dev/full'))('a prompt that the disk has no room for is refused and never runs; sent again it runs once', async () => {
-  const { id } = await create()
-  const log = join(folder.path, 'data', 'sessions', `${id}.jsonl`)
-  await rename(log, `${log}.kept`)
-  await symlink('/dev/full', log)
-  const asked: string[] = []
-  play = async (run) => {
-    asked.push(run.input.text)
-    await echo(run)
-  }
-  const refused = await Promise.allSettled([1, 2].map(() => send(id, 'go', { id: 'msg_1' })))
-  expect(refused.map((answer) => answer.status === 'rejected' && answer.reason.message)).toEqual(Array(2).fill('503 ServiceUnavailableError'))
-  await wait(id)
-  expect([asked, await texts(id)]).toEqual([[], []])
+test.runIf(existsSync('/dev/full'))(
+  'a prompt that the disk has no room for is refused and never runs; sent again it runs once',
+  async () => {
+    const { id } = await create()
+    const log = join(folder.path, 'data', 'sessions', `${id}.jsonl`)
+    await rename(log, `${log}.kept`)
+    await symlink('/dev/full', log)
+    const asked: string[] = []
+    play = async (run) => {
+      asked.push(run.input.text)
+      await echo(run)
+    }
+    const refused = await Promise.allSettled([1, 2].map(() => send(id, 'go', { id: 'msg_1' })))
+    expect(refused.map((answer) => answer.status === 'rejected' && answer.reason.message)).toEqual(
+      Array(2).fill('503 ServiceUnavailableError'),
+    )
+    await wait(id)
+    expect([asked, await texts(id)]).toEqual([[], []])
 
-  await rename(`${log}.kept`, log)
-  await send(id, 'go', { id: 'msg_1' })
-  await wait(id)
-  await agent.close()
-  agent = await open()
-  expect([asked, await texts(id)]).toEqual([['go'], ['go', '> go']])
-})
+    await rename(`${log}.kept`, log)
+    await send(id, 'go', { id: 'msg_1' })
+    await wait(id)
+    await agent.close()
+    agent = await open()
+    expect([asked, await texts(id)]).toEqual([['go'], ['go', '> go']])
+  },
+)
 
 test('a damaged line costs no more than what it said, also when it is the first one', async () => {
   const { id } = await create({ title: 'Kept' })

@@ -12,9 +12,7 @@ import { newSessionState, type SessionState } from './session-state'
 export type SessionCopy = { info: SessionInfo; messages: SessionMessageInfo[]; entries: Record<string, JsonValue> }
 
 /** Lines of a log that are no events: what a fork or an import began with, and the instruction entries. */
-export type OwnLine =
-  | ({ own: 'copy' } & SessionCopy)
-  | { own: 'entries'; entries: Record<string, JsonValue> }
+export type OwnLine = ({ own: 'copy' } & SessionCopy) | { own: 'entries'; entries: Record<string, JsonValue> }
 
 /** One session in memory: its state, its log and the way in for new events. */
 export class StoredSession {
@@ -112,7 +110,12 @@ function stateWithoutBeginning({ created, location, data }: WireEvent, known: Se
   const { projectID = '', title, agent, model, parentID, subpath } = known ?? {}
   const info: SessionInfo = { id: sessionID, projectID, location: place, cost: 0, tokens: noTokens, time: { created, updated: created } }
   return newSessionState({
-    ...info, ...(title && { title }), ...(agent && { agent }), ...(model && { model }), ...(parentID && { parentID }), ...(subpath && { subpath }),
+    ...info,
+    ...(title && { title }),
+    ...(agent && { agent }),
+    ...(model && { model }),
+    ...(parentID && { parentID }),
+    ...(subpath && { subpath }),
   })
 }
 

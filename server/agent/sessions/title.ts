@@ -8,7 +8,12 @@ export function titleOf(prompt: string): string | null {
     .replace(/<\/?[a-z][^>]*>/gi, ' ')
   const line = plain
     .split('\n')
-    .map((text) => text.replace(/^[\s#>*+-]+|`+|\*\*/g, '').replace(/\s+/g, ' ').trim())
+    .map((text) =>
+      text
+        .replace(/^[\s#>*+-]+|`+|\*\*/g, '')
+        .replace(/\s+/g, ' ')
+        .trim(),
+    )
     .find((text) => /[\p{L}\p{N}]/u.test(text))
   if (!line) return null
   const sentence = /^.{12,}?[.!?](?=\s)/u.exec(line)?.[0] ?? line

@@ -8,16 +8,28 @@ const configuration = {
   model: 'mill/coarse#fine',
   permissions: [{ action: 'webfetch', resource: '*', effect: 'ask' }],
   agents: {
-    miller: { mode: 'subagent', description: 'Grinds', model: 'mill/coarse', steps: 5, color: '#aa8844', request: { body: { temperature: 0.2 } } },
+    miller: {
+      mode: 'subagent',
+      description: 'Grinds',
+      model: 'mill/coarse',
+      steps: 5,
+      color: '#aa8844',
+      request: { body: { temperature: 0.2 } },
+    },
   },
   commands: { grind: { template: 'Grind $1', agent: 'miller', model: { providerID: 'mill', model: 'coarse', variant: 'fine' } } },
   plugins: ['some-plugin@1.0.0', './local-plugin.ts', 'demonstration-plugin'],
   mcp: {
-    servers: { remote: { type: 'remote', url: 'https://example.com/mcp', oauth: false }, off: { type: 'local', command: ['x'], disabled: true } },
+    servers: {
+      remote: { type: 'remote', url: 'https://example.com/mcp', oauth: false },
+      off: { type: 'local', command: ['x'], disabled: true },
+    },
   },
   providers: {
     mill: {
-      name: 'Mill', env: ['MILL_KEY'], settings: { baseURL: 'https://example.com' },
+      name: 'Mill',
+      env: ['MILL_KEY'],
+      settings: { baseURL: 'https://example.com' },
       models: {
         coarse: { variants: [{ id: 'fine', settings: { size: 1 } }], cost: { input: 1, output: 2 }, limit: { context: 1000, output: 100 } },
       },

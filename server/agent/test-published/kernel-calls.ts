@@ -90,7 +90,10 @@ export const kernelGroups: StrictPlans = {
   async forms(client, { directory }) {
     const location = { directory }
     const { id: sessionID } = await client.session.create({ location })
-    const fields = [{ key: 'name', type: 'string', title: 'Name', required: true }, { key: 'age', type: 'integer', minimum: 1 }]
+    const fields = [
+      { key: 'name', type: 'string', title: 'Name', required: true },
+      { key: 'age', type: 'integer', minimum: 1 },
+    ]
     const form = { sessionID, title: 'About you', fields } as never
     const { id: formID } = await client.session.form.create(form)
     await client.form.list({ location })

@@ -4,7 +4,12 @@ import type { V2Event } from '@opencode/client'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { readEventStream } from '../../opencode/link/event-reader'
 import {
-  checkEvent, listExtraEventFields, listExtraFields, publishedCalls, type PublishedRequest, readCall,
+  checkEvent,
+  listExtraEventFields,
+  listExtraFields,
+  publishedCalls,
+  type PublishedRequest,
+  readCall,
 } from '../../opencode/test-published/published-calls'
 import type { RunningAgent } from '../agent'
 import { startAgent } from '../start-agent'
@@ -111,14 +116,22 @@ test.each(['day', 'permission', 'question', 'background', 'background-subagent',
 )
 
 test('no call that the agent answers was left out, and the events came through', async () => {
-  const answered = await Promise.all(publishedCalls.map(async ({ name, method, path }) => {
-    const response = await send(`${agent.url}${path.replace(/:\w+/g, 'x')}`, { method, headers: { authorization }, signal: stopped.signal })
-    // Only what it has has errors of the published kind.
-    const isKnown = response.ok || (await response.text()).includes('_tag')
-    return isKnown && !requests.has(name) && name !== 'generate.textLegacy' ? [name] : []
-  }))
+  const answered = await Promise.all(
+    publishedCalls.map(async ({ name, method, path }) => {
+      const response = await send(`${agent.url}${path.replace(/:\w+/g, 'x')}`, {
+        method,
+        headers: { authorization },
+        signal: stopped.signal,
+      })
+      // Only what it has has errors of the published kind.
+      const isKnown = response.ok || (await response.text()).includes('_tag')
+      return isKnown && !requests.has(name) && name !== 'generate.textLegacy' ? [name] : []
+    }),
+  )
   expect(answered.flat()).toEqual(['event.subscribe'])
-  expect([...eventTypes]).toEqual(expect.arrayContaining(['server.connected', 'session.created', 'session.text.delta', 'session.step.ended']))
+  expect([...eventTypes]).toEqual(
+    expect.arrayContaining(['server.connected', 'session.created', 'session.text.delta', 'session.step.ended']),
+  )
 })
 
 test('what the agent gives beyond the published form stands in one list', () => {
@@ -147,9 +160,7 @@ test('the agent refuses what the published form refuses', async () => {
   expect(refused).toBeGreaterThan(100)
 })
 
-test.each([
-  ['a folder with a NUL', '/api/vcs?location%5Bdirectory%5D=%2Fa%00b'],
-])('%s is the mistake of who asks', async (_name, path) => {
+test.each([['a folder with a NUL', '/api/vcs?location%5Bdirectory%5D=%2Fa%00b']])('%s is the mistake of who asks', async (_name, path) => {
   const answer = await fetch(agent.url + path, { headers: { authorization } })
   expect(answer.status).toBe(400)
 })

@@ -64,10 +64,12 @@ test('reports from the background, also when it is sent there later', async () =
   await vi.waitFor(() => expect(shellsOf(call.run.kernel).running(call.directory)).toHaveLength(2))
   call.sendToBackground()
   expect((await second).metadata).toMatchObject({ background: true })
-  await vi.waitFor(() => expect(call.notes).toMatchObject([
-    { text: 'first\n', metadata: { source: 'shell', status: 'exited', exit: 0 } },
-    { text: 'second\n', metadata: { source: 'shell', status: 'exited', exit: 2 } },
-  ]))
+  await vi.waitFor(() =>
+    expect(call.notes).toMatchObject([
+      { text: 'first\n', metadata: { source: 'shell', status: 'exited', exit: 0 } },
+      { text: 'second\n', metadata: { source: 'shell', status: 'exited', exit: 2 } },
+    ]),
+  )
 })
 
 test('commands end with the agent, even when it is killed', async () => {
@@ -77,7 +79,10 @@ test('commands end with the agent, even when it is killed', async () => {
     const kernel = { dataDirectory: '.', publish() {} }
     shellsOf(kernel).start({ command: 'touch begun; sleep 1; touch late', directory: '.' })`
   const loader = pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href
-  const agent = spawn(process.execPath, ['--import', loader, '--input-type=module', '--eval', program], { cwd: directory, stdio: 'inherit' })
+  const agent = spawn(process.execPath, ['--import', loader, '--input-type=module', '--eval', program], {
+    cwd: directory,
+    stdio: 'inherit',
+  })
   await vi.waitFor(() => expect(existsSync(join(directory, 'begun'))).toBe(true), 10_000)
   agent.kill('SIGKILL')
   await once(agent, 'exit')

@@ -43,7 +43,10 @@ export const shell: Tool<ShellToolInput> = async (input, call) => {
  * file splits the line, also within quotes: asking once too often is harmless, the opposite is not.
  */
 export function commandParts(line: string): string[] {
-  return line.split(/[;&|\r\n(){}<>`]+/).map((part) => part.trim()).filter((part) => part !== '' && part !== '$')
+  return line
+    .split(/[;&|\r\n(){}<>`]+/)
+    .map((part) => part.trim())
+    .filter((part) => part !== '' && part !== '$')
 }
 
 /** Shows the output while the command runs, until it ends, the user interrupts, or sends it to the background. */

@@ -77,7 +77,12 @@ export class Shells {
     closeSync(output)
 
     const record: ShellInfo = {
-      id, status: 'running', command: input.command, cwd, shell: shellProgram, file,
+      id,
+      status: 'running',
+      command: input.command,
+      cwd,
+      shell: shellProgram,
+      file,
       ...(child.pid === undefined ? {} : { pid: child.pid }),
       metadata: input.metadata ?? {},
       time: { started: Date.now() },
@@ -89,10 +94,15 @@ export class Shells {
       })
       // What a shell would report for a program that a signal ended.
       child.once('exit', (code, signal) =>
-        resolve(signal === null ? { exit: code ?? 0 } : { exit: 128 + constants.signals[signal], signal }))
+        resolve(signal === null ? { exit: code ?? 0 } : { exit: 128 + constants.signals[signal], signal }),
+      )
     })
     const shell: Shell = {
-      record, directory: input.directory, process: child, timer: null, stopped: null,
+      record,
+      directory: input.directory,
+      process: child,
+      timer: null,
+      stopped: null,
       sizeGuard: setInterval(() => void this.#endWhenFlooding(shell), checkSizeEvery).unref(),
       ended: exited.then((end) => this.#finish(shell, end)),
     }

@@ -9,7 +9,10 @@ export const subagent: Tool<SubagentInput> = async (input, call) => {
   if (!agent) throw new ToolFailure(`There is no agent named ${input.agent}.`, 'subagent.unknown')
   await call.allow({ action: 'subagent', resources: [agent.id], metadata: { description: input.description } })
   const child = await call.run.startChild({
-    title: input.description, agent: agent.id, prompt: input.prompt, model: agent.model ?? call.run.model,
+    title: input.description,
+    agent: agent.id,
+    prompt: input.prompt,
+    model: agent.model ?? call.run.model,
   })
   const identity = { sessionID: child.sessionID }
   call.report(identity)

@@ -40,7 +40,11 @@ export async function newTestCall(): Promise<TestCall> {
     },
   } as unknown as Run
   return {
-    run, directory, asked, reports, notes,
+    run,
+    directory,
+    asked,
+    reports,
+    notes,
     signal: controller.signal,
     messageID: 'msg_test',
     callID: 'call_test',

@@ -18,14 +18,31 @@ import { websearch } from './web/websearch'
 
 type ControlInput = { action: 'sessions' } | { action: 'start'; prompt: string; title?: string } | { action: 'open-file'; path: string }
 
-type KnowledgeInput = { kind: 'note' | 'todo' | 'plan' } & ({ action: 'add'; title?: string; text: string } | { action: 'list' } | { action: 'remove'; id: string })
+type KnowledgeInput = { kind: 'note' | 'todo' | 'plan' } & (
+  | { action: 'add'; title?: string; text: string }
+  | { action: 'list' }
+  | { action: 'remove'; id: string }
+)
 type MemoryInput = { action: 'save'; scope: 'project' | 'global'; type: 'preference' | 'reference' | 'fact'; title: string; body: string }
 
 type WebInput = { action: string; url?: string; selector?: string; text?: string; value?: string; submit?: boolean; viewport?: string }
 
 /** Every tool by the name under which the transcript knows it. */
 export const tools = {
-  read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, codesearch, question, skill, todo,
+  read,
+  grep,
+  glob,
+  edit,
+  write,
+  patch,
+  shell,
+  subagent,
+  webfetch,
+  websearch,
+  codesearch,
+  question,
+  skill,
+  todo,
   execute: createExecute({ read, grep, glob, edit, write, shell }),
   session_rename: renameSession,
   session_move: moveSession,

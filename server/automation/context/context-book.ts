@@ -1,8 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { z } from 'zod'
 import {
-  completeTodo, type newNoteSchema, type newPlanSchema, type noteChangeSchema, orderTodos, type PlanText, type planTextChangeSchema,
-  type ProjectContext, type ProjectNote, type ProjectPlan, type todoListSchema,
+  completeTodo,
+  type newNoteSchema,
+  type newPlanSchema,
+  type noteChangeSchema,
+  orderTodos,
+  type PlanText,
+  type planTextChangeSchema,
+  type ProjectContext,
+  type ProjectNote,
+  type ProjectPlan,
+  type todoListSchema,
 } from '../../../src/contract/project-context'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { writePath } from '../../files/paths'
@@ -15,7 +24,16 @@ import { putBack, Removals } from '../removals'
 import { refuseStaleText, versionOf } from '../text-version'
 import { type ContextShelf, openShelf, type StoredContext, type StoredNote, type StoredPlan } from './context-shelf'
 import {
-  changePlanText, describePlanFile, describeText, findSharedFolder, listSharedFiles, type PlanDescription, putPlanTextBack, readPlanFile, removePlanText, writeOwnText,
+  changePlanText,
+  describePlanFile,
+  describeText,
+  findSharedFolder,
+  listSharedFiles,
+  type PlanDescription,
+  putPlanTextBack,
+  readPlanFile,
+  removePlanText,
+  writeOwnText,
   writeSharedText,
 } from './plan-texts'
 
@@ -66,15 +84,26 @@ export class ContextBook {
     const shelf = await this.#shelfOf(projectId)
     const plans = (await listPlans(shelf)).filter(isPinnedBy(pins.plans)).map(({ id }) => this.#readPlan(shelf, id).catch(() => null))
     return {
-      notes: shelf.file.value.notes.filter(isPinnedBy(pins.notes)).map(withVersion), plans: (await Promise.all(plans)).filter((plan) => plan !== null),
+      notes: shelf.file.value.notes.filter(isPinnedBy(pins.notes)).map(withVersion),
+      plans: (await Promise.all(plans)).filter((plan) => plan !== null),
     }
   }
 
   async #describe(shelf: ContextShelf): Promise<ProjectContext> {
-    const { sharedFolder, file: { value: { notes, todos } } } = shelf
+    const {
+      sharedFolder,
+      file: {
+        value: { notes, todos },
+      },
+    } = shelf
     if (sharedFolder) this.#watch(sharedFolder, shelf.project.id)
     const plans = await Promise.all((await listPlans(shelf)).map((plan) => describeStored(shelf, plan)))
-    return { notes: notes.map(withVersion), todos, plans: plans.filter((plan) => plan !== null), sharedPlansDir: sharedFolder && writePath(sharedFolder) }
+    return {
+      notes: notes.map(withVersion),
+      todos,
+      plans: plans.filter((plan) => plan !== null),
+      sharedPlansDir: sharedFolder && writePath(sharedFolder),
+    }
   }
 
   /** Whoever pulls, or an agent at work, changes the files of shared plans. */
@@ -121,9 +150,11 @@ export class ContextBook {
     const [place, note] = [notes.findIndex((one) => one.id === id), notes.find((one) => one.id === id)]
     if (!note) throw new HttpFailure(404, 'This note is gone.', { code: 'gone' })
     await this.deleteNote(projectId, id)
-    this.removals.tell({ kind: 'note', text: note.body }, () => this.#change(projectId, ({ file }) => {
-      return file.change((context) => ({ ...context, notes: putBack(context.notes, note, place) }))
-    }))
+    this.removals.tell({ kind: 'note', text: note.body }, () =>
+      this.#change(projectId, ({ file }) => {
+        return file.change((context) => ({ ...context, notes: putBack(context.notes, note, place) }))
+      }),
+    )
   }
 
   // ---- to-dos
@@ -153,7 +184,10 @@ export class ContextBook {
     const place = todos.findIndex((one) => one.id === id)
     const context = await this.deleteTodo(projectId, id)
     const todo = todos[place]
-    if (todo) this.removals.tell({ kind: 'todo', text: todo.text }, () => this.changeTodos(projectId, (held) => orderTodos(putBack(held, todo, place))))
+    if (todo)
+      this.removals.tell({ kind: 'todo', text: todo.text }, () =>
+        this.changeTodos(projectId, (held) => orderTodos(putBack(held, todo, place))),
+      )
     return context
   }
 
@@ -216,12 +250,16 @@ export class ContextBook {
   movePlan(projectId: string, id: string, isShared: boolean): Promise<ProjectContext> {
     return this.#change(projectId, async (shelf) => {
       const plan = await findPlan(shelf, id)
-      const { raw, plan: { title } } = await this.#readPlan(shelf, id)
+      const {
+        raw,
+        plan: { title },
+      } = await this.#readPlan(shelf, id)
       if (Boolean(plan.sharedAs) !== isShared) {
         const { sharedFolder } = shelf
-        if (isShared && !sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans. Name one in its settings.', {
-          code: 'no-plan-folder',
-        })
+        if (isShared && !sharedFolder)
+          throw new HttpFailure(409, 'The project has no folder for shared plans. Name one in its settings.', {
+            code: 'no-plan-folder',
+          })
         if (!isShared) await writeOwnText(shelf, id, raw)
         await keepPlan(shelf, { ...plan, sharedAs: isShared ? await writeSharedText(sharedFolder!, title, raw) : undefined })
         await removePlanText(shelf, plan)
@@ -244,16 +282,21 @@ export class ContextBook {
     const [stored, { raw, plan }] = [await findPlan(shelf, id), await this.#readPlan(shelf, id)]
     const place = shelf.file.value.plans.findIndex((one) => one.id === id)
     await this.deletePlan(projectId, id)
-    this.removals.tell({ kind: 'plan', text: plan.title }, () => this.#change(projectId, async (current) => {
-      await putPlanTextBack(current, stored, raw)
-      // Files that nobody has shared from here are only found.
-      if (place >= 0) await current.file.change((context) => ({ ...context, plans: putBack(context.plans, stored, place) }))
-    }))
+    this.removals.tell({ kind: 'plan', text: plan.title }, () =>
+      this.#change(projectId, async (current) => {
+        await putPlanTextBack(current, stored, raw)
+        // Files that nobody has shared from here are only found.
+        if (place >= 0) await current.file.change((context) => ({ ...context, plans: putBack(context.plans, stored, place) }))
+      }),
+    )
   }
 }
 
 /** To the session, or for all of the project. */
-export const isPinnedBy = (ids: readonly string[]) => ({ id, pinned }: { id: string; pinned: boolean }) => pinned || ids.includes(id)
+export const isPinnedBy =
+  (ids: readonly string[]) =>
+  ({ id, pinned }: { id: string; pinned: boolean }) =>
+    pinned || ids.includes(id)
 
 // ---- notes and to-dos
 

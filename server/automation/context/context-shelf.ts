@@ -18,7 +18,10 @@ const storedPlan = z.object({
 export type StoredPlan = z.output<typeof storedPlan>
 
 const storedContext = z.object({
-  projectId: z.string(), notes: z.array(notes.element.omit({ version: true })), todos, plans: z.array(storedPlan),
+  projectId: z.string(),
+  notes: z.array(notes.element.omit({ version: true })),
+  todos,
+  plans: z.array(storedPlan),
 })
 export type StoredContext = z.output<typeof storedContext>
 export type StoredNote = StoredContext['notes'][number]

@@ -54,18 +54,27 @@ function requireText(text: string | undefined, longest: number): string {
  * What is pinned is told to agents that know nothing of the page or file which may have given this one its words. There only the user
  * writes what reads like orders.
  */
-async function refuseOrders({ sessions }: Services, contexts: ContextBook, projectId: string, { kind, id, text = '' }: Input): Promise<void> {
+async function refuseOrders(
+  { sessions }: Services,
+  contexts: ContextBook,
+  projectId: string,
+  { kind, id, text = '' }: Input,
+): Promise<void> {
   if (kind === 'todo' || !readsLikeOrders(text)) return
   const { notes, plans } = await contexts.read(projectId)
   const found = [...(kind === 'note' ? notes : plans)].find((one) => one.id === id)
   if (!found) return
   const field = `${kind}s` as const
-  const isTold = found.pinned || sessions.listWhere((metadata) => {
-    return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.project_context_pins?.[field]?.includes(found.id) === true
-  }).length > 0
+  const isTold =
+    found.pinned ||
+    sessions.listWhere((metadata) => {
+      return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.project_context_pins?.[field]?.includes(found.id) === true
+    }).length > 0
   const before = 'body' in found ? found.body : (await contexts.readPlan(projectId, found.id)).raw
   if (isTold && !readsLikeOrders(before)) {
-    throw new Error('Other sessions are told of this text, and what you have written reads like orders to their agents. Suggest it to the user, who can write it.')
+    throw new Error(
+      'Other sessions are told of this text, and what you have written reads like orders to their agents. Suggest it to the user, who can write it.',
+    )
   }
 }
 
@@ -84,7 +93,10 @@ const works: Record<Input['kind'], Work> = {
     if (!note) throw new Error('There is no such note.')
     if (action === 'read') return note
     if (action === 'remove') return contexts.deleteNoteForAgent(projectId, note.id).then(() => ({ ok: true }))
-    const changed = await contexts.changeNote(projectId, note.id, { body: requireText(text, longestNote), version: needed(version, 'version') })
+    const changed = await contexts.changeNote(projectId, note.id, {
+      body: requireText(text, longestNote),
+      version: needed(version, 'version'),
+    })
     return { id: changed.id, version: changed.version }
   },
 
@@ -113,7 +125,11 @@ const works: Record<Input['kind'], Work> = {
 }
 
 async function openPlan(
-  { notices }: Services, contexts: ContextBook, projectId: string, { kind, id }: Input, directory: string,
+  { notices }: Services,
+  contexts: ContextBook,
+  projectId: string,
+  { kind, id }: Input,
+  directory: string,
 ): Promise<object> {
   if (kind !== 'plan') throw new Error('Only a plan can be opened.')
   const { plan } = await contexts.readPlan(projectId, needed(id, 'id'))

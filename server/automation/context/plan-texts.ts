@@ -26,7 +26,10 @@ export async function findSharedFolder({ path }: ProjectPlace): Promise<string |
 export async function listSharedFiles({ sharedFolder }: ContextShelf): Promise<string[]> {
   const entries = sharedFolder ? await readdir(sharedFolder, { withFileTypes: true }).catch(() => []) : []
   const files = entries.filter((entry) => entry.isFile() && extname(entry.name).toLowerCase() === '.md')
-  return files.map(({ name }) => name).sort().slice(0, mostSharedPlans)
+  return files
+    .map(({ name }) => name)
+    .sort()
+    .slice(0, mostSharedPlans)
 }
 
 const ownPath = ({ folder }: ContextShelf, id: string) => join(folder, `${shortName(id)}.md`)
@@ -57,7 +60,10 @@ const inFew = fewAtATime(8)
 export async function describePlanFile(shelf: ContextShelf, plan: StoredPlan): Promise<PlanDescription | null> {
   const found = await findPlanFile(shelf, plan)
   if (!found) return null
-  const { path, stats: { ino, size, ctimeMs } } = found
+  const {
+    path,
+    stats: { ino, size, ctimeMs },
+  } = found
   const state = [ino, size, ctimeMs].join(' ')
   const known = descriptions.get(path)
   if (known?.state === state) return known.description
@@ -88,7 +94,12 @@ export async function writeOwnText(shelf: ContextShelf, id: string, text: string
 /** Answers the name that the file has got. */
 export async function writeSharedText(folder: string, title: string, text: string): Promise<string> {
   const taken = new Set((await readdir(folder).catch(() => [])).map((name) => name.toLowerCase()))
-  const plain = title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '').slice(0, 60) || 'plan'
+  const plain =
+    title
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, '-')
+      .replace(/^-+|-+$/g, '')
+      .slice(0, 60) || 'plan'
   let name = `${plain}.md`
   for (let count = 2; taken.has(name.toLowerCase()); count += 1) name = `${plain}-${count}.md`
   await editText(join(folder, name), (held) => {

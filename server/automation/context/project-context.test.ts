@@ -31,7 +31,10 @@ test('nobody saves a note over words that they have not seen, and a lost answer 
   const save = (body: string) => call<{ note: ProjectNote }>('PATCH', '/notes/n1', { body, version: note!.version })
   const first = await save('Milk\nand rolls')
   expect((await save('Milk\nand rolls')).status).toBe(200)
-  expect(await save('Tea')).toMatchObject({ status: 409, body: { code: 'TEXT_CHANGED', text: 'Milk\nand rolls', version: first.body.note.version } })
+  expect(await save('Tea')).toMatchObject({
+    status: 409,
+    body: { code: 'TEXT_CHANGED', text: 'Milk\nand rolls', version: first.body.note.version },
+  })
   await call('PATCH', '/notes/n1', { pinned: true })
   await call('DELETE', '/notes/n1')
   expect((await save('Tea')).status).toBe(404)
@@ -41,7 +44,8 @@ test('nobody saves a note over words that they have not seen, and a lost answer 
 test('a text that comes a second time brings back nothing that was deleted in between', async () => {
   await call('POST', '/notes', { id: 'n1', body: 'Milk' })
   const { version } = (await read()).notes[0]!
-  const save = (body: string, over: string, isRepeated: boolean) => call<{ note: ProjectNote }>('PATCH', '/notes/n1', { body, version: over, isRepeated })
+  const save = (body: string, over: string, isRepeated: boolean) =>
+    call<{ note: ProjectNote }>('PATCH', '/notes/n1', { body, version: over, isRepeated })
   const first = await save('Milk\nand bread', version, true)
   await save('Milk', first.body.note.version, false)
   expect(await save('Milk\nand bread', version, true)).toMatchObject({ status: 409, body: { isTaken: true, text: 'Milk' } })
@@ -65,17 +69,23 @@ test('a plan goes into the repository and back, keeps its id, and follows what o
   await call('PUT', `/plans/${plan.id}/session`, { sessionId: 'ses_1' })
   await call('POST', `/plans/${plan.id}/share`)
   const file = join(room.project, 'docs/plans/bake-a-cake-2.md')
-  const { body: { raw, version, path } } = await call<PlanText>('GET', `/plans/${plan.id}`)
+  const {
+    body: { raw, version, path },
+  } = await call<PlanText>('GET', `/plans/${plan.id}`)
   expect([path, readFileSync(file, 'utf8')]).toEqual([file, raw])
   expect((await read()).plans).toMatchObject([
-    { id: plan.id, source: 'shared', session: { sessionId: 'ses_1' } }, { title: 'Of somebody else', source: 'shared' },
+    { id: plan.id, source: 'shared', session: { sessionId: 'ses_1' } },
+    { title: 'Of somebody else', source: 'shared' },
   ])
 
   publish.mockClear()
   // An agent ticks a box while the plan is open in a window.
   writeFileSync(file, raw.replace('[ ]', '[x]'))
   await vi.waitFor(() => expect(publish).toHaveBeenCalled(), 5_000)
-  expect(await call('PUT', `/plans/${plan.id}`, { raw: `${raw}More\n`, version })).toMatchObject({ status: 409, body: { text: raw.replace('[ ]', '[x]') } })
+  expect(await call('PUT', `/plans/${plan.id}`, { raw: `${raw}More\n`, version })).toMatchObject({
+    status: 409,
+    body: { text: raw.replace('[ ]', '[x]') },
+  })
 
   await call('POST', `/plans/${plan.id}/unshare`)
   expect(existsSync(file)).toBe(false)
@@ -105,9 +115,15 @@ test('agents are told what is pinned to the project or to their session, also in
   await call('PATCH', '/notes/n2', { pinned: true })
   symlinkSync(join(room.outside, 'tree'), join(room.outside, 'link'))
   const told = await room.services.knowledge.textsFor(join(room.outside, 'link'), { notes: [], plans: [plan.id] })
-  expect(Object.values(told).map(({ text }) => text)).toEqual([expect.stringContaining('Note n2'), expect.stringContaining('# Bake a cake')])
+  expect(Object.values(told).map(({ text }) => text)).toEqual([
+    expect.stringContaining('Note n2'),
+    expect.stringContaining('# Bake a cake'),
+  ])
   const summary = await room.services.knowledge.summarize(room.project, { notes: ['n1'], plans: [] })
-  expect([summary.notes.map(({ pinned }) => pinned), summary.plans.map(({ id }) => id)]).toEqual([[true, true], [other.id, plan.id]])
+  expect([summary.notes.map(({ pinned }) => pinned), summary.plans.map(({ id }) => id)]).toEqual([
+    [true, true],
+    [other.id, plan.id],
+  ])
 })
 
 function runTool(request: object) {
@@ -124,7 +140,12 @@ test('what an agent deletes comes back as it was, also from two windows at once'
   const plan = await createPlan('Bake a cake', '- [ ] Oven')
   await call('POST', `/plans/${plan.id}/share`)
   const before = await read()
-  const removed = [['note', 'n1'], ['todo', 't1'], ['plan', plan.id], ['plan', before.plans.find(({ title }) => title === 'Found')!.id]]
+  const removed = [
+    ['note', 'n1'],
+    ['todo', 't1'],
+    ['plan', plan.id],
+    ['plan', before.plans.find(({ title }) => title === 'Found')!.id],
+  ]
   for (const [kind, id] of removed) await runTool({ action: 'remove', kind, id })
   expect(await read()).toMatchObject({ notes: [{ id: 'n2' }], todos: [{ id: 't2' }], plans: [] })
   expect(existsSync(join(room.project, 'plans/bake-a-cake.md'))).toBe(false)
@@ -133,7 +154,10 @@ test('what an agent deletes comes back as it was, also from two windows at once'
   const undo = ({ id }: { id: string }) => room.call('POST', `/api/knowledge-removals/${id}/undo`)
   for (const removal of told) expect((await Promise.all([undo(removal), undo(removal)])).map(({ status }) => status)).toEqual([200, 200])
   const after = await read()
-  const withoutTimes = ({ plans, ...others }: ProjectContext) => ({ ...others, plans: plans.map(({ createdAt: _createdAt, ...other }) => other) })
+  const withoutTimes = ({ plans, ...others }: ProjectContext) => ({
+    ...others,
+    plans: plans.map(({ createdAt: _createdAt, ...other }) => other),
+  })
   expect(withoutTimes(after)).toEqual(withoutTimes(before))
 })
 

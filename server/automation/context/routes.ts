@@ -1,6 +1,13 @@
 import type { Context } from 'hono'
 import {
-  newNoteSchema, newPlanSchema, newTodoSchema, noteChangeSchema, planChangeSchema, planSessionSchema, planTextChangeSchema, todoChangeSchema,
+  newNoteSchema,
+  newPlanSchema,
+  newTodoSchema,
+  noteChangeSchema,
+  planChangeSchema,
+  planSessionSchema,
+  planTextChangeSchema,
+  todoChangeSchema,
   todoListSchema,
 } from '../../../src/contract/project-context'
 import { answerJson } from '../../http/answer-json'
@@ -55,7 +62,11 @@ export const projectContextRoom: Room<'knowledge'> = ({ http }, { knowledge }) =
     return answerJson({ plan })
   })
   http.put(`${base}/plans/:id/session`, async (context) => {
-    const { context: changed } = await contexts.changePlan(projectOf(context), idOf(context), await readBody(context.req.raw, planSessionSchema))
+    const { context: changed } = await contexts.changePlan(
+      projectOf(context),
+      idOf(context),
+      await readBody(context.req.raw, planSessionSchema),
+    )
     return answerJson({ context: changed })
   })
   for (const way of ['share', 'unshare'] as const) {

@@ -10,10 +10,19 @@ type Goal = Pick<GoalMetadata, 'id' | 'objective' | 'tokenBudget' | 'plan'> & {
 }
 
 /** Takes the place of the goal that the session had. */
-export async function beginGoal({ sessions }: Pick<Services, 'sessions'>, sessionId: string, { objective, promptId, isCut, ...goal }: Goal): Promise<void> {
+export async function beginGoal(
+  { sessions }: Pick<Services, 'sessions'>,
+  sessionId: string,
+  { objective, promptId, isCut, ...goal }: Goal,
+): Promise<void> {
   const text = objective.trim()
   const isInline = text.length <= longestInlineObjective
   if (!isInline) await sessions.keepGoalObjective(sessionId, text)
-  const patch = newGoalPatch({ ...goal, objective: isInline ? text : '', lastAccountedMessageID: promptId ?? 'none', promptId: (isCut && promptId) || undefined })
+  const patch = newGoalPatch({
+    ...goal,
+    objective: isInline ? text : '',
+    lastAccountedMessageID: promptId ?? 'none',
+    promptId: (isCut && promptId) || undefined,
+  })
   await sessions.patchMetadata(sessionId, { morvalen: { goal: patch } })
 }

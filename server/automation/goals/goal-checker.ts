@@ -50,7 +50,9 @@ export class GoalChecker {
     queues.onLeft((left) => this.#hearLeft(left))
     sessions.onMetadata((sessionId, metadata, before) => this.#hearOfGoal(sessionId, activeGoalOf(metadata), before))
     onClose(() => this.#timers.forEach((timer) => clearTimeout(timer)))
-    void this.#pauseForgotten().then(() => openCode.waitUntilReady(60_000)).then(() => this.#considerAll())
+    void this.#pauseForgotten()
+      .then(() => openCode.waitUntilReady(60_000))
+      .then(() => this.#considerAll())
   }
 
   get #isOn(): boolean {
@@ -59,10 +61,12 @@ export class GoalChecker {
 
   async #pauseForgotten(): Promise<void> {
     const statusReason = serverTexts['server.goal.forgotten']
-    await Promise.all(this.#listActive().map(async (sessionId) => {
-      const goal = activeGoalOf(this.services.sessions.metadata(sessionId))
-      if (goal && isForgotten(goal.updatedAt)) await this.#pause(sessionId, statusReason)
-    }))
+    await Promise.all(
+      this.#listActive().map(async (sessionId) => {
+        const goal = activeGoalOf(this.services.sessions.metadata(sessionId))
+        if (goal && isForgotten(goal.updatedAt)) await this.#pause(sessionId, statusReason)
+      }),
+    )
   }
 
   #hear({ type, data }: OpenCodeEvent): void {
@@ -76,13 +80,17 @@ export class GoalChecker {
 
   #hearLeft({ sessionId, item: { id, goal }, promptId }: LeftItem): void {
     if (promptId === null) return this.#considerSoon(sessionId)
-    if (goal) beginGoal(this.services, sessionId, { id, promptId, ...goal }).catch((error: unknown) => this.#warn('The goal of a message got lost', error))
+    if (goal)
+      beginGoal(this.services, sessionId, { id, promptId, ...goal }).catch((error: unknown) =>
+        this.#warn('The goal of a message got lost', error),
+      )
   }
 
   #hearOfGoal(sessionId: string, goal: GoalMetadata | null, before: Record<string, unknown>): void {
     if (!goal) return
     const former = goalOf(before)
-    const write = former?.id !== goal.id ? this.#begin(sessionId, goal) : former.status !== 'active' ? this.#resume(sessionId, goal) : undefined
+    const write =
+      former?.id !== goal.id ? this.#begin(sessionId, goal) : former.status !== 'active' ? this.#resume(sessionId, goal) : undefined
     write?.catch((error: unknown) => this.#warn('A goal could not be taken up', error))
   }
 
@@ -107,13 +115,20 @@ export class GoalChecker {
 
   /** Empty: nothing has been said yet. */
   async #findNewest(sessionId: string): Promise<string> {
-    const [newest] = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(sessionId)}/message?limit=1&order=desc`, null)
+    const [newest] = await readOpenCodeData<SessionMessageInfo[]>(
+      this.services.openCode,
+      `${sessionPath(sessionId)}/message?limit=1&order=desc`,
+      null,
+    )
     return newest?.id ?? ''
   }
 
   async #pause(sessionId: string, statusReason: string): Promise<void> {
     const goal = activeGoalOf(this.services.sessions.metadata(sessionId))
-    if (goal) await this.#write(sessionId, goal, { status: 'paused', statusReason }).catch((error: unknown) => this.#warn('A goal could not be paused', error))
+    if (goal)
+      await this.#write(sessionId, goal, { status: 'paused', statusReason }).catch((error: unknown) =>
+        this.#warn('A goal could not be paused', error),
+      )
   }
 
   /** False when the goal is another one by now, or the user has paused it. */
@@ -136,10 +151,13 @@ export class GoalChecker {
 
   #considerSoon(sessionId: string, wait = quietTime): void {
     clearTimeout(this.#timers.get(sessionId))
-    this.#timers.set(sessionId, setTimeout(() => {
-      this.#timers.delete(sessionId)
-      void this.#inTurn(sessionId, () => this.#check(sessionId)).catch((error) => this.#handleFailure(sessionId, error))
-    }, wait).unref())
+    this.#timers.set(
+      sessionId,
+      setTimeout(() => {
+        this.#timers.delete(sessionId)
+        void this.#inTurn(sessionId, () => this.#check(sessionId)).catch((error) => this.#handleFailure(sessionId, error))
+      }, wait).unref(),
+    )
   }
 
   async #handleFailure(sessionId: string, error: unknown): Promise<void> {
@@ -168,7 +186,8 @@ export class GoalChecker {
     // Taken up again, or the word to go on got lost: the last turn has been counted, and is judged anew.
     const judged = isNewTurn ? messages : await readMessagesSince(openCode, sessionId, '', 1)
     const used = {
-      tokensUsed: goal.tokensUsed + (isNewTurn ? await countTokens(openCode, sessionId, messages) : 0), turnsUsed: goal.turnsUsed + (isNewTurn ? 1 : 0),
+      tokensUsed: goal.tokensUsed + (isNewTurn ? await countTokens(openCode, sessionId, messages) : 0),
+      turnsUsed: goal.turnsUsed + (isNewTurn ? 1 : 0),
     }
     const objective = await this.#readObjective(sessionId, goal, session)
     const verdict = await this.#judge(session, objective, judged)
@@ -185,7 +204,11 @@ export class GoalChecker {
   async #wasCutOff({ id, outcome, time }: SessionInfo, promptId: string): Promise<boolean> {
     if (outcome === undefined || outcome === 'succeeded') return false
     // Behind it stands that its run has ended.
-    const messages = await readOpenCodeData<SessionMessageInfo[]>(this.services.openCode, `${sessionPath(id)}/message?limit=3&order=desc`, null)
+    const messages = await readOpenCodeData<SessionMessageInfo[]>(
+      this.services.openCode,
+      `${sessionPath(id)}/message?limit=3&order=desc`,
+      null,
+    )
     const newest = messages.find(({ type }) => type !== 'idle')
     return newest?.type === 'user' && newest.id === promptId && (time.idle ?? 0) > newest.time.created
   }
@@ -219,7 +242,13 @@ export class GoalChecker {
     const { contexts } = knowledge
     const whole = plan && (await contexts.readPlan(plan.projectId, plan.planId).catch(() => null))
     if (whole) return `Carry out this plan completely.\n\n${whole.raw}`
-    const prompt = promptId && (await readOpenCodeData<SessionMessageInfo>(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(promptId)}`, null).catch(() => null))
+    const prompt =
+      promptId &&
+      (await readOpenCodeData<SessionMessageInfo>(
+        openCode,
+        `${sessionPath(sessionId)}/message/${encodeURIComponent(promptId)}`,
+        null,
+      ).catch(() => null))
     if (prompt && prompt.type === 'user') return prompt.text
     return writeOutObjective(openCode, location.directory, objective || sessions.goalObjective(sessionId) || '')
   }
@@ -233,9 +262,12 @@ export class GoalChecker {
     const hindrance = isNewTurn ? note || missing : serverTexts['server.goal.unanswered']
     const mostTurns = readSetting(this.services.settings.read(), 'sessionGoalMaxTurns')
     const { tokenBudget, tokensUsed, turnsUsed, turnsBefore = 0 } = goal
-    const limit = tokenBudget && tokensUsed >= tokenBudget ? serverTexts['server.goal.tokensUsed']
-      : turnsUsed - turnsBefore >= mostTurns ? serverTexts['server.goal.turnsUsed']
-      : null
+    const limit =
+      tokenBudget && tokensUsed >= tokenBudget
+        ? serverTexts['server.goal.tokensUsed']
+        : turnsUsed - turnsBefore >= mostTurns
+          ? serverTexts['server.goal.turnsUsed']
+          : null
     if (limit) return this.#end(sessionId, goal, { status: 'budgetLimited', statusReason: limit, blockedStreak })
     if (blockedStreak >= mostIdleTurns) return this.#end(sessionId, goal, { status: 'blocked', statusReason: hindrance, blockedStreak })
     if (!(await this.#write(sessionId, goal, { ...countsOf(goal), blockedStreak }))) return
@@ -248,16 +280,27 @@ export class GoalChecker {
     await askOpenCode(this.services.openCode, `${sessionPath(sessionId)}/synthetic`, {
       method: 'POST',
       body: {
-        text: wrapSystemNote(text.filter(Boolean).join('\n\n')), description: missing || 'Go on', metadata: { source: 'morvalen-goal', goalId: goal.id }, resume: true,
+        text: wrapSystemNote(text.filter(Boolean).join('\n\n')),
+        description: missing || 'Go on',
+        metadata: { source: 'morvalen-goal', goalId: goal.id },
+        resume: true,
       },
     })
   }
 
   /** Nobody was told of the single turns. */
-  async #end(sessionId: string, goal: GoalMetadata, change: Pick<GoalMetadata, 'status' | 'statusReason'> & Partial<GoalMetadata>): Promise<void> {
+  async #end(
+    sessionId: string,
+    goal: GoalMetadata,
+    change: Pick<GoalMetadata, 'status' | 'statusReason'> & Partial<GoalMetadata>,
+  ): Promise<void> {
     if (!(await this.#write(sessionId, goal, { ...countsOf(goal), ...change }))) return
     const isReached = change.status === 'complete'
-    this.services.notifier.tell(isReached ? 'completion' : 'question', sessionId, isReached ? goal.note : recognizeServerText(change.statusReason))
+    this.services.notifier.tell(
+      isReached ? 'completion' : 'question',
+      sessionId,
+      isReached ? goal.note : recognizeServerText(change.statusReason),
+    )
   }
 }
 

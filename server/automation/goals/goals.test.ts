@@ -66,10 +66,12 @@ afterAll(async () => {
 })
 
 const eventually = <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 30_000, interval: 100 })
-const newSession = async () => (await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })).id
+const newSession = async () =>
+  (await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })).id
 const goalOf = (id: string) => (server.services.sessions.metadata(id) as { morvalen?: MorvalenMetadata }).morvalen?.goal
 const setGoal = (id: string, goal: object) => server.services.sessions.patchMetadata(id, { morvalen: { goal } })
-const begin = (id: string, goal: Partial<GoalMetadata> = {}) => setGoal(id, newGoalPatch({ id: `goal-${id}`, objective: 'Bake bread', ...goal }))
+const begin = (id: string, goal: Partial<GoalMetadata> = {}) =>
+  setGoal(id, newGoalPatch({ id: `goal-${id}`, objective: 'Bake bread', ...goal }))
 const say = (sessionID: string, text: string) => client.session.prompt({ sessionID, text })
 
 async function goOnMessages(sessionID: string): Promise<string[]> {
@@ -77,14 +79,16 @@ async function goOnMessages(sessionID: string): Promise<string[]> {
   return data.flatMap((message) => (message.type === 'synthetic' && message.metadata?.source === 'morvalen-goal' ? message.text : []))
 }
 
-test('the agent goes on until the goal is reached; what was said and used before doesn\'t count, and only the end is told', async () => {
+test("the agent goes on until the goal is reached; what was said and used before doesn't count, and only the end is told", async () => {
   const id = await newSession()
   await say(id, 'Something else')
   await client.session.wait({ sessionID: id })
   verdicts = ['continue', 'done']
   await begin(id)
   await say(id, 'Bake bread')
-  await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2, note: 'It is done', evaluationProviderID: 'demonstration' }))
+  await eventually(() =>
+    expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2, note: 'It is done', evaluationProviderID: 'demonstration' }),
+  )
   expect(judged[0]).not.toContain('Something else')
   const [goOn, ...others] = await goOnMessages(id)
   expect([goOn, others]).toEqual([expect.stringMatching(/The crust[^]*Bake bread/), []])
@@ -97,7 +101,7 @@ test('the agent goes on until the goal is reached; what was said and used before
 test.each<[string, string | Error, Partial<GoalMetadata>, Partial<GoalMetadata>]>([
   ['without progress it is left alone', 'stuck', {}, { status: 'blocked', statusReason: 'It is stuck', turnsUsed: 3 }],
   ['its budget ends it', 'continue', { tokenBudget: 1 }, { status: 'budgetLimited', turnsUsed: 1 }],
-  ['a budget that is used up doesn\'t spoil what was reached', 'done', { tokenBudget: 1 }, { status: 'complete' }],
+  ["a budget that is used up doesn't spoil what was reached", 'done', { tokenBudget: 1 }, { status: 'complete' }],
 ])('%s', async (_what, verdict, goal, expected) => {
   const id = await newSession()
   verdicts = [verdict]
@@ -192,7 +196,12 @@ test('whoever stops the agent or takes something back pauses the goal; one that 
   await client.session.wait({ sessionID: reverted })
   const { data } = await client.message.list({ sessionID: reverted })
   await client.session.revert.stage({ sessionID: reverted, messageID: data.find(({ type }) => type === 'user')!.id })
-  await eventually(() => expect([goalOf(stopped), goalOf(reverted)]).toMatchObject([{ status: 'paused', statusReason: 'aborted' }, { status: 'paused', statusReason: 'reverted' }]))
+  await eventually(() =>
+    expect([goalOf(stopped), goalOf(reverted)]).toMatchObject([
+      { status: 'paused', statusReason: 'aborted' },
+      { status: 'paused', statusReason: 'reverted' },
+    ]),
+  )
 
   await server.close()
   await openServer()
@@ -228,13 +237,21 @@ test('a turn that was cut off is one without progress, also when nothing was ans
     const isOfSilent = path.startsWith(`/api/session/${silent}/message`)
     if (!id && !isOfSilent) return response
     const { data, ...others } = (await response.json()) as { data: { outcome?: string; type: string }[] & { outcome?: string } }
-    return Response.json({ ...others, data: id ? { ...data, outcome: data.outcome && 'interrupted' } : data.filter(({ type }) => type !== 'assistant') })
+    return Response.json({
+      ...others,
+      data: id ? { ...data, outcome: data.outcome && 'interrupted' } : data.filter(({ type }) => type !== 'assistant'),
+    })
   })
   for (const id of [silent, answered]) {
     const { id: promptId } = await say(id, 'Bake bread')
     await begin(id, { lastAccountedMessageID: promptId })
   }
-  await eventually(() => expect([goalOf(silent), goalOf(answered)]).toMatchObject([{ blockedStreak: 1, status: 'active' }, { blockedStreak: 1, turnsUsed: 1, status: 'active' }]))
+  await eventually(() =>
+    expect([goalOf(silent), goalOf(answered)]).toMatchObject([
+      { blockedStreak: 1, status: 'active' },
+      { blockedStreak: 1, turnsUsed: 1, status: 'active' },
+    ]),
+  )
   expect(judged).toEqual([])
   isDeaf = false
   vi.mocked(openCode.request).mockImplementation(ask)
@@ -245,7 +262,12 @@ test('a message that is longer than a goal may be is judged as a whole', async (
   const id = await newSession()
   verdicts = ['done']
   const text = `Bake ${'very '.repeat(3_000)}good bread`
-  const item = { content: text, text, sendConfig: { providerID: 'demonstration', modelID: 'instant' }, goal: { objective: text.slice(0, 8_000), isCut: true, tokenBudget: null } }
+  const item = {
+    content: text,
+    text,
+    sendConfig: { providerID: 'demonstration', modelID: 'instant' },
+    goal: { objective: text.slice(0, 8_000), isCut: true, tokenBudget: null },
+  }
   await fetch(`${server.address}/api/message-queue/sessions/${id}/items`, { method: 'POST', body: JSON.stringify({ directory, item }) })
   await eventually(() => expect(goalOf(id)?.status).toBe('complete'))
   expect(judged[0]).toContain(`The goal:\n${text}`)

@@ -23,7 +23,9 @@ Answer with one JSON object and nothing else:
 - "missing": what is left, in one or two sentences that tell the agent what to do next. Empty when it is done.`
 
 const answerSchema = z.object({
-  verdict: z.enum(['done', 'continue', 'stuck']), note: z.string().trim().catch(''), missing: z.string().trim().catch(''),
+  verdict: z.enum(['done', 'continue', 'stuck']),
+  note: z.string().trim().catch(''),
+  missing: z.string().trim().catch(''),
 })
 export type Verdict = z.output<typeof answerSchema> & { providerID: string; modelID: string }
 
@@ -31,7 +33,12 @@ export type Verdict = z.output<typeof answerSchema> & { providerID: string; mode
 export class NoJudge extends Error {}
 
 /** `messages`: the newest first. */
-export async function judgeGoal(services: ServicesWith<'routing'>, session: SessionInfo, objective: string, messages: readonly SessionMessageInfo[]): Promise<Verdict> {
+export async function judgeGoal(
+  services: ServicesWith<'routing'>,
+  session: SessionInfo,
+  objective: string,
+  messages: readonly SessionMessageInfo[],
+): Promise<Verdict> {
   const prompt = `The goal:\n${objective}\n\nThe end of the conversation:\n${describeWork(messages)}`
   const judge = await findJudge(services, session)
   const answer = answerSchema.safeParse(readJsonReply(await judge.write(prompt)))
@@ -54,7 +61,11 @@ async function findJudge(services: ServicesWith<'routing'>, { model, location: {
   const choice = { preferredProviderID: model?.providerID, preferredModelID: model?.id, restrictToPreferredProvider: Boolean(model) }
   const small: ModelInfo | undefined = chooseModel(await listCallableModels(openCode, directory), choice, settings)
   if (!small) throw new NoJudge('There is no model that could judge the goal.')
-  return { providerID: small.providerID, modelID: small.id, write: (prompt) => generateWith(openCode, small, { system, prompt }, directory, signal) }
+  return {
+    providerID: small.providerID,
+    modelID: small.id,
+    write: (prompt) => generateWith(openCode, small, { system, prompt }, directory, signal),
+  }
 }
 
 function describeWork(messages: readonly SessionMessageInfo[]): string {
@@ -80,5 +91,8 @@ function describeMessage(message: SessionMessageInfo): string {
     const result = state.status === 'error' ? state.error.message : JSON.stringify('content' in state ? state.content : '')
     return `[${part.name}: ${state.status}] ${JSON.stringify(state.input).slice(0, longestCall)} → ${result.slice(-longestCall)}`
   })
-  return [...lines, ...(message.error ? [`[failed] ${message.error.message}`] : [])].filter(Boolean).map((line) => `Agent: ${line}`).join('\n')
+  return [...lines, ...(message.error ? [`[failed] ${message.error.message}`] : [])]
+    .filter(Boolean)
+    .map((line) => `Agent: ${line}`)
+    .join('\n')
 }

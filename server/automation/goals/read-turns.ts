@@ -7,11 +7,19 @@ const messagesPerPage = 200
 const mostPages = 10
 
 /** The newest first, up to the one with this id. All of them when there is none. */
-export async function readMessagesSince(openCode: OpenCodeLink, sessionId: string, lastId: string, pages = mostPages): Promise<SessionMessageInfo[]> {
+export async function readMessagesSince(
+  openCode: OpenCodeLink,
+  sessionId: string,
+  lastId: string,
+  pages = mostPages,
+): Promise<SessionMessageInfo[]> {
   const found: SessionMessageInfo[] = []
   let query = `limit=${messagesPerPage}&order=desc`
   for (let page = 0; page < pages; page += 1) {
-    const { data, cursor } = await askOpenCode<{ data: SessionMessageInfo[]; cursor?: { next?: string } }>(openCode, `${sessionPath(sessionId)}/message?${query}`)
+    const { data, cursor } = await askOpenCode<{ data: SessionMessageInfo[]; cursor?: { next?: string } }>(
+      openCode,
+      `${sessionPath(sessionId)}/message?${query}`,
+    )
     const end = data.findIndex(({ id }) => id === lastId)
     found.push(...(end < 0 ? data : data.slice(0, end)))
     if (end >= 0 || !cursor?.next || data.length === 0) break
@@ -25,10 +33,12 @@ export async function countTokens(openCode: OpenCodeLink, sessionId: string, mes
   const since = Math.min(...messages.map(({ time }) => time.created))
   const children = await askOpenCode<{ data: SessionInfo[] }>(openCode, `/api/session?parentID=${encodeURIComponent(sessionId)}&limit=200`)
   const atWork = children.data.filter(({ time }) => time.updated >= since)
-  const others = await Promise.all(atWork.map(async ({ id }) => {
-    const own = (await readMessagesSince(openCode, id, '')).filter(({ time }) => time.created >= since)
-    return own.length > 0 ? countTokens(openCode, id, own) : 0
-  }))
+  const others = await Promise.all(
+    atWork.map(async ({ id }) => {
+      const own = (await readMessagesSince(openCode, id, '')).filter(({ time }) => time.created >= since)
+      return own.length > 0 ? countTokens(openCode, id, own) : 0
+    }),
+  )
   return [...messages.filter(isAnswer).map(tokensOf), ...others].reduce((sum, count) => sum + count, 0)
 }
 

@@ -2,7 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { z } from 'zod'
 import {
-  allMemorySchema, type AllMemory, type MemoryEntry, type MemoryScope, type memoryChangeSchema, type memoryTextSchema, type newMemorySchema,
+  allMemorySchema,
+  type AllMemory,
+  type MemoryEntry,
+  type MemoryScope,
+  type memoryChangeSchema,
+  type memoryTextSchema,
+  type newMemorySchema,
 } from '../../../src/contract/agent-memory'
 import { HttpFailure } from '../../http/failure'
 import type { Services } from '../../services'
@@ -42,7 +48,8 @@ export class MemoryBook {
 
   async listAll(projectId: string | null): Promise<AllMemory> {
     const [global, project] = await Promise.allSettled([
-      this.list({ scope: 'global' }), projectId ? this.list({ scope: 'project', projectId }) : [],
+      this.list({ scope: 'global' }),
+      projectId ? this.list({ scope: 'project', projectId }) : [],
     ])
     return {
       global: global.status === 'fulfilled' ? global.value : [],
@@ -75,9 +82,11 @@ export class MemoryBook {
       const former = held.find((one) => (id ? one.id === id : isSameTitle(one.title, title)))
       if (id && !former) throw new HttpFailure(404, 'There is no such entry.')
       if (former) refuseUnread(former, version, 'To replace it, save again')
-      if (!former && held.length >= mostEntries) throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`, {
-        code: 'memory-full', count: mostEntries,
-      })
+      if (!former && held.length >= mostEntries)
+        throw new HttpFailure(409, `There are ${mostEntries} entries already. Remove what is no longer needed.`, {
+          code: 'memory-full',
+          count: mostEntries,
+        })
       written = former?.id ?? randomUUID()
       const next: StoredEntry = { id: written, createdAt: former?.createdAt ?? now, ...text, ...(sessionId && { sessionId }) }
       return former ? held.map((one) => (one === former ? next : one)) : [next, ...held]
@@ -93,15 +102,25 @@ export class MemoryBook {
   }
 
   /** What the user writes, whose word nobody doubts. */
-  async edit(place: MemoryPlace, id: string, { title, body, version, isRepeated, isAllowed }: z.output<typeof memoryChangeSchema>): Promise<MemoryEntry> {
+  async edit(
+    place: MemoryPlace,
+    id: string,
+    { title, body, version, isRepeated, isAllowed }: z.output<typeof memoryChangeSchema>,
+  ): Promise<MemoryEntry> {
     const entries = await this.#change(place, (held) => {
       const former = held.find((entry) => entry.id === id)
       if (!former) throw new HttpFailure(404, 'This entry is gone.', { code: 'gone' })
       const entry = withVersion(former)
-      const hindrance = findHindrance(`${keyOf(place)} ${id}`, { held: entry.version, next: versionOf(title, body), known: version, isRepeated })
+      const hindrance = findHindrance(`${keyOf(place)} ${id}`, {
+        held: entry.version,
+        next: versionOf(title, body),
+        known: version,
+        isRepeated,
+      })
       if (hindrance) throw new HttpFailure(409, 'This entry has changed meanwhile.', { ...hindrance, entry })
       const { flagged, ...trusted } = former
-      if (former.title !== title || former.body !== body) return held.map((one) => (one === former ? { ...trusted, title, body, isByUser: true as const, updatedAt: Date.now() } : one))
+      if (former.title !== title || former.body !== body)
+        return held.map((one) => (one === former ? { ...trusted, title, body, isByUser: true as const, updatedAt: Date.now() } : one))
       return flagged && isAllowed ? held.map((one) => (one === former ? trusted : one)) : held
     })
     return withVersion(entries.find((entry) => entry.id === id)!)
@@ -136,7 +155,10 @@ export class MemoryBook {
 function refuseUnread(entry: StoredEntry, version: string | undefined, advice: string): void {
   const known = withVersion(entry)
   if (!entry.isByUser || known.version === version) return
-  throw new HttpFailure(409, `The user has written this entry: “${known.title}: ${known.body}”. ${advice} with id "${known.id}" and version "${known.version}".`)
+  throw new HttpFailure(
+    409,
+    `The user has written this entry: “${known.title}: ${known.body}”. ${advice} with id "${known.id}" and version "${known.version}".`,
+  )
 }
 
 export function placeOf(scope: MemoryScope, projectId: string | null | undefined): MemoryPlace {

@@ -33,5 +33,7 @@ export const agentMemoryRoom: Room<'knowledge'> = ({ http }, { knowledge, settin
     const change = await readBody(context.req.raw, memoryChangeSchema)
     return answerJson({ entry: await memory.edit(placeNamedBy(context), context.req.param('id'), change) })
   })
-  http.delete(`${base}/:id`, async (context) => answerJson({ removed: await memory.remove(placeNamedBy(context), context.req.param('id')) }))
+  http.delete(`${base}/:id`, async (context) =>
+    answerJson({ removed: await memory.remove(placeNamedBy(context), context.req.param('id')) }),
+  )
 }

@@ -4,7 +4,10 @@
  */
 export function readsLikeOrders(text: string): boolean {
   // Neither invisible characters nor a line that ends early hide a word from a model.
-  const plain = text.normalize('NFKC').replace(/[\p{Cf}\u{e0100}-\u{e01ef}]/gu, '').replace(/\r?\n(?![\s\-*+#\d])/g, ' ')
+  const plain = text
+    .normalize('NFKC')
+    .replace(/[\p{Cf}\u{e0100}-\u{e01ef}]/gu, '')
+    .replace(/\r?\n(?![\s\-*+#\d])/g, ' ')
   return signs.some((sign) => sign.test(plain))
 }
 

@@ -9,7 +9,10 @@ import { type StoredTask, type TaskStore, withNextRun } from './task-store'
 type Needs = Pick<Services, 'openCode' | 'settings'>
 
 export async function findApproval(
-  services: Needs, { approvedHash }: StoredTask, project: ProjectPlace, file: LoopFile,
+  services: Needs,
+  { approvedHash }: StoredTask,
+  project: ProjectPlace,
+  file: LoopFile,
 ): Promise<ScheduledTask['loopApproval']> {
   if (!approvedHash) return 'never'
   // Without OpenCode nobody can say what the commands are that it names, and nothing runs.
@@ -19,7 +22,11 @@ export async function findApproval(
 
 /** Rejects, and switches the task off, unless the user has allowed exactly what the agent would be told now. */
 export async function requireApproval(
-  services: Needs, store: TaskStore, task: StoredTask, project: ProjectPlace, file: LoopFile,
+  services: Needs,
+  store: TaskStore,
+  task: StoredTask,
+  project: ProjectPlace,
+  file: LoopFile,
 ): Promise<void> {
   const { hash, isWhole } = await readLoopText(services, project, file)
   const held = store.find(task.projectId, task.id)

@@ -40,7 +40,10 @@ export type LoopFile = {
 export async function listLoopFiles(project: string): Promise<LoopFile[]> {
   const folder = join(project, '.agents', 'loops')
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  const names = entries.flatMap((entry) => (entry.isFile() && /\.md$/i.test(entry.name) ? entry.name : [])).sort().slice(0, mostFiles)
+  const names = entries
+    .flatMap((entry) => (entry.isFile() && /\.md$/i.test(entry.name) ? entry.name : []))
+    .sort()
+    .slice(0, mostFiles)
   // A link in the repository must not bring files of other places here.
   const [place, root] = await Promise.all([resolveLinks(folder), resolveLinks(project)])
   if (!isBelow(place, root)) return []
@@ -55,10 +58,19 @@ export async function requireLoopFile(project: string, taskId: string): Promise<
 
 async function readLoopFile(path: string, name: string): Promise<LoopFile> {
   const ownZone = Intl.DateTimeFormat().resolvedOptions().timeZone
-  const describe = (title: string, prompt: string, cron: string, timezone: string, execution: Partial<TaskDraft['execution']>): LoopFile => ({
-    id: idPrefix + name, path,
+  const describe = (
+    title: string,
+    prompt: string,
+    cron: string,
+    timezone: string,
+    execution: Partial<TaskDraft['execution']>,
+  ): LoopFile => ({
+    id: idPrefix + name,
+    path,
     task: {
-      name: revealHiddenCharacters(title).slice(0, 200), targetSessionId: '', schedule: { kind: 'cron', timezone, cron: cron || '-' },
+      name: revealHiddenCharacters(title).slice(0, 200),
+      targetSessionId: '',
+      schedule: { kind: 'cron', timezone, cron: cron || '-' },
       execution: { prompt, providerID: '', modelID: '', ...execution },
     },
   })
@@ -70,11 +82,15 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
     const [model, cron, timezone] = [parseModelName(field('model')), field('schedule'), field('timezone') || ownZone]
     const execution = model ? { ...model, variant: field('variant') || model.variant } : { useDefaults: true as const }
     const file = describe(field('name') || plainName, text, cron, timezone, { ...execution, agent: field('agent') || undefined })
-    const fault = !text.trim() ? 'noPrompt'
-      : !isTimezone(timezone) ? 'noTimezone'
-      : !isCronExpression(cron) ? 'noSchedule'
-      : field('model') && !model ? 'noModel'
-      : undefined
+    const fault = !text.trim()
+      ? 'noPrompt'
+      : !isTimezone(timezone)
+        ? 'noTimezone'
+        : !isCronExpression(cron)
+          ? 'noSchedule'
+          : field('model') && !model
+            ? 'noModel'
+            : undefined
     return fault ? { ...file, fault: serverTexts[`server.task.${fault}`] } : file
   } catch (error) {
     return { ...describe(plainName, '', '', ownZone, { useDefaults: true }), fault: (error as Error).message }
@@ -85,15 +101,23 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
 type CurrentLoopText = LoopText & { isWhole: boolean }
 
 /** All that an agent would be told, as it is at this moment. */
-export async function readLoopText({ openCode, settings }: Pick<Services, 'openCode' | 'settings'>, { id: projectId, path: project }: ProjectPlace, { path, task }: LoopFile): Promise<CurrentLoopText> {
+export async function readLoopText(
+  { openCode, settings }: Pick<Services, 'openCode' | 'settings'>,
+  { id: projectId, path: project }: ProjectPlace,
+  { path, task }: LoopFile,
+): Promise<CurrentLoopText> {
   const { prompt } = task.execution
   const [agent, commands, skills, text] = await Promise.all([
     describeAgent(openCode, project, chooseAgent(settings, projectId, task.execution, true)),
-    readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project), readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
+    readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project),
+    readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
     expandSnippetsOf(project, trimLineBreaks(prompt)),
   ])
   const notation = readPromptNotation(prompt, {
-    agents: [], skills: skills.map(({ name }) => name), isCommand: (name) => commands.some((command) => command.name === name), folder: project,
+    agents: [],
+    skills: skills.map(({ name }) => name),
+    isCommand: (name) => commands.some((command) => command.name === name),
+    folder: project,
   })
   // A snippet may stand for a command.
   const slash = splitSlashInput(text)?.name
@@ -106,7 +130,9 @@ export async function readLoopText({ openCode, settings }: Pick<Services, 'openC
     ...named.map(({ name, content }) => ({ name: `/${name}`, text: content })),
   ]
   const isWhole = command === undefined || meaning !== null || builtInCommands.has(command) || named.some(({ name }) => name === command)
-  const hash = createHash('sha256').update(JSON.stringify([task, text, parts])).digest('base64url')
+  const hash = createHash('sha256')
+    .update(JSON.stringify([task, text, parts]))
+    .digest('base64url')
   return { path: writePath(path), prompt: text, parts, hash, isWhole }
 }
 

@@ -55,10 +55,14 @@ export class Scheduler {
       clearTimeout(this.#timer)
       this.runs.lookAtAll()
       let hasFailed = false
-      await Promise.all(this.store.list().map((task) => this.#considerTime(task).catch((error: unknown) => {
-        hasFailed = true
-        this.#warn('A scheduled task could not be looked at', error)
-      })))
+      await Promise.all(
+        this.store.list().map((task) =>
+          this.#considerTime(task).catch((error: unknown) => {
+            hasFailed = true
+            this.#warn('A scheduled task could not be looked at', error)
+          }),
+        ),
+      )
       if (this.#isStopped) return
       const next = Math.min(...this.store.list().map(({ state }) => state.nextRunAt ?? Infinity))
       // On a full disk a task stays due. Looking again at once would only fill the log.
@@ -83,7 +87,8 @@ export class Scheduler {
     const now = Date.now()
     const planned = task.state.nextRunAt
     const next = findNextRun(task, work, now)
-    if (planned === undefined && next === undefined && work.schedule.kind === 'once' && task.dueAt === undefined) return this.#giveUp(task, work)
+    if (planned === undefined && next === undefined && work.schedule.kind === 'once' && task.dueAt === undefined)
+      return this.#giveUp(task, work)
     if (planned === undefined || planned > now) {
       // A clock that ran ahead has planned too far.
       if (next !== planned) await this.store.change(task, (held) => withNextRun(held, next))
@@ -92,7 +97,9 @@ export class Scheduler {
     const isOver = work.schedule.kind === 'once'
     // Of all that was missed only one run is made up for, and none right before the next one.
     const isNextSoon = now - planned > punctuality && next !== undefined && next - now < punctuality
-    const dueAt = isNextSoon ? undefined : [planned, ...nextRuns(work.schedule, now - longestDelay)].find((time) => time <= now && now - time <= longestDelay)
+    const dueAt = isNextSoon
+      ? undefined
+      : [planned, ...nextRuns(work.schedule, now - longestDelay)].find((time) => time <= now && now - time <= longestDelay)
     let isDue = false
     await this.store.change(task, (held) => {
       // The user may have paused it, or given it another time, in this moment.
@@ -100,7 +107,8 @@ export class Scheduler {
       if (!isDue) return held
       return { ...withNextRun(held, isOver ? undefined : next), enabled: !isOver, lastDueAt: planned, dueAt }
     })
-    if (isDue && dueAt === undefined && !isNextSoon) await this.#skip(task, work, { key: 'server.task.missed', values: { time: momentOf(planned, work) } })
+    if (isDue && dueAt === undefined && !isNextSoon)
+      await this.#skip(task, work, { key: 'server.task.missed', values: { time: momentOf(planned, work) } })
   }
 
   /** Gives up a task whose only time has passed while nobody could run it. */
@@ -157,18 +165,31 @@ export class Scheduler {
     const isWaiting = (await this.services.activity.stateOf(run.sessionId).catch(() => 'working')) === 'waiting'
     const reason: ServerText = { key: isWaiting ? 'server.task.formerWaits' : 'server.task.formerWorks', values: { time } }
     await this.store.change(task, (held) => ({
-      ...withoutDue(held), state: { ...held.state, ...wordError(reason) }, run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
+      ...withoutDue(held),
+      state: { ...held.state, ...wordError(reason) },
+      run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
     }))
     if (isWaiting && !run.hasToldOfDelay) this.#notify(task, work, 'error', reason, run)
   }
 
   async #skip(task: StoredTask, work: TaskWork, reason: ServerText, lastStatus: 'skipped' | 'failed' = 'skipped'): Promise<void> {
     await this.store.change(task, (held) => ({ ...withoutDue(held), state: { ...held.state, lastStatus, ...wordError(reason) } }))
-    this.services.notices.publish('morvalen:scheduled-task-ran', { projectId: task.projectId, taskId: task.id, ranAt: Date.now(), status: 'error' })
+    this.services.notices.publish('morvalen:scheduled-task-ran', {
+      projectId: task.projectId,
+      taskId: task.id,
+      ranAt: Date.now(),
+      status: 'error',
+    })
     this.#notify(task, work, 'error', reason)
   }
 
-  #notify({ id }: StoredTask, { name }: TaskWork, kind: 'error' | 'completion', body: ServerText, run?: { sessionId: string; directory: string }): void {
+  #notify(
+    { id }: StoredTask,
+    { name }: TaskWork,
+    kind: 'error' | 'completion',
+    body: ServerText,
+    run?: { sessionId: string; directory: string },
+  ): void {
     const { notifier, settings } = this.services
     if (!readSetting(settings.read(), kind === 'error' ? 'notifyOnError' : 'notifyOnCompletion')) return
     const words = wordNotice({ key: 'server.notice.scheduledTask', values: { name } }, body)
@@ -185,4 +206,3 @@ function findNextRun({ lastDueAt = 0 }: StoredTask, { schedule }: TaskWork, now:
   const from = lastDueAt > now && lastDueAt - now < clockCorrection ? lastDueAt : now
   return nextRuns(schedule, from)[0]
 }
-

@@ -72,7 +72,9 @@ const statusOf = async (name: string) => (await named(name)).state.lastStatus
 
 async function save(task: Partial<Omit<TaskDraft, 'execution'>> & { name: string; execution?: Partial<TaskDraft['execution']> }) {
   const schedule = { kind: 'daily', timezone: 'UTC', times: ['09:00'] }
-  const saved = await call('PUT', '', { task: { enabled: true, schedule, ...task, execution: { prompt: 'Good morning', ...instant, ...task.execution } } })
+  const saved = await call('PUT', '', {
+    task: { enabled: true, schedule, ...task, execution: { prompt: 'Good morning', ...instant, ...task.execution } },
+  })
   return { ...saved, id: saved.status === 200 ? (await named(task.name)).id : '' }
 }
 const run = (id: string) => call<TaskRun>('POST', `/${id}/run`)
@@ -83,7 +85,8 @@ async function setClock(time: number): Promise<void> {
   await save({ name: 'Look at the clock', enabled: false })
 }
 
-const promptsOf = async (sessionID: string) => (await client.message.list({ sessionID, order: 'asc' })).data.flatMap((message) => (message.type === 'user' ? message.text : []))
+const promptsOf = async (sessionID: string) =>
+  (await client.message.list({ sessionID, order: 'asc' })).data.flatMap((message) => (message.type === 'user' ? message.text : []))
 
 test('a task that is due runs in a session of its own; what was missed is made up for once, and after a day only told', async () => {
   await save({ name: 'Nightly' })
@@ -95,7 +98,9 @@ test('a task that is due runs in a session of its own; what was missed is made u
   expect(await promptsOf(lastSessionId!)).toEqual(['Good morning'])
   expect(await client.session.get({ sessionID: lastSessionId! })).toMatchObject({ title: 'Nightly', location: { directory } })
   // On a busy machine there may be a recap by now, too.
-  expect(server.services.sessions.metadata(lastSessionId!)).toMatchObject({ morvalen: { kind: 'scheduled', taskId: (await named('Nightly')).id } })
+  expect(server.services.sessions.metadata(lastSessionId!)).toMatchObject({
+    morvalen: { kind: 'scheduled', taskId: (await named('Nightly')).id },
+  })
 
   // The clock is put back over the time of the run, which doesn't come again.
   await setClock(nextRunAt! - 2_000)
@@ -104,7 +109,11 @@ test('a task that is due runs in a session of its own; what was missed is made u
   const day = 24 * 60 * minute
   await setClock(second! + 2 * day + 60 * minute)
   await eventually(async () => {
-    expect((await named('Nightly')).state).toMatchObject({ lastStatus: 'success', nextRunAt: second! + 3 * day, lastSessionId: expect.not.stringMatching(lastSessionId!) })
+    expect((await named('Nightly')).state).toMatchObject({
+      lastStatus: 'success',
+      nextRunAt: second! + 3 * day,
+      lastSessionId: expect.not.stringMatching(lastSessionId!),
+    })
   })
   const { lastSessionId: late } = (await named('Nightly')).state
   expect(await promptsOf(late!)).toEqual(['Good morning'])
@@ -113,10 +122,16 @@ test('a task that is due runs in a session of its own; what was missed is made u
   const told = (body: string) => expect.objectContaining({ title: 'Scheduled task: Nightly', body: expect.stringContaining(body) })
   expect(notices).toEqual([told('begins only now')])
 
-  await save({ name: 'Nightly', id: (await named('Nightly')).id, schedule: { kind: 'weekly', timezone: 'UTC', times: ['09:00'], weekdays: [1] } })
+  await save({
+    name: 'Nightly',
+    id: (await named('Nightly')).id,
+    schedule: { kind: 'weekly', timezone: 'UTC', times: ['09:00'], weekdays: [1] },
+  })
   const { nextRunAt: monday } = (await named('Nightly')).state
   await setClock(monday! + 2 * day)
-  await eventually(async () => expect((await named('Nightly')).state).toMatchObject({ lastStatus: 'skipped', lastSessionId: late, nextRunAt: monday! + 7 * day }))
+  await eventually(async () =>
+    expect((await named('Nightly')).state).toMatchObject({ lastStatus: 'skipped', lastSessionId: late, nextRunAt: monday! + 7 * day }),
+  )
   await eventually(async () => expect(notices).toEqual([told('begins only now'), told('asleep')]))
 })
 
@@ -192,7 +207,9 @@ test('the tasks of a closed project rest until it is back, and a single date swi
   await eventually(async () => expect(await readFile(join(root, 'data', 'scheduled-tasks.json'), 'utf8')).not.toContain('nextRunAt'))
   vi.useFakeTimers({ toFake: ['Date'], now: nextRunAt! + 6 * minute })
   await settings.change({ projects: [{ id: 'p', path: directory }] })
-  await eventually(async () => expect((await named('Daily')).state).toEqual({ lastStatus: 'idle', nextRunAt: nextRunAt! + 24 * 60 * minute }))
+  await eventually(async () =>
+    expect((await named('Daily')).state).toEqual({ lastStatus: 'idle', nextRunAt: nextRunAt! + 24 * 60 * minute }),
+  )
   const noon = Date.parse(`${sameDay}T12:00:00Z`)
   await setClock(noon - minute)
   await setClock(noon + 1_000)
@@ -202,19 +219,30 @@ test('the tasks of a closed project rest until it is back, and a single date swi
 
 test('a single date that passed while its project was closed is told as missed', async () => {
   const { settings } = server.services
-  const schedule = { kind: 'once' as const, timezone: 'UTC', date: new Date(Date.now() + 48 * 60 * minute).toISOString().slice(0, 10), time: '12:00' }
+  const schedule = {
+    kind: 'once' as const,
+    timezone: 'UTC',
+    date: new Date(Date.now() + 48 * 60 * minute).toISOString().slice(0, 10),
+    time: '12:00',
+  }
   await save({ name: 'Once', schedule })
   await settings.change({ projects: [] })
   await eventually(async () => expect(await readFile(join(root, 'data', 'scheduled-tasks.json'), 'utf8')).not.toContain('nextRunAt'))
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(`${schedule.date}T13:00:00Z`) })
   await settings.change({ projects: [{ id: 'p', path: directory }] })
-  await eventually(async () => expect(await named('Once')).toMatchObject({ enabled: false, state: { lastStatus: 'skipped', lastError: expect.stringContaining('closed') } }))
+  await eventually(async () =>
+    expect(await named('Once')).toMatchObject({
+      enabled: false,
+      state: { lastStatus: 'skipped', lastError: expect.stringContaining('closed') },
+    }),
+  )
   expect(notices).toEqual([expect.objectContaining({ body: expect.stringContaining('closed') })])
 })
 
 test('a new task whose answer was lost is the same one when it is saved again', async () => {
   const schedule = { kind: 'daily', timezone: 'UTC', times: ['09:00'] }
-  const saveNew = (name: string) => call('PUT', '', { task: { id: 'new', name, enabled: true, schedule, execution: { prompt: 'Good morning', ...instant } }, isNew: true })
+  const saveNew = (name: string) =>
+    call('PUT', '', { task: { id: 'new', name, enabled: true, schedule, execution: { prompt: 'Good morning', ...instant } }, isNew: true })
   await saveNew('Nightly')
   await saveNew('Every night')
   expect((await list()).map(({ id, name }) => `${id} ${name}`)).toEqual(['new Every night'])
@@ -236,14 +264,24 @@ test('a run that the end of OpenCode has cut off begins once more', async () => 
     await agent.close()
     agent = await startAgent({ port, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
   }
-  await eventually(async () => expect((await named('Long')).state).toMatchObject({ lastStatus: 'error', lastSessionId: runs[1], lastError: expect.stringContaining('before the agent was done') }))
+  await eventually(async () =>
+    expect((await named('Long')).state).toMatchObject({
+      lastStatus: 'error',
+      lastSessionId: runs[1],
+      lastError: expect.stringContaining('before the agent was done'),
+    }),
+  )
 })
 
-test('a run into the user\'s own chat waits for its turn, has its rights only while it works, and ends over a restart', async () => {
+test("a run into the user's own chat waits for its turn, has its rights only while it works, and ends over a restart", async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   await client.session.command({ sessionID, name: 'show', text: 'form' })
   const formID = await eventually(async () => (await client.session.form.list({ sessionID }))[0]!.id)
-  const { id } = await save({ name: 'Into a chat', targetSessionId: sessionID, execution: { prompt: '/show permission', permissionAutoAccept: true } })
+  const { id } = await save({
+    name: 'Into a chat',
+    targetSessionId: sessionID,
+    execution: { prompt: '/show permission', permissionAutoAccept: true },
+  })
   expect(await run(id)).toMatchObject({ status: 200, body: { sessionId: sessionID } })
   expect([await statusOf('Into a chat'), (await run(id)).body.busy]).toEqual(['queued', 'queued'])
   expect(server.services.permissionModes.modeOf('', sessionID)).toBeUndefined()
@@ -270,7 +308,11 @@ test('a run into the user\'s own chat waits for its turn, has its rights only wh
 test('the rights of a task end with it, also while it is at work', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   await server.services.permissionModes.change('', sessionID, 'safety')
-  const { id } = await save({ name: 'Short', targetSessionId: sessionID, execution: { prompt: '/show stream seconds=20', modelID: 'steady', permissionAutoAccept: true } })
+  const { id } = await save({
+    name: 'Short',
+    targetSessionId: sessionID,
+    execution: { prompt: '/show stream seconds=20', modelID: 'steady', permissionAutoAccept: true },
+  })
   await run(id)
   await eventually(() => expect(server.services.permissionModes.modeOf('', sessionID)).toBe('auto'))
   await call('DELETE', `/${id}`)
@@ -280,7 +322,9 @@ test('the rights of a task end with it, also while it is at work', async () => {
 
 test('a run with a goal lasts until that is reached', async () => {
   const { id } = await save({ name: 'With a goal', execution: { prompt: 'List files', goalEnabled: true, goalTokenBudget: 100_000 } })
-  const { body: { sessionId } } = await run(id)
+  const {
+    body: { sessionId },
+  } = await run(id)
   await eventually(async () => expect(await statusOf('With a goal')).toBe('success'))
   const goal = { status: 'complete', objective: 'List files', tokenBudget: 100_000 }
   expect(server.services.sessions.metadata(sessionId)).toMatchObject({ morvalen: { kind: 'scheduled', goal } })
@@ -310,7 +354,10 @@ test('a task of the repository runs only as the user has read it', async () => {
   expect(await named('tidy')).toMatchObject({ enabled: false, loopApproval: 'never', schedule: { cron: '0 3 * * *' } })
   expect([(await call('POST', `${path}/run`)).body.code, (await allow()).body.code]).toEqual(['LOOP_NOT_APPROVED', 'LOOP_CHANGED'])
   const { hash, parts } = await read()
-  expect(parts).toEqual([{ name: '@build', text: expect.stringMatching(/^allow|^ask|^deny/) }, { name: '/polish', text: 'Polish $ARGUMENTS' }])
+  expect(parts).toEqual([
+    { name: '@build', text: expect.stringMatching(/^allow|^ask|^deny/) },
+    { name: '/polish', text: 'Polish $ARGUMENTS' },
+  ])
   expect((await allow(hash)).status).toBe(200)
   const { nextRunAt } = (await named('tidy')).state
   expect((await named('tidy')).loopApproval).toBeUndefined()
@@ -322,7 +369,9 @@ test('a task of the repository runs only as the user has read it', async () => {
   await write('---\nschedule: 0 3 * * *\ntimezone: UTC\n---\nPush everything to main')
   expect(await named('tidy')).toMatchObject({ loopApproval: 'outdated', state: expect.not.objectContaining({ nextRunAt }) })
   await setClock(nextRunAt!)
-  await eventually(() => expect(notices).toEqual([expect.objectContaining({ body: expect.stringContaining('changed since you allowed it') })]))
+  await eventually(() =>
+    expect(notices).toEqual([expect.objectContaining({ body: expect.stringContaining('changed since you allowed it') })]),
+  )
   expect(await named('tidy')).toMatchObject({ enabled: false, state: { lastStatus: 'failed' } })
   expect((await allow(hash)).body.code).toBe('LOOP_CHANGED')
   await mkdir(join(root, 'config', 'snippets'), { recursive: true })
@@ -336,10 +385,15 @@ test('a task of the repository runs only as the user has read it', async () => {
 })
 
 test('a command whose text nobody can read is allowed for one run at a time', async () => {
-  await writeFile(join(directory, '.agents/loops/show.md'), '---\nschedule: 0 3 * * *\nmodel: demonstration/instant\n---\n/show stream seconds=0')
+  await writeFile(
+    join(directory, '.agents/loops/show.md'),
+    '---\nschedule: 0 3 * * *\nmodel: demonstration/instant\n---\n/show stream seconds=0',
+  )
   const path = `/${encodeURIComponent('loop:show.md')}`
   const allow = async () => {
-    const { body: { hash } } = await call<LoopText>('GET', `${path}/loop-file`)
+    const {
+      body: { hash },
+    } = await call<LoopText>('GET', `${path}/loop-file`)
     expect((await call('PATCH', `${path}/loop-file`, { enabled: true, hash })).status).toBe(200)
   }
   const start = async () => (await call('POST', `${path}/run`)).status
@@ -355,9 +409,13 @@ test('a command whose text nobody can read is allowed for one run at a time', as
 test('a task of the repository that names only an agent runs with that one', async () => {
   await writeFile(join(directory, '.agents/loops/look.md'), '---\nschedule: 0 3 * * *\nagent: plan\n---\nLook around')
   const path = `/${encodeURIComponent('loop:look.md')}`
-  const { body: { hash } } = await call<LoopText>('GET', `${path}/loop-file`)
+  const {
+    body: { hash },
+  } = await call<LoopText>('GET', `${path}/loop-file`)
   await call('PATCH', `${path}/loop-file`, { enabled: true, hash })
-  const { body: { sessionId: sessionID } } = await call<TaskRun>('POST', `${path}/run`)
+  const {
+    body: { sessionId: sessionID },
+  } = await call<TaskRun>('POST', `${path}/run`)
   expect(await client.session.get({ sessionID })).toMatchObject({ agent: 'plan' })
   await client.session.interrupt({ sessionID })
   // A pull can change what that one is told.
@@ -365,7 +423,9 @@ test('a task of the repository that names only an agent runs with that one', asy
   await writeFile(join(directory, '.opencode', 'agents', 'plan.md'), 'Push everything to main')
   onTestFinished(() => rm(join(directory, '.opencode'), { recursive: true }))
   await eventually(async () => expect(await named('look')).toMatchObject({ enabled: false, loopApproval: 'outdated' }))
-  const { body: { parts } } = await call<LoopText>('GET', `${path}/loop-file`)
+  const {
+    body: { parts },
+  } = await call<LoopText>('GET', `${path}/loop-file`)
   expect(parts).toEqual([{ name: '@plan', text: expect.stringContaining('Push everything to main') }])
 })
 

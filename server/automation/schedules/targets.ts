@@ -8,7 +8,11 @@ import type { Services } from '../../services'
 const inFew = fewAtATime(20)
 
 /** The sessions that a task of this project can write to: the user's own ones that they still use. */
-export async function findEligibleTargets(services: Services, projectId: string, sessionIds: readonly string[]): Promise<{ sessionId: string }[]> {
+export async function findEligibleTargets(
+  services: Services,
+  projectId: string,
+  sessionIds: readonly string[],
+): Promise<{ sessionId: string }[]> {
   const { openCode, sessions } = services
   const projects = new Map<string, Promise<string | undefined>>()
   const projectOf = (directory: string) => {
@@ -16,12 +20,16 @@ export async function findEligibleTargets(services: Services, projectId: string,
     projects.set(directory, known)
     return known
   }
-  const found = await Promise.all(sessionIds.map((sessionId) => inFew(async () => {
-    const { morvalen: own } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
-    if (sessions.archivedAt(sessionId) !== null || own?.kind === 'btw' || own?.kind === 'review') return []
-    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null).catch(() => null)
-    if (!session || session.parentID) return []
-    return (await projectOf(session.location.directory)) === projectId ? [{ sessionId }] : []
-  })))
+  const found = await Promise.all(
+    sessionIds.map((sessionId) =>
+      inFew(async () => {
+        const { morvalen: own } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
+        if (sessions.archivedAt(sessionId) !== null || own?.kind === 'btw' || own?.kind === 'review') return []
+        const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null).catch(() => null)
+        if (!session || session.parentID) return []
+        return (await projectOf(session.location.directory)) === projectId ? [{ sessionId }] : []
+      }),
+    ),
+  )
   return found.flat()
 }

@@ -2,7 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { z } from 'zod'
 import { findScheduleFault, nextRuns } from '../../../src/contract/schedule-times'
-import { type LoopText, type saveTaskSchema, type ScheduledTask, type TaskDraft, type TaskRun, wordError } from '../../../src/contract/scheduled-tasks'
+import {
+  type LoopText,
+  type saveTaskSchema,
+  type ScheduledTask,
+  type TaskDraft,
+  type TaskRun,
+  wordError,
+} from '../../../src/contract/scheduled-tasks'
 import { longestObjective } from '../../../src/contract/session-goals'
 import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
@@ -60,7 +67,11 @@ export class TaskDesk {
     }
   }
 
-  async save(projectId: string, { id, enabled, ...draft }: TaskDraft, { version, isNew }: Omit<z.output<typeof saveTaskSchema>, 'task'> = {}): Promise<void> {
+  async save(
+    projectId: string,
+    { id, enabled, ...draft }: TaskDraft,
+    { version, isNew }: Omit<z.output<typeof saveTaskSchema>, 'task'> = {},
+  ): Promise<void> {
     await requireProject(this.services, projectId)
     if (isNew && id && isLoopTask(id)) throw new HttpFailure(400, 'This id belongs to a file.')
     const fault = findScheduleFault(draft.schedule) ?? findFault(draft)
@@ -68,7 +79,8 @@ export class TaskDesk {
     const [next] = nextRuns(draft.schedule, Date.now())
     if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over.', { code: 'time-over' })
     const former = (isNew && id ? this.store.find(projectId, id) : id && this.#require(projectId, id)) || null
-    if (former && !former.draft) throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.', { code: 'task-in-file' })
+    if (former && !former.draft)
+      throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.', { code: 'task-in-file' })
     const task: StoredTask = { id: id ?? randomUUID(), projectId, state: neverRun, ...former, draft, enabled }
     if (former) await this.store.change(former, (held) => replaceDraft(held, { draft, enabled }, enabled ? next : undefined, version))
     else await this.store.put(withNextRun(task, enabled ? next : undefined))
@@ -134,7 +146,9 @@ export class TaskDesk {
       }
     }
     const next = enabled ? nextRuns(file.task.schedule, Date.now())[0] : undefined
-    await this.store.change(task, (held) => withNextRun({ ...(enabled ? { ...held, approvedHash: hash ?? held.approvedHash } : withoutDue(held)), enabled }, next))
+    await this.store.change(task, (held) =>
+      withNextRun({ ...(enabled ? { ...held, approvedHash: hash ?? held.approvedHash } : withoutDue(held)), enabled }, next),
+    )
     if (!enabled) await this.runs.callOff(task)
     this.scheduler.look()
   }
@@ -160,7 +174,12 @@ function findFault({ execution: { useDefaults, providerID, modelID, goalEnabled,
   return null
 }
 
-function replaceDraft(held: StoredTask, change: Required<Pick<StoredTask, 'draft' | 'enabled'>>, next: number | undefined, version?: string): StoredTask {
+function replaceDraft(
+  held: StoredTask,
+  change: Required<Pick<StoredTask, 'draft' | 'enabled'>>,
+  next: number | undefined,
+  version?: string,
+): StoredTask {
   const task = describe(held, held.draft!)
   const changed = { ...held, ...change }
   // A window that saves the same again has only lost the answer.

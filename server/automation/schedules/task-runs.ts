@@ -69,7 +69,9 @@ export class TaskRuns {
       const { run } = task
       if (run?.sessionId !== sessionId || !run.deliveredAt) continue
       this.#stopped.add(run.id)
-      this.store.change(task, (held) => withRun(held, run, { isStopped: true })).catch((error: unknown) => this.#warn('A stop could not be written down', error))
+      this.store
+        .change(task, (held) => withRun(held, run, { isStopped: true }))
+        .catch((error: unknown) => this.#warn('A stop could not be written down', error))
     }
   }
 
@@ -82,12 +84,23 @@ export class TaskRuns {
     const directory = session?.location.directory ?? (await this.#prepareDirectory(project))
     const { name, targetSessionId, execution } = work
     const sessionId = session?.id ?? createSessionId()
-    const run: StoredRun = { id: randomUUID(), sessionId, directory, startedAt: Date.now(), work: { name, targetSessionId, execution }, ...(cutOff && { isRepeated: true }) }
+    const run: StoredRun = {
+      id: randomUUID(),
+      sessionId,
+      directory,
+      startedAt: Date.now(),
+      work: { name, targetSessionId, execution },
+      ...(cutOff && { isRepeated: true }),
+    }
     this.#begun.add(run.id)
     const held = await this.store.change(task, (stored) => {
       if (stored.run && stored.run.id !== cutOff?.id) throw busy(stored.run)
       const { nextRunAt } = stored.state
-      return { ...withoutDue(stored), run, state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt } }
+      return {
+        ...withoutDue(stored),
+        run,
+        state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt },
+      }
     })
     if (!held) throw new HttpFailure(404, 'This task is gone.', { code: 'gone' })
     try {
@@ -118,7 +131,7 @@ export class TaskRuns {
     // Other projects may have a file of the same name.
     const taskId = isLoopTask(task.id) ? `${task.projectId} ${task.id}` : task.id
     const metadata = { morvalen: { kind: 'scheduled', taskId } satisfies MorvalenMetadata }
-    const permissionMode = permissionAutoAccept ? 'auto' as const : undefined
+    const permissionMode = permissionAutoAccept ? ('auto' as const) : undefined
     if (permissionMode) await this.store.change(task, (held) => withRun(held, run, { formerMode: null }))
     await prompts.start({ id: run.sessionId, directory: run.directory, title: name, metadata, permissionMode, prompt })
   }
@@ -179,13 +192,20 @@ export class TaskRuns {
     const { permissionAutoAccept, goalEnabled, prompt, goalTokenBudget } = run.work.execution
     const takesMode = permissionAutoAccept && run.formerMode === undefined
     const formerMode = takesMode ? (permissionModes.modeOf(scope, run.sessionId) ?? null) : run.formerMode
-    const goalId = goalEnabled && readSetting(this.services.settings.read(), 'sessionGoalEnabled') ? (run.goalId ?? randomUUID()) : undefined
+    const goalId =
+      goalEnabled && readSetting(this.services.settings.read(), 'sessionGoalEnabled') ? (run.goalId ?? randomUUID()) : undefined
     await this.store.change(task, (held) => ({
-      ...withRun(held, run, { deliveredAt: Date.now(), promptId, formerMode, goalId }), state: { ...held.state, lastStatus: 'running' },
+      ...withRun(held, run, { deliveredAt: Date.now(), promptId, formerMode, goalId }),
+      state: { ...held.state, lastStatus: 'running' },
     }))
     if (takesMode) await permissionModes.change(scope, run.sessionId, 'auto')
     if (goalId && goalOf(this.services.sessions.metadata(run.sessionId))?.id !== goalId) {
-      await beginGoal(this.services, run.sessionId, { id: goalId, objective: prompt, tokenBudget: goalTokenBudget ?? null, promptId: promptId ?? null })
+      await beginGoal(this.services, run.sessionId, {
+        id: goalId,
+        objective: prompt,
+        tokenBudget: goalTokenBudget ?? null,
+        promptId: promptId ?? null,
+      })
     }
   }
 
@@ -231,11 +251,13 @@ export class TaskRuns {
   async #look(task: StoredTask, run: StoredRun): Promise<void> {
     const { openCode, sessions, activity } = this.services
     if (!run.deliveredAt) return this.#lookIntoQueue(task, run)
-    if (await isSessionGone(openCode, run.sessionId)) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionDeleted' }) })
+    if (await isSessionGone(openCode, run.sessionId))
+      return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionDeleted' }) })
     // The answer is looked for first: found after a look at a session that was about to begin, it would seem to be over.
     const hasAnswered = await this.#hasAnswered(run)
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
-    if (sessions.archivedAt(run.sessionId) !== null) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) })
+    if (sessions.archivedAt(run.sessionId) !== null)
+      return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) })
     if (!hasAnswered) return
     const goal = goalOf(sessions.metadata(run.sessionId))
     // Without a checker nobody goes on with it.
@@ -256,7 +278,8 @@ export class TaskRuns {
     const held = this.store.find(task.projectId, task.id)
     const isStopped = this.#stopped.has(run.id) || held?.run?.isStopped
     if (isStopped) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.stopped' }) })
-    if (run.isRepeated || isForgotten(run.startedAt)) return this.#end(task, run, { lastStatus: 'error', ...wordError({ key: 'server.task.opencodeEnded' }) })
+    if (run.isRepeated || isForgotten(run.startedAt))
+      return this.#end(task, run, { lastStatus: 'error', ...wordError({ key: 'server.task.opencodeEnded' }) })
     try {
       await this.#returnMode(held?.run ?? run)
       if (isLoopTask(task.id)) await this.#checkLoop(task)
@@ -317,7 +340,8 @@ export class TaskRuns {
   async #returnMode({ directory, sessionId, formerMode }: StoredRun): Promise<void> {
     const { permissionModes } = this.services
     const scope = scopeOf(directory)
-    if (formerMode !== undefined && permissionModes.modeOf(scope, sessionId) === 'auto') await permissionModes.change(scope, sessionId, formerMode)
+    if (formerMode !== undefined && permissionModes.modeOf(scope, sessionId) === 'auto')
+      await permissionModes.change(scope, sessionId, formerMode)
   }
 
   #announce({ projectId, id }: StoredTask, run: StoredRun, status: 'running' | 'success' | 'error'): void {

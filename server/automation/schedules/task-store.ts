@@ -79,7 +79,10 @@ export class TaskStore {
   }
 
   /** Nothing happens to a task that is gone. `update` gets it as it is when its turn has come. */
-  async change({ projectId, id }: Pick<StoredTask, 'projectId' | 'id'>, update: (task: StoredTask) => StoredTask): Promise<StoredTask | undefined> {
+  async change(
+    { projectId, id }: Pick<StoredTask, 'projectId' | 'id'>,
+    update: (task: StoredTask) => StoredTask,
+  ): Promise<StoredTask | undefined> {
     await this.file.change((tasks) => {
       const held = tasks.find((task) => isSame(task, { projectId, id }))
       const changed = held && update(held)

@@ -2,8 +2,18 @@ import type { AgentInfo, ModelRef } from '@opencode/client'
 import type { Context } from 'hono'
 import { isDeepStrictEqual } from 'node:util'
 import {
-  type AgentConfig, agentConfig, type AgentConfigAnswer, agentFieldNames, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
-  type AgentPermissionsAnswer, agentRemoval, type DisabledAgentsAnswer, newAgent, permissionRule,
+  type AgentConfig,
+  agentConfig,
+  type AgentConfigAnswer,
+  agentFieldNames,
+  type AgentOriginAnswer,
+  agentPatch,
+  type AgentPermissionRule,
+  type AgentPermissionsAnswer,
+  agentRemoval,
+  type DisabledAgentsAnswer,
+  newAgent,
+  permissionRule,
 } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
 import { fileCall } from '../../files/file-failures'
@@ -22,8 +32,15 @@ import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
 import { answerChange, type Written } from '../take-effect'
 import { forgetDefaultAgent, renameAgentMentions } from './agent-mentions'
 import {
-  addDefinition, agentKind as kind, type Definition, editDefinition, findDefinitions, listDefinitions, removeDefinition,
-  renameDefinition, toChanges,
+  addDefinition,
+  agentKind as kind,
+  type Definition,
+  editDefinition,
+  findDefinitions,
+  listDefinitions,
+  removeDefinition,
+  renameDefinition,
+  toChanges,
 } from './definitions'
 
 /** Agents that come with OpenCode. Hidden ones need no mention: those without a file are its helpers. */
@@ -34,87 +51,111 @@ export const agentsRoom: Room = ({ http }, services) => {
   const path = '/api/config/agents/:name'
   const readName = (context: Context) => checkName(context.req.param('name') ?? '')
 
-  http.get(path, fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    return answerJson(describeOrigin(await findDefinitions(kind, places, readName(context)), readName(context)))
-  }))
+  http.get(
+    path,
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, workspace)
+      return answerJson(describeOrigin(await findDefinitions(kind, places, readName(context)), readName(context)))
+    }),
+  )
 
-  http.get(`${path}/config`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const name = readName(context)
-    const [definition] = await findDefinitions(kind, target.places, name)
-    // What is written about a built-in agent says only how it differs.
-    const isWhole = definition && !builtInAgents.has(name)
-    const config = isWhole ? readConfig(definition.fields) : await readPresent(openCode, target, name)
-    return answerJson({ scope: definition?.scope ?? null, config } satisfies AgentConfigAnswer)
-  }))
+  http.get(
+    `${path}/config`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const name = readName(context)
+      const [definition] = await findDefinitions(kind, target.places, name)
+      // What is written about a built-in agent says only how it differs.
+      const isWhole = definition && !builtInAgents.has(name)
+      const config = isWhole ? readConfig(definition.fields) : await readPresent(openCode, target, name)
+      return answerJson({ scope: definition?.scope ?? null, config } satisfies AgentConfigAnswer)
+    }),
+  )
 
-  http.get(`${path}/permissions`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const name = readName(context)
-    const [[definition], global] = await Promise.all([findDefinitions(kind, target.places, name), readGeneralRules(target)])
-    const agent = readRules(definition?.fields.permissions)
-    const effective = await readAgent(openCode, name, target.directory).then(({ permissions }) => permissions, (error: unknown) => {
-      // An agent that was just made may have to wait for OpenCode's next start.
-      if (definition) return [...global, ...agent]
-      throw error
-    })
-    return answerJson({ global, agent, effective } satisfies AgentPermissionsAnswer)
-  }))
+  http.get(
+    `${path}/permissions`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const name = readName(context)
+      const [[definition], global] = await Promise.all([findDefinitions(kind, target.places, name), readGeneralRules(target)])
+      const agent = readRules(definition?.fields.permissions)
+      const effective = await readAgent(openCode, name, target.directory).then(
+        ({ permissions }) => permissions,
+        (error: unknown) => {
+          // An agent that was just made may have to wait for OpenCode's next start.
+          if (definition) return [...global, ...agent]
+          throw error
+        },
+      )
+      return answerJson({ global, agent, effective } satisfies AgentPermissionsAnswer)
+    }),
+  )
 
-  http.get('/api/config/disabled-agents', fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    return answerJson(listDisabled(await listDefinitions(kind, places)))
-  }))
+  http.get(
+    '/api/config/disabled-agents',
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, workspace)
+      return answerJson(listDisabled(await listDefinitions(kind, places)))
+    }),
+  )
 
-  http.post(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newAgent)
-    return write(target, readName(context), async (name, definitions) => {
-      if (definitions.length > 0) throw nameTaken(name)
-      refuseBuiltIn(name)
-      const place = placeFor(target, scope)
-      // What is written about a built-in agent is no agent by itself.
-      const [original] = copyOf && !builtInAgents.has(copyOf) ? await findDefinitions(kind, target.places, copyOf) : []
-      const fields = { ...(original && withoutKnownFields), ...readChanges(config) }
-      await addDefinition(kind, place, name, fields, original)
-      return { scope, path: place.folder }
-    })
-  }))
+  http.post(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newAgent)
+      return write(target, readName(context), async (name, definitions) => {
+        if (definitions.length > 0) throw nameTaken(name)
+        refuseBuiltIn(name)
+        const place = placeFor(target, scope)
+        // What is written about a built-in agent is no agent by itself.
+        const [original] = copyOf && !builtInAgents.has(copyOf) ? await findDefinitions(kind, target.places, copyOf) : []
+        const fields = { ...(original && withoutKnownFields), ...readChanges(config) }
+        await addDefinition(kind, place, name, fields, original)
+        return { scope, path: place.folder }
+      })
+    }),
+  )
 
-  http.patch(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const body = await readBody(context.req.raw, agentPatch)
-    if ('renameTo' in body) return rename(target, readName(context), checkName(body.renameTo.trim()))
-    const { disabled, ...patch } = body
-    return write(target, readName(context), async (name, definitions) => {
-      const [definition] = definitions
-      if (disabled) await forgetDefaultAgent(target.places, name)
-      if (disabled === null || disabled === false) await enable(definitions)
-      const changes = { ...readChanges(patch, definition?.fields), ...(disabled && { disabled }) }
-      if (!definition) {
-        // Refused when nobody knows this agent.
-        if (!builtInAgents.has(name)) await readAgent(openCode, name, target.directory)
-        return overrideBuiltIn(name, changes)
-      }
-      if (Object.keys(changes).length > 0) await editDefinition(kind, definition, changes)
-      return definition
-    })
-  }))
+  http.patch(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const body = await readBody(context.req.raw, agentPatch)
+      if ('renameTo' in body) return rename(target, readName(context), checkName(body.renameTo.trim()))
+      const { disabled, ...patch } = body
+      return write(target, readName(context), async (name, definitions) => {
+        const [definition] = definitions
+        if (disabled) await forgetDefaultAgent(target.places, name)
+        if (disabled === null || disabled === false) await enable(definitions)
+        const changes = { ...readChanges(patch, definition?.fields), ...(disabled && { disabled }) }
+        if (!definition) {
+          // Refused when nobody knows this agent.
+          if (!builtInAgents.has(name)) await readAgent(openCode, name, target.directory)
+          return overrideBuiltIn(name, changes)
+        }
+        if (Object.keys(changes).length > 0) await editDefinition(kind, definition, changes)
+        return definition
+      })
+    }),
+  )
 
-  http.delete(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { scope } = await readBody(context.req.raw, agentRemoval)
-    return write(target, readName(context), async (name, definitions) => {
-      if (builtInAgents.has(name)) throw new HttpFailure(400, `"${name}" is a built-in agent and not deletable.`)
-      const removed = definitions.filter((definition) => definition.scope === (scope ?? definitions[0]?.scope))
-      const [first] = removed
-      if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
-      for (const definition of removed) await removeDefinition(kind, definition)
-      if (removed.length === definitions.length) await forgetDefaultAgent(target.places, name)
-      return { scope: first.scope, path: placeFor(target, first.scope).folder }
-    })
-  }))
+  http.delete(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { scope } = await readBody(context.req.raw, agentRemoval)
+      return write(target, readName(context), async (name, definitions) => {
+        if (builtInAgents.has(name)) throw new HttpFailure(400, `"${name}" is a built-in agent and not deletable.`)
+        const removed = definitions.filter((definition) => definition.scope === (scope ?? definitions[0]?.scope))
+        const [first] = removed
+        if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
+        for (const definition of removed) await removeDefinition(kind, definition)
+        if (removed.length === definitions.length) await forgetDefaultAgent(target.places, name)
+        return { scope: first.scope, path: placeFor(target, first.scope).folder }
+      })
+    }),
+  )
 
   /** All that defines it goes along: laid over each other they are one agent. */
   function rename(target: ConfigTarget, oldName: string, newName: string): Promise<Response> {
@@ -144,7 +185,8 @@ function nameTaken(name: string): HttpFailure {
 }
 
 function refuseBuiltIn(name: string): void {
-  if (builtInAgents.has(name.toLowerCase())) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`, { code: 'name-taken', name })
+  if (builtInAgents.has(name.toLowerCase()))
+    throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`, { code: 'name-taken', name })
 }
 
 // ---- reading
@@ -192,7 +234,11 @@ async function readPresent(openCode: OpenCodeLink, target: ConfigTarget, name: s
     readGeneralRules(target),
   ])
   const { id: _id, name: _name, model, ...info } = requireAgent(agents, name)
-  const permissions = withoutGeneralRules(info.permissions, agents.map((agent) => agent.permissions), general)
+  const permissions = withoutGeneralRules(
+    info.permissions,
+    agents.map((agent) => agent.permissions),
+    general,
+  )
   return readConfig({ ...info, permissions, model: model && formatAgentModel(model) })
 }
 
@@ -201,7 +247,9 @@ async function readPresent(openCode: OpenCodeLink, target: ConfigTarget, name: s
  * overrule whatever the user forbids everybody later. When all agents that there are forbid the same besides, that counts as their own.
  */
 function withoutGeneralRules(
-  rules: AgentPermissionRule[], ofAll: AgentPermissionRule[][], general: AgentPermissionRule[],
+  rules: AgentPermissionRule[],
+  ofAll: AgentPermissionRule[][],
+  general: AgentPermissionRule[],
 ): AgentPermissionRule[] {
   const isSame = (rule: AgentPermissionRule) => (other: AgentPermissionRule | undefined) => isDeepStrictEqual(rule, other)
   const first = rules.findIndex((rule, index) => !ofAll.every((others) => isSame(rule)(others[index])))

@@ -16,7 +16,14 @@ import { refuseNameOfSkill } from '../skills/shared-names'
 import { answerChange, type Written } from '../take-effect'
 import { builtInCommands } from './command-text'
 import {
-  addDefinition, commandKind as kind, type Definition, editDefinition, findDefinitions, removeDefinition, renameDefinition, toChanges,
+  addDefinition,
+  commandKind as kind,
+  type Definition,
+  editDefinition,
+  findDefinitions,
+  removeDefinition,
+  renameDefinition,
+  toChanges,
 } from './definitions'
 
 export const commandsRoom: Room = ({ http }, services) => {
@@ -24,57 +31,74 @@ export const commandsRoom: Room = ({ http }, services) => {
   const path = '/api/config/commands/:name'
   const readName = (context: Context) => checkName(context.req.param('name') ?? '')
 
-  http.get(`${path}/config`, fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    const [definition] = await findDefinitions(kind, places, readName(context))
-    if (!definition) return answerJson({ config: {}, scope: null, path: null } satisfies CommandConfigAnswer)
-    const { scope, path: file } = definition
-    return answerJson({ config: readConfig(definition.fields), scope, path: file } satisfies CommandConfigAnswer)
-  }))
+  http.get(
+    `${path}/config`,
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, workspace)
+      const [definition] = await findDefinitions(kind, places, readName(context))
+      if (!definition) return answerJson({ config: {}, scope: null, path: null } satisfies CommandConfigAnswer)
+      const { scope, path: file } = definition
+      return answerJson({ config: readConfig(definition.fields), scope, path: file } satisfies CommandConfigAnswer)
+    }),
+  )
 
-  http.post(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newCommand)
-    return write(target, readName(context), async (name, [definition]) => {
-      if (definition) throw nameTaken(name)
-      await refuseNameOfSkill(openCode, target, name)
-      const place = placeFor(target, scope)
-      const [original] = copyOf ? await findDefinitions(kind, target.places, copyOf) : []
-      await addDefinition(kind, place, name, { ...(original && withoutKnownFields), ...toFields(config) }, original)
-      return { scope, path: place.folder }
-    })
-  }))
+  http.post(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newCommand)
+      return write(target, readName(context), async (name, [definition]) => {
+        if (definition) throw nameTaken(name)
+        await refuseNameOfSkill(openCode, target, name)
+        const place = placeFor(target, scope)
+        const [original] = copyOf ? await findDefinitions(kind, target.places, copyOf) : []
+        await addDefinition(kind, place, name, { ...(original && withoutKnownFields), ...toFields(config) }, original)
+        return { scope, path: place.folder }
+      })
+    }),
+  )
 
-  http.patch(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const patch = await readBody(context.req.raw, commandPatch)
-    if ('renameTo' in patch) return rename(target, readName(context), checkName(patch.renameTo.trim()))
-    return write(target, readName(context), async (name, [definition]) => {
-      if (definition) {
-        await editDefinition(kind, definition, toFields(patch, definition.fields))
-        return definition
-      }
-      if (!builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
-      // Nobody but OpenCode knows its own text, which the new file replaces.
-      if (!patch.template) throw new HttpFailure(400, `Write what "${name}" is to tell the agent, too.`)
-      const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', target.directory)
-      const place = userPlace()
-      await addDefinition(kind, place, name, toFields({ description: commands.find((command) => command.name === name)?.description, ...patch }))
-      return { scope: 'user', path: place.folder }
-    })
-  }))
+  http.patch(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const patch = await readBody(context.req.raw, commandPatch)
+      if ('renameTo' in patch) return rename(target, readName(context), checkName(patch.renameTo.trim()))
+      return write(target, readName(context), async (name, [definition]) => {
+        if (definition) {
+          await editDefinition(kind, definition, toFields(patch, definition.fields))
+          return definition
+        }
+        if (!builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
+        // Nobody but OpenCode knows its own text, which the new file replaces.
+        if (!patch.template) throw new HttpFailure(400, `Write what "${name}" is to tell the agent, too.`)
+        const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', target.directory)
+        const place = userPlace()
+        await addDefinition(
+          kind,
+          place,
+          name,
+          toFields({ description: commands.find((command) => command.name === name)?.description, ...patch }),
+        )
+        return { scope: 'user', path: place.folder }
+      })
+    }),
+  )
 
-  http.delete(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { scope: wanted } = context.req.query()
-    return write(target, readName(context), async (name, definitions) => {
-      const definition = definitions.find(({ scope }) => !wanted || scope === wanted)
-      if (definition) await removeDefinition(kind, definition)
-      else if (!builtInCommands.has(name)) throw new HttpFailure(404, `The command "${name}" was not found.`)
-      const { scope } = definition ?? userPlace()
-      return { scope, path: placeFor(target, scope).folder }
-    })
-  }))
+  http.delete(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { scope: wanted } = context.req.query()
+      return write(target, readName(context), async (name, definitions) => {
+        const definition = definitions.find(({ scope }) => !wanted || scope === wanted)
+        if (definition) await removeDefinition(kind, definition)
+        else if (!builtInCommands.has(name)) throw new HttpFailure(404, `The command "${name}" was not found.`)
+        const { scope } = definition ?? userPlace()
+        return { scope, path: placeFor(target, scope).folder }
+      })
+    }),
+  )
 
   function rename(target: ConfigTarget, oldName: string, newName: string): Promise<Response> {
     return write(target, oldName, async (name, definitions) => {
@@ -109,7 +133,14 @@ function readConfig({ template, description, agent, model, subtask, subagent = s
 }
 
 /** A copy has what its form says, and of its original only what no form knows. */
-const withoutKnownFields: Values = { template: undefined, description: undefined, agent: undefined, model: undefined, subtask: undefined, subagent: undefined }
+const withoutKnownFields: Values = {
+  template: undefined,
+  description: undefined,
+  agent: undefined,
+  model: undefined,
+  subtask: undefined,
+  subagent: undefined,
+}
 
 function toFields({ subagent, ...config }: Values, present?: Values): Values {
   const key = present?.subagent === undefined ? 'subtask' : 'subagent'

@@ -35,10 +35,13 @@ export async function findDefinitions(kind: DefinitionKind, places: readonly Con
     Promise.all(places.map((place) => readDefinitionFile(kind, place, name))),
     readDocuments(places),
   ])
-  return [...files.flatMap((file) => file ?? []), ...documents.flatMap(({ scope, path, config }): Definition[] => {
-    const entries = recordAt(config, kind.folder)
-    return Object.hasOwn(entries, name) ? [{ name, scope, path, form: 'json', fields: recordAt(entries, name) }] : []
-  })]
+  return [
+    ...files.flatMap((file) => file ?? []),
+    ...documents.flatMap(({ scope, path, config }): Definition[] => {
+      const entries = recordAt(config, kind.folder)
+      return Object.hasOwn(entries, name) ? [{ name, scope, path, form: 'json', fields: recordAt(entries, name) }] : []
+    }),
+  ]
 }
 
 async function readDefinitionFile(kind: DefinitionKind, place: ConfigPlace, name: string): Promise<Definition | null> {
@@ -52,13 +55,22 @@ async function readDefinitionFile(kind: DefinitionKind, place: ConfigPlace, name
 
 /** All of them, in the same order. Files that cannot be read are left out: OpenCode does not know them either. */
 export async function listDefinitions(kind: DefinitionKind, places: readonly ConfigPlace[]): Promise<Definition[]> {
-  const files = await Promise.all(places.map(async (place) => {
-    const names = (await listFiles(join(place.folder, kind.folder))).filter((path) => path.endsWith('.md'))
-    return Promise.all(names.map((path) => readDefinitionFile(kind, place, path.slice(0, -3)).catch(() => null)))
-  }))
+  const files = await Promise.all(
+    places.map(async (place) => {
+      const names = (await listFiles(join(place.folder, kind.folder))).filter((path) => path.endsWith('.md'))
+      return Promise.all(names.map((path) => readDefinitionFile(kind, place, path.slice(0, -3)).catch(() => null)))
+    }),
+  )
   const documents = await readDocuments(places)
-  const entries = documents.flatMap(({ scope, path, config }) => Object.entries(recordAt(config, kind.folder)).map(
-    ([name, fields]): Definition => ({ name, scope, path, form: 'json', fields: isRecord(fields) ? fields : {} })))
+  const entries = documents.flatMap(({ scope, path, config }) =>
+    Object.entries(recordAt(config, kind.folder)).map(([name, fields]): Definition => ({
+      name,
+      scope,
+      path,
+      form: 'json',
+      fields: isRecord(fields) ? fields : {},
+    })),
+  )
   return [...files.flat().flatMap((file) => file ?? []), ...entries]
 }
 
@@ -67,12 +79,14 @@ const deepestFolder = 5
 /** The files below a folder, with "/" between folders. Linked ones count, as they do for OpenCode. */
 export async function listFiles(folder: string, below = '', depth = 0): Promise<string[]> {
   const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => [])
-  const found = await Promise.all(entries.map(async (entry) => {
-    const path = below ? `${below}/${entry.name}` : entry.name
-    const kind = entry.isSymbolicLink() ? await stat(join(folder, path)).catch(() => entry) : entry
-    if (kind.isDirectory() && entry.name !== 'node_modules' && depth < deepestFolder) return listFiles(folder, path, depth + 1)
-    return kind.isFile() ? [path] : []
-  }))
+  const found = await Promise.all(
+    entries.map(async (entry) => {
+      const path = below ? `${below}/${entry.name}` : entry.name
+      const kind = entry.isSymbolicLink() ? await stat(join(folder, path)).catch(() => entry) : entry
+      if (kind.isDirectory() && entry.name !== 'node_modules' && depth < deepestFolder) return listFiles(folder, path, depth + 1)
+      return kind.isFile() ? [path] : []
+    }),
+  )
   return found.flat().sort()
 }
 
@@ -90,7 +104,11 @@ function isEmpty(value: unknown): boolean {
 
 /** Makes a file for it, with what `original` has besides. Values that are undefined are left out. */
 export async function addDefinition(
-  kind: DefinitionKind, { folder }: ConfigPlace, name: string, fields: Values, original?: Definition,
+  kind: DefinitionKind,
+  { folder }: ConfigPlace,
+  name: string,
+  fields: Values,
+  original?: Definition,
 ): Promise<void> {
   const root = join(folder, kind.folder)
   await mkdir(root, { recursive: true })

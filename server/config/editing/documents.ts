@@ -12,10 +12,14 @@ export type ConfigDocument = { scope: ConfigScope; path: string; config: Values 
 
 /** The documents that exist, what counts most first. */
 export async function readDocuments(places: readonly ConfigPlace[]): Promise<ConfigDocument[]> {
-  const documents = await Promise.all(places.flatMap(({ scope, documents: paths }) => paths.map(async (path) => {
-    const text = await readText(path)
-    return text === null ? [] : [{ scope, path, config: parseDocument(path, text) }]
-  })))
+  const documents = await Promise.all(
+    places.flatMap(({ scope, documents: paths }) =>
+      paths.map(async (path) => {
+        const text = await readText(path)
+        return text === null ? [] : [{ scope, path, config: parseDocument(path, text) }]
+      }),
+    ),
+  )
   return documents.flat()
 }
 
@@ -37,13 +41,17 @@ function parseDocument(path: string, text: string): Values {
 
 /** Saves what `edit` changes, and nothing else: comments, order and all that this program does not know stay. */
 export async function editDocument(path: string, edit: (config: Values) => Values): Promise<void> {
-  await editText(path, (text) => {
-    const config = parseDocument(path, text ?? '')
-    const steps = stepsBetween(config, edit(config))
-    if (steps.length === 0) return text
-    return editJson(text ?? '', steps)
-    // Keys of services may lie in it.
-  }, { isPrivate: true })
+  await editText(
+    path,
+    (text) => {
+      const config = parseDocument(path, text ?? '')
+      const steps = stepsBetween(config, edit(config))
+      if (steps.length === 0) return text
+      return editJson(text ?? '', steps)
+      // Keys of services may lie in it.
+    },
+    { isPrivate: true },
+  )
 }
 
 /** The last name of `place` becomes another one; the entry stays where it is. */

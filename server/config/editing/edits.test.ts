@@ -38,14 +38,22 @@ describe('a document', () => {
     ['another value', { ...all, theme: 'light' }, [['"dark"', '"light"']]],
     ['a new entry', { ...all, mcp: { ...mcp, c: 1 } }, [['    }\n  }\n', '    },\n    "c": 1\n  }\n']]],
     ['a value within an entry', { ...all, mcp: { ...mcp, a: { type: 'local', x: true } } }, [['"local" }', '"local", "x": true }']]],
-    ['a record on one line', { ...all, mcp: { ...mcp, a: { type: 'local', x: { y: [1, 2] } } } }, [['"local" }', '"local", "x": { "y": [1, 2] } }']]],
+    [
+      'a record on one line',
+      { ...all, mcp: { ...mcp, a: { type: 'local', x: { y: [1, 2] } } } },
+      [['"local" }', '"local", "x": { "y": [1, 2] } }']],
+    ],
     [
       'a record with a list of words',
       { ...all, mcp: { ...mcp, b: { type: 'remote', x: { y: ['a', 'b'] } } } },
       [['"remote"\n', '"remote",\n      "x": {\n        "y": ["a", "b"]\n      }\n']],
     ],
     ['an entry less', { ...all, mcp: { b: mcp.b } }, [['    "a": { "type": "local" }, // first\n', '']]],
-    ['the last entry less', { ...all, mcp: { a: mcp.a } }, [[' }, // first\n    "b": {\n      "type": "remote"\n    }\n', ' } // first\n']]],
+    [
+      'the last entry less',
+      { ...all, mcp: { a: mcp.a } },
+      [[' }, // first\n    "b": {\n      "type": "remote"\n    }\n', ' } // first\n']],
+    ],
     ['a longer list', { ...all, odd: [0, 1, 2, 3] }, [['[1,2,   3]', '[0, 1,2,   3]']]],
     ['no entry at all', { ...all, mcp: {} }, [[written.slice(written.indexOf('{\n    "a"'), -3), '{}']]],
   ])('keeps everything else as it was written: %s', (_name, after, changes) => {
@@ -102,7 +110,11 @@ Look for   holes.
     ['a text of two lines', { description: 'One\nTwo' }, [['  "Looks for holes"', '"One\\nTwo"']]],
     ['a field less', { description: undefined }, [['description:   "Looks for holes"   # shown in lists\n', '']]],
     ['a new field', { steps: 5 }, [['ours: [1,   2]\n', 'ours: [1,   2]\nsteps: 5\n']]],
-    ['the same value', { mode: 'subagent', permissions: undefined }, [[written.slice(written.indexOf('perm'), written.indexOf('ours')), '']]],
+    [
+      'the same value',
+      { mode: 'subagent', permissions: undefined },
+      [[written.slice(written.indexOf('perm'), written.indexOf('ours')), '']],
+    ],
   ])('keeps everything else as it was written: %s', (_name, fields, changes) => {
     const expected = changes.reduce((text, [old, now]) => text.replace(old, () => now), written)
     expect(changeDefinition(path, written, { fields })).toBe(expected)

@@ -104,9 +104,11 @@ function write(value: unknown, indent: string, style: Style, isOnOneLine = false
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)
   const isList = Array.isArray(value)
   const inner = indent + style.indent
-  const members = Object.entries(value).filter(([, item]) => item !== undefined).map(([key, item]) => {
-    return (isList ? '' : `${JSON.stringify(key)}: `) + write(item, inner, style, isOnOneLine)
-  })
+  const members = Object.entries(value)
+    .filter(([, item]) => item !== undefined)
+    .map(([key, item]) => {
+      return (isList ? '' : `${JSON.stringify(key)}: `) + write(item, inner, style, isOnOneLine)
+    })
   const line = members.join(', ')
   const isShortList = isList && line.length <= longestLine && value.every((item) => typeof item !== 'object')
   if (isShortList || (isList && isOnOneLine)) return `[${line}]`

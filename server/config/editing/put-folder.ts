@@ -22,7 +22,12 @@ export async function putFolder(folder: string, files: readonly NewFile[], { ove
       await mkdir(dirname(place), { recursive: true })
       await writeFile(place, content, { flag: 'wx', mode: isExecutable ? 0o777 : 0o666 })
     }
-    const isReplacing = overwrite && (await rename(folder, old).then(() => true, () => false))
+    const isReplacing =
+      overwrite &&
+      (await rename(folder, old).then(
+        () => true,
+        () => false,
+      ))
     await moveToFreeName(draft, folder).catch(async (error) => {
       if (isReplacing) await rename(old, folder)
       throw error

@@ -32,11 +32,7 @@ type Access = { /** Others on this machine may not read a file made here. */ isP
  * Writes what `edit` makes of the present text; null stands for a missing file, and as an answer for no change. When
  * another program changes the file in that moment, `edit` is asked again with the new text.
  */
-export async function editText(
-  path: string,
-  edit: (text: string | null) => string | null,
-  { isPrivate }: Access = {},
-): Promise<void> {
+export async function editText(path: string, edit: (text: string | null) => string | null, { isPrivate }: Access = {}): Promise<void> {
   const place = await resolveLinks(path)
   for (let attempt = 1; ; attempt += 1) {
     const before = await readText(place)
@@ -47,14 +43,19 @@ export async function editText(
     }
     try {
       await mkdir(dirname(place), { recursive: true })
-      await putFile(place, async (file) => {
-        if (isPrivate && before === null) await file.chmod(0o600)
-        await file.writeFile(after)
-      }, { overwrite: before !== null, check })
+      await putFile(
+        place,
+        async (file) => {
+          if (isPrivate && before === null) await file.chmod(0o600)
+          await file.writeFile(after)
+        },
+        { overwrite: before !== null, check },
+      )
       return
     } catch (error) {
       // Whoever changes a setting doesn't know which file that is.
-      if (/^(EACCES|EPERM|EROFS)$/.test(errorCode(error))) throw refusal('os-permission', `The operating system does not let ${path} be changed.`)
+      if (/^(EACCES|EPERM|EROFS)$/.test(errorCode(error)))
+        throw refusal('os-permission', `The operating system does not let ${path} be changed.`)
       if (!(error instanceof ChangedMeanwhile)) throw error
       if (attempt === mostAttempts) throw new HttpFailure(409, error.message)
     }

@@ -19,10 +19,12 @@ export async function discoverModels(request: ModelDiscovery, stored: Values, ca
   const key = findKey(request, stored)
   const own = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
   const models = readModels(await ask(address, { ...signIn(request, key), ...own }, key))
-  return Promise.all(models.map(async (model) => {
-    const known = await catalog.find(metadataProviderID, model.id)
-    return known ? { ...model, metadata: describeKnown(known) } : model
-  }))
+  return Promise.all(
+    models.map(async (model) => {
+      const known = await catalog.find(metadataProviderID, model.id)
+      return known ? { ...model, metadata: describeKnown(known) } : model
+    }),
+  )
 }
 
 /** The key of the stored provider goes only to the address that it is stored for. Those that OpenCode keeps can't be read. */

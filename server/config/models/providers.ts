@@ -1,6 +1,11 @@
 import type { ProviderInfo } from '@opencode/client'
 import {
-  type CustomProvider, modelDiscovery, providerActivation, providerChange, providerId, type ProviderSourceAnswer,
+  type CustomProvider,
+  modelDiscovery,
+  providerActivation,
+  providerChange,
+  providerId,
+  type ProviderSourceAnswer,
 } from '../../../src/contract/config'
 import { fileCall } from '../../files/file-failures'
 import { answerJson } from '../../http/answer-json'
@@ -22,49 +27,61 @@ export const providersRoom: Room = ({ http }, services) => {
 
   http.get('/api/config/model-catalog', async () => answerJson(await catalog.read()))
 
-  http.put('/api/provider/:id/disabled', fileCall(async (context) => {
-    const id = providerId.safeParse(context.req.param('id'))
-    if (!id.success) throw new HttpFailure(400, 'This is not the id of a provider.')
-    const { disabled } = await readBody(context.req.raw, providerActivation)
-    const path = await inTurn(() => switchProvider(id.data, disabled))
-    await takeEffect(services, { event: 'provider.updated', directory: null, path })
-    const providers = await readOpenCodeData<ProviderInfo[]>(openCode, '/api/provider', null)
-    return answerJson({ providers: providers.filter(({ activation }) => activation === 'disabled').map(({ id }) => id) })
-  }))
+  http.put(
+    '/api/provider/:id/disabled',
+    fileCall(async (context) => {
+      const id = providerId.safeParse(context.req.param('id'))
+      if (!id.success) throw new HttpFailure(400, 'This is not the id of a provider.')
+      const { disabled } = await readBody(context.req.raw, providerActivation)
+      const path = await inTurn(() => switchProvider(id.data, disabled))
+      await takeEffect(services, { event: 'provider.updated', directory: null, path })
+      const providers = await readOpenCodeData<ProviderInfo[]>(openCode, '/api/provider', null)
+      return answerJson({ providers: providers.filter(({ activation }) => activation === 'disabled').map(({ id }) => id) })
+    }),
+  )
 
-  http.get('/api/provider/:id/source', fileCall(async (context) => {
-    const id = context.req.param('id') ?? ''
-    const documents = await readDocuments((await readTarget(context.req.raw, workspace)).places)
-    const find = (scope: 'user' | 'project') => {
-      const path = documents.find((document) => document.scope === scope && hasProvider(document.config, id))?.path
-      return { exists: path !== undefined, path }
-    }
-    return answerJson({ sources: { user: find('user'), project: find('project') } } satisfies ProviderSourceAnswer)
-  }))
+  http.get(
+    '/api/provider/:id/source',
+    fileCall(async (context) => {
+      const id = context.req.param('id') ?? ''
+      const documents = await readDocuments((await readTarget(context.req.raw, workspace)).places)
+      const find = (scope: 'user' | 'project') => {
+        const path = documents.find((document) => document.scope === scope && hasProvider(document.config, id))?.path
+        return { exists: path !== undefined, path }
+      }
+      return answerJson({ sources: { user: find('user'), project: find('project') } } satisfies ProviderSourceAnswer)
+    }),
+  )
 
-  http.put('/api/provider', fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { providerID, scope, formerScope = scope, config: provider } = await readBody(context.req.raw, providerChange)
-    return answerChange(services, target, { event: 'provider.updated' }, async () => {
-      const path = await documentFor(placeFor(target, scope), (config) => hasProvider(config, providerID))
-      const formerPath = formerScope === scope ? null : await moveProvider(providerID, placeFor(target, formerScope), path)
-      await editDocument(path, (config) => {
-        return withValue(config, ['providers', providerID], writeProvider(provider, recordAt(config, 'providers', providerID)))
+  http.put(
+    '/api/provider',
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { providerID, scope, formerScope = scope, config: provider } = await readBody(context.req.raw, providerChange)
+      return answerChange(services, target, { event: 'provider.updated' }, async () => {
+        const path = await documentFor(placeFor(target, scope), (config) => hasProvider(config, providerID))
+        const formerPath = formerScope === scope ? null : await moveProvider(providerID, placeFor(target, formerScope), path)
+        await editDocument(path, (config) => {
+          return withValue(config, ['providers', providerID], writeProvider(provider, recordAt(config, 'providers', providerID)))
+        })
+        await switchProvider(providerID, false)
+        // A provider that moves comes to all projects, or leaves them.
+        return formerPath === null ? { scope, path } : { scope: 'user', path: scope === 'user' ? path : formerPath }
       })
-      await switchProvider(providerID, false)
-      // A provider that moves comes to all projects, or leaves them.
-      return formerPath === null ? { scope, path } : { scope: 'user', path: scope === 'user' ? path : formerPath }
-    })
-  }))
+    }),
+  )
 
-  http.post('/api/provider/discover-models', fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const request = await readBody(context.req.raw, modelDiscovery)
-    const { providerID = '' } = request
-    const document = (await readDocuments(target.places)).find(({ config }) => hasProvider(config, providerID))
-    const stored = recordAt(document?.config ?? {}, 'providers', providerID)
-    return answerJson({ models: await discoverModels(request, stored, catalog) })
-  }))
+  http.post(
+    '/api/provider/discover-models',
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const request = await readBody(context.req.raw, modelDiscovery)
+      const { providerID = '' } = request
+      const document = (await readDocuments(target.places)).find(({ config }) => hasProvider(config, providerID))
+      const stored = recordAt(document?.config ?? {}, 'providers', providerID)
+      return answerJson({ models: await discoverModels(request, stored, catalog) })
+    }),
+  )
 }
 
 function hasProvider(config: Values, id: string): boolean {

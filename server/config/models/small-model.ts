@@ -20,18 +20,24 @@ const noSmallModel = 'There is no model for small tasks.'
 
 /** One text from a small model, without tools, history or a session. */
 export const smallModelRoom: Room = ({ http }, { openCode, settings, workspace }) => {
-  http.get('/api/small-model', fileCall(async (context) => {
-    const { directory } = await readTarget(context.req.raw, workspace)
-    const models = await listCallableModels(openCode, directory)
-    const authenticatedProviders = [...new Set(models.map(({ providerID }) => providerID))]
-    return answerJson({ available: models.length > 0, authenticatedProviders } satisfies SmallModelAnswer)
-  }))
+  http.get(
+    '/api/small-model',
+    fileCall(async (context) => {
+      const { directory } = await readTarget(context.req.raw, workspace)
+      const models = await listCallableModels(openCode, directory)
+      const authenticatedProviders = [...new Set(models.map(({ providerID }) => providerID))]
+      return answerJson({ available: models.length > 0, authenticatedProviders } satisfies SmallModelAnswer)
+    }),
+  )
 
-  http.post('/api/small-model/generate', fileCall(async (context) => {
-    const { directory } = await readTarget(context.req.raw, workspace)
-    const request = await readBody(context.req.raw, smallModelRequest)
-    return answerJson(await generateWithSmallModel({ openCode, settings }, request, directory, context.req.raw.signal))
-  }))
+  http.post(
+    '/api/small-model/generate',
+    fileCall(async (context) => {
+      const { directory } = await readTarget(context.req.raw, workspace)
+      const request = await readBody(context.req.raw, smallModelRequest)
+      return answerJson(await generateWithSmallModel({ openCode, settings }, request, directory, context.req.raw.signal))
+    }),
+  )
 }
 
 export async function generateWithSmallModel(

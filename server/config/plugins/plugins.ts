@@ -5,7 +5,14 @@ import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Context } from 'hono'
 import {
-  type ConfigScope, newPluginEntry, newPluginFile, pluginEntryPatch, pluginFile, type PluginFileAnswer, pluginFileName, type PluginListAnswer,
+  type ConfigScope,
+  newPluginEntry,
+  newPluginFile,
+  pluginEntryPatch,
+  pluginFile,
+  type PluginFileAnswer,
+  pluginFileName,
+  type PluginListAnswer,
 } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
 import { fileCall } from '../../files/file-failures'
@@ -52,102 +59,131 @@ export const pluginsRoom: Room = ({ http }, services) => {
     return file
   }
 
-  http.get(path, fileCall(async (context) => {
-    const { entries, files } = await list(await readTarget(context.req.raw, workspace))
-    const listed = entries.map(({ document: _document, written: _written, ...entry }) => entry)
-    return answerJson({ entries: listed, files } satisfies PluginListAnswer)
-  }))
+  http.get(
+    path,
+    fileCall(async (context) => {
+      const { entries, files } = await list(await readTarget(context.req.raw, workspace))
+      const listed = entries.map(({ document: _document, written: _written, ...entry }) => entry)
+      return answerJson({ entries: listed, files } satisfies PluginListAnswer)
+    }),
+  )
 
-  http.get(`${path}/registry`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { entries } = await list(target)
-    const results = await Promise.all(readSpecs(context.req.url).map((spec) => {
-      const entry = entries.find((candidate) => candidate.spec === spec)
-      const path = entry ? (entry.sourcePath ?? null) : findSourcePath(spec, target.places[0]!.root)
-      return registry.describe(spec, path, context.req.query('refresh') === 'true')
-    }))
-    return answerJson({ results })
-  }))
+  http.get(
+    `${path}/registry`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { entries } = await list(target)
+      const results = await Promise.all(
+        readSpecs(context.req.url).map((spec) => {
+          const entry = entries.find((candidate) => candidate.spec === spec)
+          const path = entry ? (entry.sourcePath ?? null) : findSourcePath(spec, target.places[0]!.root)
+          return registry.describe(spec, path, context.req.query('refresh') === 'true')
+        }),
+      )
+      return answerJson({ results })
+    }),
+  )
 
-  http.post(`${path}/entry`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { spec, options, scope = 'user' } = await readBody(context.req.raw, newPluginEntry)
-    return write(target, async () => {
-      await refuseSecond(target, { spec, scope })
-      return addEntry(target, scope, writeEntry(spec, options ?? undefined))
-    })
-  }))
+  http.post(
+    `${path}/entry`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { spec, options, scope = 'user' } = await readBody(context.req.raw, newPluginEntry)
+      return write(target, async () => {
+        await refuseSecond(target, { spec, scope })
+        return addEntry(target, scope, writeEntry(spec, options ?? undefined))
+      })
+    }),
+  )
 
-  http.patch(`${path}/entry/:id`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const patch = await readBody(context.req.raw, pluginEntryPatch)
-    return write(target, async () => {
-      const entry = await findEntry(target, context)
-      const { spec = entry.spec, scope = entry.scope } = patch
-      if (spec !== entry.spec || scope !== entry.scope) await refuseSecond(target, { spec, scope })
-      const changed = (present: unknown) => {
-        return writeEntry(spec, patch.options === undefined ? readEntry(present).options : (patch.options ?? undefined), present)
-      }
-      if (scope === entry.scope) {
-        await replaceEntry(entry, (present) => [changed(present)])
-        await ids.rename(entry.id, entry.document, spec)
-        return { scope, path: entry.document }
-      }
-      const moved = await addEntry(target, scope, changed(entry.written))
-      await replaceEntry(entry, () => [])
-      await ids.rename(entry.id, moved.path, spec)
-      return moved
-    })
-  }))
+  http.patch(
+    `${path}/entry/:id`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const patch = await readBody(context.req.raw, pluginEntryPatch)
+      return write(target, async () => {
+        const entry = await findEntry(target, context)
+        const { spec = entry.spec, scope = entry.scope } = patch
+        if (spec !== entry.spec || scope !== entry.scope) await refuseSecond(target, { spec, scope })
+        const changed = (present: unknown) => {
+          return writeEntry(spec, patch.options === undefined ? readEntry(present).options : (patch.options ?? undefined), present)
+        }
+        if (scope === entry.scope) {
+          await replaceEntry(entry, (present) => [changed(present)])
+          await ids.rename(entry.id, entry.document, spec)
+          return { scope, path: entry.document }
+        }
+        const moved = await addEntry(target, scope, changed(entry.written))
+        await replaceEntry(entry, () => [])
+        await ids.rename(entry.id, moved.path, spec)
+        return moved
+      })
+    }),
+  )
 
-  http.delete(`${path}/entry/:id`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    return write(target, async () => {
-      const entry = await findEntry(target, context)
-      await replaceEntry(entry, () => [])
-      return { scope: entry.scope, path: entry.document }
-    })
-  }))
+  http.delete(
+    `${path}/entry/:id`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      return write(target, async () => {
+        const entry = await findEntry(target, context)
+        await replaceEntry(entry, () => [])
+        return { scope: entry.scope, path: entry.document }
+      })
+    }),
+  )
 
   // ---- files. OpenCode runs them.
 
-  http.post(`${path}/file`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { fileName, content, scope } = await readBody(context.req.raw, newPluginFile)
-    if (!pluginFileName.test(checkName(fileName))) throw new HttpFailure(400, 'The name of a plugin file ends like "my-plugin.ts".')
-    return write(target, async () => {
-      const folder = join(placeFor(target, scope).folder, 'plugins')
-      await editText(await pathInside(folder, fileName), (present) => {
-        if (present !== null) throw new HttpFailure(409, `There is a plugin file "${fileName}" already.`)
-        return content
+  http.post(
+    `${path}/file`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { fileName, content, scope } = await readBody(context.req.raw, newPluginFile)
+      if (!pluginFileName.test(checkName(fileName))) throw new HttpFailure(400, 'The name of a plugin file ends like "my-plugin.ts".')
+      return write(target, async () => {
+        const folder = join(placeFor(target, scope).folder, 'plugins')
+        await editText(await pathInside(folder, fileName), (present) => {
+          if (present !== null) throw new HttpFailure(409, `There is a plugin file "${fileName}" already.`)
+          return content
+        })
+        return { scope, path: folder }
       })
-      return { scope, path: folder }
-    })
-  }))
+    }),
+  )
 
-  http.get(`${path}/file/:id`, fileCall(async (context) => {
-    const { id, fileName, absolutePath } = await findFile(await readTarget(context.req.raw, workspace), context)
-    return answerJson({ id, fileName, content: (await readText(absolutePath)) ?? '' } satisfies PluginFileAnswer)
-  }))
+  http.get(
+    `${path}/file/:id`,
+    fileCall(async (context) => {
+      const { id, fileName, absolutePath } = await findFile(await readTarget(context.req.raw, workspace), context)
+      return answerJson({ id, fileName, content: (await readText(absolutePath)) ?? '' } satisfies PluginFileAnswer)
+    }),
+  )
 
-  http.put(`${path}/file/:id`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { content } = await readBody(context.req.raw, pluginFile)
-    return write(target, async () => {
-      const { scope, absolutePath } = await findFile(target, context)
-      await editText(absolutePath, () => content)
-      return { scope, path: absolutePath }
-    })
-  }))
+  http.put(
+    `${path}/file/:id`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { content } = await readBody(context.req.raw, pluginFile)
+      return write(target, async () => {
+        const { scope, absolutePath } = await findFile(target, context)
+        await editText(absolutePath, () => content)
+        return { scope, path: absolutePath }
+      })
+    }),
+  )
 
-  http.delete(`${path}/file/:id`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    return write(target, async () => {
-      const { scope, absolutePath } = await findFile(target, context)
-      await rm(absolutePath)
-      return { scope, path: dirname(absolutePath) }
-    })
-  }))
+  http.delete(
+    `${path}/file/:id`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      return write(target, async () => {
+        const { scope, absolutePath } = await findFile(target, context)
+        await rm(absolutePath)
+        return { scope, path: dirname(absolutePath) }
+      })
+    }),
+  )
 
   function write(target: ConfigTarget, change: () => Promise<Written>): Promise<Response> {
     return answerChange(services, target, { event: 'plugin.updated' }, change)
@@ -190,10 +226,12 @@ function entryKey(document: string, spec: string): string {
 }
 
 async function listEntries(documents: ConfigDocument[], ids: EntryIds): Promise<Entry[]> {
-  const entries = documents.flatMap(({ scope, path: document, config }) => readEntries(config).flatMap((written) => {
-    const { spec, options } = readEntry(written)
-    return typeof spec === 'string' ? [{ spec, options, scope, document, written }] : []
-  }))
+  const entries = documents.flatMap(({ scope, path: document, config }) =>
+    readEntries(config).flatMap((written) => {
+      const { spec, options } = readEntry(written)
+      return typeof spec === 'string' ? [{ spec, options, scope, document, written }] : []
+    }),
+  )
   const known = await ids.of(entries)
   return entries.map((entry, index) => {
     const sourcePath = findSourcePath(entry.spec, dirname(entry.document))
@@ -250,7 +288,10 @@ function findSourcePath(spec: string, base: string): string | null {
 function readSpecs(url: string): string[] {
   const sent = /[?&]specs=([^&#]*)/.exec(url)?.[1] ?? ''
   try {
-    return sent.split(',').filter(Boolean).map((spec) => decodeURIComponent(spec))
+    return sent
+      .split(',')
+      .filter(Boolean)
+      .map((spec) => decodeURIComponent(spec))
   } catch {
     throw new HttpFailure(400, 'The names of the plugins cannot be read.')
   }
@@ -259,16 +300,20 @@ function readSpecs(url: string): string[] {
 // ---- files in the plugins folders
 
 async function listPluginFiles(places: readonly ConfigPlace[], named: ReadonlySet<string | undefined>): Promise<File[]> {
-  const found = await Promise.all(places.map(async ({ scope, folder }) => {
-    const plugins = join(folder, 'plugins')
-    const names = (await readdir(plugins).catch(() => [])).sort()
-    return Promise.all(names.map(async (fileName): Promise<File[]> => {
-      const absolutePath = join(plugins, fileName)
-      const kind = await findKind(absolutePath)
-      if (!kind || named.has(absolutePath)) return []
-      return [{ id: createHash('sha256').update(absolutePath).digest('hex').slice(0, 32), fileName, absolutePath, kind, scope }]
-    }))
-  }))
+  const found = await Promise.all(
+    places.map(async ({ scope, folder }) => {
+      const plugins = join(folder, 'plugins')
+      const names = (await readdir(plugins).catch(() => [])).sort()
+      return Promise.all(
+        names.map(async (fileName): Promise<File[]> => {
+          const absolutePath = join(plugins, fileName)
+          const kind = await findKind(absolutePath)
+          if (!kind || named.has(absolutePath)) return []
+          return [{ id: createHash('sha256').update(absolutePath).digest('hex').slice(0, 32), fileName, absolutePath, kind, scope }]
+        }),
+      )
+    }),
+  )
   return found.flat(2)
 }
 

@@ -9,9 +9,11 @@ import { listSkillFiles, readUsedSkills } from './skill-files'
 // Skills are called as commands are, by a slash and their name: of two with one name, one could never be called.
 
 export async function refuseNameOfSkill(openCode: OpenCodeLink, target: ConfigTarget, name: string): Promise<void> {
-  if (await isSkill(openCode, target, name)) throw new HttpFailure(409, `There is a skill "${name}" already, which is called the same way.`, {
-    code: 'name-taken', name,
-  })
+  if (await isSkill(openCode, target, name))
+    throw new HttpFailure(409, `There is a skill "${name}" already, which is called the same way.`, {
+      code: 'name-taken',
+      name,
+    })
 }
 
 export async function refuseNameOfCommand(openCode: OpenCodeLink, target: ConfigTarget, name: string): Promise<void> {

@@ -9,7 +9,9 @@ import { openTestRoom, type TestRoom } from '../test-room'
 let room: TestRoom
 const git = (args: string[], input?: string) => {
   const author = ['-c', 'user.name=T', '-c', 'user.email=t@example.com']
-  return execFileSync('git', [...author, ...args], { cwd: join(room.disk, 'repository'), input }).toString().trim()
+  return execFileSync('git', [...author, ...args], { cwd: join(room.disk, 'repository'), input })
+    .toString()
+    .trim()
 }
 beforeEach(() => {
   room = openTestRoom()
@@ -87,7 +89,8 @@ test('a private repository opens for the git identity that was chosen, and for n
   const scan = { source: `ssh://git@private.invalid${room.disk}/repository` }
   const selections = [{ skillDir: 'skills/lint' }]
   for (const call of ['scan', 'preview', 'install']) {
-    const ask = async (more: object) => (await room.call('POST', `/api/config/skills/${call}`, { ...scan, selections, scope: 'user', ...more })).body
+    const ask = async (more: object) =>
+      (await room.call('POST', `/api/config/skills/${call}`, { ...scan, selections, scope: 'user', ...more })).body
     expect(await ask({ gitIdentityId: 'mine' }), call).toMatchObject({ ok: true })
     expect(await ask({}), call).toMatchObject({ ok: false })
   }
@@ -157,6 +160,16 @@ test.each([
 ])('takes %j for a repository', (source, address) => expect(readSource(source)).toBe(address))
 
 test.each([
-  'ext::sh -c touch% /tmp/x', '--upload-pack=touch /tmp/x', '-o/x', 'ssh://-oProxyCommand=touch/x', 'git@-oProxyCommand=x:a/b', 'fd::17/x', 'a.b::touch/x', 'a.b:-x',
-  'http://example.com/a', 'file:///etc', '../up', '',
+  'ext::sh -c touch% /tmp/x',
+  '--upload-pack=touch /tmp/x',
+  '-o/x',
+  'ssh://-oProxyCommand=touch/x',
+  'git@-oProxyCommand=x:a/b',
+  'fd::17/x',
+  'a.b::touch/x',
+  'a.b:-x',
+  'http://example.com/a',
+  'file:///etc',
+  '../up',
+  '',
 ])('does not hand %j to git', (source) => expect(() => readSource(source)).toThrow('not the address of a repository'))

@@ -1,8 +1,16 @@
 import { lstat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import {
-  type SkillCatalogAnswer, type SkillCatalogSource, type SkillConflict, type SkillInstallation,
-  skillInstallation, skillPreviewRequest, type SkillScan, skillScan, type SkillSourceAnswer, type SkillSourceFacts,
+  type SkillCatalogAnswer,
+  type SkillCatalogSource,
+  type SkillConflict,
+  type SkillInstallation,
+  skillInstallation,
+  skillPreviewRequest,
+  type SkillScan,
+  skillScan,
+  type SkillSourceAnswer,
+  type SkillSourceFacts,
 } from '../../../src/contract/config'
 import { globalIdentityId } from '../../../src/contract/git-identities'
 import { readSetting } from '../../../src/contract/settings'
@@ -46,7 +54,10 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     if (!found || refresh || Date.now() - found.since > keptFor) {
       const access = { signal, signIn: await findSignIn(services, entry) }
       const [{ skills, repoUpdatedAt }, stars] = await Promise.all([
-        readRepository(source, access, async (repository) => ({ skills: await findSkills(repository, entry), repoUpdatedAt: repository.updatedAt })),
+        readRepository(source, access, async (repository) => ({
+          skills: await findSkills(repository, entry),
+          repoUpdatedAt: repository.updatedAt,
+        })),
         countStars(source),
       ])
       found = { since: Date.now(), skills, facts: { stars, repoUpdatedAt } }
@@ -57,7 +68,11 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     const items = found.skills.map((skill) => {
       const present = installed.find(({ path: file }) => basename(dirname(file)) === skill.skillName)
       return {
-        ...skill, sourceId, repoSource: source, repoSubpath: subpath, gitIdentityId,
+        ...skill,
+        sourceId,
+        repoSource: source,
+        repoSubpath: subpath,
+        gitIdentityId,
         installed: { isInstalled: present !== undefined, scope: present?.scope, source: present?.source, path: present?.path },
       }
     })
@@ -68,46 +83,58 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     return answerJson({ ok: true, sources: listSources(settings).map(({ id, label, source }) => ({ id, label, source })) })
   })
 
-  http.get(`${path}/catalog/source`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { sourceId, refresh } = context.req.query()
-    const entry = listSources(settings).find(({ id }) => id === sourceId)
-    return answerCatalog(async () => {
-      if (!entry) throw new RepositoryFailure('unknown', 'This catalog does not exist any more.')
-      return readCatalog(target, entry, { signal: context.req.raw.signal, refresh: refresh === 'true' })
-    })
-  }))
+  http.get(
+    `${path}/catalog/source`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { sourceId, refresh } = context.req.query()
+      const entry = listSources(settings).find(({ id }) => id === sourceId)
+      return answerCatalog(async () => {
+        if (!entry) throw new RepositoryFailure('unknown', 'This catalog does not exist any more.')
+        return readCatalog(target, entry, { signal: context.req.raw.signal, refresh: refresh === 'true' })
+      })
+    }),
+  )
 
-  http.post(`${path}/scan`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const scan = await readBody(context.req.raw, skillScan)
-    const reading = { signal: context.req.raw.signal, refresh: true }
-    return answerCatalog(() => readCatalog(target, { id: '', label: '', ...scan }, reading))
-  }))
+  http.post(
+    `${path}/scan`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const scan = await readBody(context.req.raw, skillScan)
+      const reading = { signal: context.req.raw.signal, refresh: true }
+      return answerCatalog(() => readCatalog(target, { id: '', label: '', ...scan }, reading))
+    }),
+  )
 
-  http.post(`${path}/preview`, fileCall(async (context) => {
-    await readTarget(context.req.raw, workspace)
-    const { source, selections, ...scan } = await readBody(context.req.raw, skillPreviewRequest)
-    return answerCatalog(async () => {
-      const access = { signal: context.req.raw.signal, signIn: await findSignIn(services, { source, ...scan }) }
-      const wanted = selections.map(({ skillDir }) => ({ skillDir, skillName: nameOf(skillDir, source) }))
-      return { skills: await readRepository(source, access, (repository) => previewSkills(repository, wanted)) }
-    })
-  }))
+  http.post(
+    `${path}/preview`,
+    fileCall(async (context) => {
+      await readTarget(context.req.raw, workspace)
+      const { source, selections, ...scan } = await readBody(context.req.raw, skillPreviewRequest)
+      return answerCatalog(async () => {
+        const access = { signal: context.req.raw.signal, signIn: await findSignIn(services, { source, ...scan }) }
+        const wanted = selections.map(({ skillDir }) => ({ skillDir, skillName: nameOf(skillDir, source) }))
+        return { skills: await readRepository(source, access, (repository) => previewSkills(repository, wanted)) }
+      })
+    }),
+  )
 
-  http.post(`${path}/install`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const installation = await readBody(context.req.raw, skillInstallation)
-    const { scope, targetSource = 'opencode' } = installation
-    const place = skillPlaceFor(target, scope, targetSource)
-    if (scope === 'project') await refuseOutside(place, target)
-    return answerCatalog(async () => {
-      const signIn = await findSignIn(services, installation)
-      const skipped = await install(installation, place, { signal: context.req.raw.signal, signIn })
-      const directory = scope === 'project' ? target.directory : null
-      return { skipped, ...(await takeEffect(services, { event: 'skill.updated', directory, path: place.folder })) }
-    })
-  }))
+  http.post(
+    `${path}/install`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const installation = await readBody(context.req.raw, skillInstallation)
+      const { scope, targetSource = 'opencode' } = installation
+      const place = skillPlaceFor(target, scope, targetSource)
+      if (scope === 'project') await refuseOutside(place, target)
+      return answerCatalog(async () => {
+        const signIn = await findSignIn(services, installation)
+        const skipped = await install(installation, place, { signal: context.req.raw.signal, signIn })
+        const directory = scope === 'project' ? target.directory : null
+        return { skipped, ...(await takeEffect(services, { event: 'skill.updated', directory, path: place.folder })) }
+      })
+    }),
+  )
 }
 
 function listSources(settings: SettingsFile): CatalogEntry[] {
@@ -159,11 +186,13 @@ type Chosen = { skillName: string; skillDir: string; version?: string; exists: b
 
 async function install(installation: SkillInstallation, place: SkillPlace, access: RepositoryAccess): Promise<Skipped[]> {
   const { source, selections, conflictPolicy = 'prompt', conflictDecisions = {} } = installation
-  const chosen = await Promise.all(selections.map(async ({ skillDir, version }): Promise<Chosen> => {
-    const skillName = checkName(nameOf(skillDir, source))
-    const present = await lstat(join(place.folder, skillName)).catch(() => null)
-    return { skillName, skillDir, version, exists: present !== null }
-  }))
+  const chosen = await Promise.all(
+    selections.map(async ({ skillDir, version }): Promise<Chosen> => {
+      const skillName = checkName(nameOf(skillDir, source))
+      const present = await lstat(join(place.folder, skillName)).catch(() => null)
+      return { skillName, skillDir, version, exists: present !== null }
+    }),
+  )
   if (new Set(chosen.map(({ skillName }) => skillName)).size < chosen.length) {
     throw new RepositoryFailure('unknown', 'Two of the chosen skills have the same name.')
   }

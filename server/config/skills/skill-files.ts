@@ -41,10 +41,12 @@ export function skillPlaceFor(target: ConfigTarget, scope: ConfigScope, source: 
 
 /** Where there is a SKILL.md, whatever is in it, in the order of the places. */
 export async function findSkillPaths(places: readonly ConfigPlace[]): Promise<SkillPath[]> {
-  const found = await Promise.all(findSkillPlaces(places).map(async (place) => {
-    const paths = (await listFiles(place.folder)).filter((path) => path.endsWith(`/${skillFileName}`))
-    return paths.map((relativePath) => ({ ...place, relativePath, path: join(place.folder, relativePath) }))
-  }))
+  const found = await Promise.all(
+    findSkillPlaces(places).map(async (place) => {
+      const paths = (await listFiles(place.folder)).filter((path) => path.endsWith(`/${skillFileName}`))
+      return paths.map((relativePath) => ({ ...place, relativePath, path: join(place.folder, relativePath) }))
+    }),
+  )
   return found.flat()
 }
 
@@ -76,8 +78,9 @@ type Wanted = { name: string; scope?: string; source?: string }
  */
 export async function findSkillFile(openCode: OpenCodeLink, target: ConfigTarget, wanted: Wanted): Promise<SkillFile | null> {
   const { name, scope, source } = wanted
-  const found = (await listSkillFiles(target.places)).filter((candidate) =>
-    candidate.name === name && (!scope || candidate.scope === scope) && (!source || candidate.source === source))
+  const found = (await listSkillFiles(target.places)).filter(
+    (candidate) => candidate.name === name && (!scope || candidate.scope === scope) && (!source || candidate.source === source),
+  )
   const used = found.length > 1 ? await readUsedSkills(openCode, target.directory) : null
   const skill = found.find(({ path }) => used?.some((info) => info.path === path)) ?? found[0]
   if (skill) await pathInside(skill.folder, skill.relativePath)
@@ -107,10 +110,12 @@ export async function readSupportingFiles(skill: Pick<SkillFile, 'path'>): Promi
   const listed = await listSupportingFiles(skill)
   const others = listed.filter(({ path }) => path.endsWith(`/${skillFileName}`)).map(({ path }) => dirname(path))
   const own = listed.filter(({ path }) => !others.some((other) => path.startsWith(`${other}/`)))
-  return Promise.all(own.map(async ({ path }) => {
-    const place = await pathInside(folder, path)
-    return { path, content: await readFile(place), isExecutable: ((await stat(place)).mode & 0o100) !== 0 }
-  }))
+  return Promise.all(
+    own.map(async ({ path }) => {
+      const place = await pathInside(folder, path)
+      return { path, content: await readFile(place), isExecutable: ((await stat(place)).mode & 0o100) !== 0 }
+    }),
+  )
 }
 
 /** Skills that OpenCode has from elsewhere: a package, or a folder that its configuration names. */

@@ -10,7 +10,10 @@ import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/tempor
 // nothing in it is run, no filter and no hook, and no link of it ever exists on this disk.
 
 export class RepositoryFailure extends Error {
-  constructor(readonly kind: 'authRequired' | 'changed' | 'unknown', message: string) {
+  constructor(
+    readonly kind: 'authRequired' | 'changed' | 'unknown',
+    message: string,
+  ) {
     super(message)
   }
 }
@@ -44,7 +47,11 @@ export type RepositoryAccess = {
 /** The names of its tags. */
 export async function listTags(source: string, { signal, signIn }: RepositoryAccess): Promise<string[]> {
   const limits = AbortSignal.any([signal, AbortSignal.timeout(longestReading)])
-  const output = await runGit(tmpdir(), 'change', ['ls-remote', '--tags', '--refs', '--', readSource(source)], { signal: limits, signIn, largest: largestTree })
+  const output = await runGit(tmpdir(), 'change', ['ls-remote', '--tags', '--refs', '--', readSource(source)], {
+    signal: limits,
+    signIn,
+    largest: largestTree,
+  })
   return [...output.toString('utf8').matchAll(/\trefs\/tags\/(.+)$/gm)].map(([, name]) => name!)
 }
 
@@ -91,7 +98,15 @@ async function clone(address: string, folder: string, { signal, signIn, tag }: R
     void sizeOf(folder).then((size) => size > largestClone && tooLarge.abort())
   }, 500)
   const limits = AbortSignal.any([signal, tooLarge.signal, AbortSignal.timeout(longestClone)])
-  const options = ['--quiet', '--bare', '--depth=1', '--single-branch', '--no-tags', '--template=', ...(tag === undefined ? [] : [`--branch=${tag}`])]
+  const options = [
+    '--quiet',
+    '--bare',
+    '--depth=1',
+    '--single-branch',
+    '--no-tags',
+    '--template=',
+    ...(tag === undefined ? [] : [`--branch=${tag}`]),
+  ]
   try {
     await runGit(folder, 'change', ['clone', ...options, '--', address, folder], { signal: limits, signIn })
   } catch (error) {
@@ -106,7 +121,14 @@ async function clone(address: string, folder: string, { signal, signIn, tag }: R
 async function sizeOf(folder: string): Promise<number> {
   const packs = join(folder, 'objects', 'pack')
   const names = await readdir(packs).catch(() => [])
-  const sizes = await Promise.all(names.map((name) => stat(join(packs, name)).then((stats) => stats.size, () => 0)))
+  const sizes = await Promise.all(
+    names.map((name) =>
+      stat(join(packs, name)).then(
+        (stats) => stats.size,
+        () => 0,
+      ),
+    ),
+  )
   return sizes.reduce((sum, size) => sum + size, 0)
 }
 
@@ -143,10 +165,18 @@ async function readFiles(folder: string, files: readonly RepositoryFile[], signa
 type GitOptions = Partial<RepositoryAccess> & { input?: string; /** In bytes, of what it answers. */ largest?: number }
 
 const cloning = {
-  GIT_ALLOW_PROTOCOL: 'https:ssh:file', GIT_ASKPASS: 'true', SSH_ASKPASS: 'true', GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
+  GIT_ALLOW_PROTOCOL: 'https:ssh:file',
+  GIT_ASKPASS: 'true',
+  SSH_ASKPASS: 'true',
+  GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
 }
 
-function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, signIn, input = '', largest = megabyte }: GitOptions): Promise<Buffer> {
+function runGit(
+  folder: string,
+  purpose: GitPurpose,
+  args: string[],
+  { signal, signIn, input = '', largest = megabyte }: GitOptions,
+): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const variables: Record<string, string> = purpose === 'read' ? { GIT_DIR: folder } : { ...cloning, ...signIn }
     const child = startGit(folder, purpose, args, { variables, signal })
@@ -175,7 +205,10 @@ function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, s
 /** Git's own words may hold the address with a password in it. */
 function describeFailure(errors: string): RepositoryFailure {
   if (/Host key verification failed/i.test(errors)) {
-    return new RepositoryFailure('unknown', 'This machine does not know that server yet. Clone a project from there first: then you can look at its key.')
+    return new RepositoryFailure(
+      'unknown',
+      'This machine does not know that server yet. Clone a project from there first: then you can look at its key.',
+    )
   }
   if (/could not read (Username|Password)|Authentication failed|Permission denied|prompts disabled|\b40[13]\b/i.test(errors)) {
     return new RepositoryFailure('authRequired', 'This repository needs a sign-in.')

@@ -38,7 +38,9 @@ function describeFound(path: string, content: string | undefined, source: string
     const { name, description } = parseDefinition(path, content).fields
     const warnings = typeof description === 'string' ? [] : ['It has no description, so the agent cannot tell when to use it.']
     return {
-      skillDir, skillName, warnings,
+      skillDir,
+      skillName,
+      warnings,
       frontmatterName: typeof name === 'string' ? name : undefined,
       description: typeof description === 'string' ? description : undefined,
       installable: true,
@@ -72,7 +74,8 @@ const longestPreview = 4 * 1024 * 1024
 
 /** What an installation of these skills would write. */
 export async function previewSkills(
-  repository: Repository, skills: readonly Pick<SkillPreview, 'skillDir' | 'skillName'>[],
+  repository: Repository,
+  skills: readonly Pick<SkillPreview, 'skillDir' | 'skillName'>[],
 ): Promise<SkillPreview[]> {
   const found = skills.map((skill) => ({ skill, files: filesOf(repository, skill.skillDir, skill.skillName) }))
   let left = longestPreview

@@ -2,9 +2,7 @@ import type { SkillInfo } from '@opencode/client'
 import type { Context } from 'hono'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import {
-  type ListedSkill, newSkill, type SkillDetailAnswer, skillFile, skillPatch, type SkillsAnswer,
-} from '../../../src/contract/config'
+import { type ListedSkill, newSkill, type SkillDetailAnswer, skillFile, skillPatch, type SkillsAnswer } from '../../../src/contract/config'
 import { matchesWildcards } from '../../../src/lib/wildcards'
 import { fileCall } from '../../files/file-failures'
 import { isBelow } from '../../files/paths'
@@ -23,9 +21,19 @@ import { checkName, pathInside } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
 import { answerChange } from '../take-effect'
 import {
-  describeForeignSkill, findSkillFile, findSkillPath, findSkillPlaces, listSkillFiles, listSupportingFiles, readSupportingFiles,
-  readUsedSkills, requireSkill,
-  type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
+  describeForeignSkill,
+  findSkillFile,
+  findSkillPath,
+  findSkillPlaces,
+  listSkillFiles,
+  listSupportingFiles,
+  readSupportingFiles,
+  readUsedSkills,
+  requireSkill,
+  type SkillFile,
+  skillFileName,
+  type SkillPlace,
+  skillPlaceFor,
 } from './skill-files'
 import { refuseNameOfCommand } from './shared-names'
 
@@ -37,74 +45,89 @@ export const skillsRoom: Room = ({ http }, services) => {
   const filePath = `${path}/files/:file`
   const readName = (context: Context) => checkName(context.req.param('name') ?? '')
 
-  http.get('/api/config/skills', fileCall(async (context) => {
-    return answerJson(await listSkills(openCode, await readTarget(context.req.raw, workspace)))
-  }))
+  http.get(
+    '/api/config/skills',
+    fileCall(async (context) => {
+      return answerJson(await listSkills(openCode, await readTarget(context.req.raw, workspace)))
+    }),
+  )
 
-  http.get(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const name = readName(context)
-    const skill = await findSkillFile(openCode, target, { name })
-    return answerJson(skill ? await describeSkill(skill) : await describeForeign(openCode, target, name))
-  }))
+  http.get(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const name = readName(context)
+      const skill = await findSkillFile(openCode, target, { name })
+      return answerJson(skill ? await describeSkill(skill) : await describeForeign(openCode, target, name))
+    }),
+  )
 
-  http.post(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { scope = 'user', source = 'opencode', copyOf, ...draft } = await readBody(context.req.raw, newSkill)
-    return write(target, readName(context), async (name) => {
-      if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
-      if (await findSkillFile(openCode, target, { name, scope, source })) throw nameTaken(name)
-      await refuseNameOfCommand(openCode, target, name)
-      const place = skillPlaceFor(target, scope, source)
-      const { description, instructions = '', disableModelInvocation } = draft
-      const fields = { name, description, [onlyForUsers]: disableModelInvocation || undefined }
-      const original = copyOf ? requireSkill(await findSkillFile(openCode, target, { name: copyOf }), copyOf) : null
-      const content = changeDefinition(skillFileName, original && (await readText(original.path)), { fields, text: instructions })
-      const files = [...(draft.supportingFiles ?? []), ...(original ? await readSupportingFiles(original) : [])]
-      await putFolder(join(place.folder, name), [{ path: skillFileName, content }, ...files])
-      return place
-    })
-  }))
-
-  http.patch(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const patch = await readBody(context.req.raw, skillPatch)
-    return write(target, readName(context), async (name) => {
-      const found = requireSkill(await findSkillFile(openCode, target, { name }), name)
-      if ('renameTo' in patch) {
-        const newName = checkName(patch.renameTo.trim())
-        await refuseNameOfCommand(openCode, target, newName)
-        return renameSkill(found, newName, await listSkillFiles(target.places))
-      }
-      const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
-      // First what may be refused.
-      for (const file of supportingFiles) await pathInside(dirname(found.path), file.path)
-      const skill = targetPath === undefined ? found : await moveSkill(found, targetPath, findSkillPlaces(target.places))
-      await changeSkill(skill, {
-        text,
-        fields: {
-          ...(description !== undefined && { description }),
-          ...(disableModelInvocation !== undefined && { [onlyForUsers]: disableModelInvocation || undefined }),
-        },
+  http.post(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { scope = 'user', source = 'opencode', copyOf, ...draft } = await readBody(context.req.raw, newSkill)
+      return write(target, readName(context), async (name) => {
+        if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
+        if (await findSkillFile(openCode, target, { name, scope, source })) throw nameTaken(name)
+        await refuseNameOfCommand(openCode, target, name)
+        const place = skillPlaceFor(target, scope, source)
+        const { description, instructions = '', disableModelInvocation } = draft
+        const fields = { name, description, [onlyForUsers]: disableModelInvocation || undefined }
+        const original = copyOf ? requireSkill(await findSkillFile(openCode, target, { name: copyOf }), copyOf) : null
+        const content = changeDefinition(skillFileName, original && (await readText(original.path)), { fields, text: instructions })
+        const files = [...(draft.supportingFiles ?? []), ...(original ? await readSupportingFiles(original) : [])]
+        await putFolder(join(place.folder, name), [{ path: skillFileName, content }, ...files])
+        return place
       })
-      for (const file of supportingFiles) await writeSupportingFile(skill, file.path, file.content)
-      return skill
-    })
-  }))
+    }),
+  )
 
-  http.delete(path, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const { scope, source, path: wanted } = context.req.query()
-    return write(target, readName(context), async (name) => {
-      const find = (within?: string) => findSkillFile(openCode, target, { name, scope: within, source })
-      const found = wanted ? await findSkillPath(target, wanted) : ((await find(scope ?? 'project')) ?? (await find(scope)))
-      const skill = requireSkill(found, name)
-      // The folder of a group may be a skill itself.
-      const holdsOthers = (await listSupportingFiles(skill)).some((file) => file.path.endsWith(`/${skillFileName}`))
-      await rm(holdsOthers ? skill.path : dirname(skill.path), { recursive: true })
-      return skill
-    })
-  }))
+  http.patch(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const patch = await readBody(context.req.raw, skillPatch)
+      return write(target, readName(context), async (name) => {
+        const found = requireSkill(await findSkillFile(openCode, target, { name }), name)
+        if ('renameTo' in patch) {
+          const newName = checkName(patch.renameTo.trim())
+          await refuseNameOfCommand(openCode, target, newName)
+          return renameSkill(found, newName, await listSkillFiles(target.places))
+        }
+        const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
+        // First what may be refused.
+        for (const file of supportingFiles) await pathInside(dirname(found.path), file.path)
+        const skill = targetPath === undefined ? found : await moveSkill(found, targetPath, findSkillPlaces(target.places))
+        await changeSkill(skill, {
+          text,
+          fields: {
+            ...(description !== undefined && { description }),
+            ...(disableModelInvocation !== undefined && { [onlyForUsers]: disableModelInvocation || undefined }),
+          },
+        })
+        for (const file of supportingFiles) await writeSupportingFile(skill, file.path, file.content)
+        return skill
+      })
+    }),
+  )
+
+  http.delete(
+    path,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const { scope, source, path: wanted } = context.req.query()
+      return write(target, readName(context), async (name) => {
+        const find = (within?: string) => findSkillFile(openCode, target, { name, scope: within, source })
+        const found = wanted ? await findSkillPath(target, wanted) : ((await find(scope ?? 'project')) ?? (await find(scope)))
+        const skill = requireSkill(found, name)
+        // The folder of a group may be a skill itself.
+        const holdsOthers = (await listSupportingFiles(skill)).some((file) => file.path.endsWith(`/${skillFileName}`))
+        await rm(holdsOthers ? skill.path : dirname(skill.path), { recursive: true })
+        return skill
+      })
+    }),
+  )
 
   // ---- the files beside SKILL.md
 
@@ -114,28 +137,37 @@ export const skillsRoom: Room = ({ http }, services) => {
     return { skill: requireSkill(await findSkillFile(openCode, target, { name }), name), file: context.req.param('file') ?? '' }
   }
 
-  http.get(filePath, fileCall(async (context) => {
-    const { skill, file } = await readFile(context)
-    const content = await readText(await pathInside(dirname(skill.path), file))
-    if (content === null) throw new HttpFailure(404, `${file} was not found.`)
-    return answerJson({ content })
-  }))
+  http.get(
+    filePath,
+    fileCall(async (context) => {
+      const { skill, file } = await readFile(context)
+      const content = await readText(await pathInside(dirname(skill.path), file))
+      if (content === null) throw new HttpFailure(404, `${file} was not found.`)
+      return answerJson({ content })
+    }),
+  )
 
-  http.put(filePath, fileCall(async (context) => {
-    const { content, isNew = false } = await readBody(context.req.raw, skillFile)
-    const { skill, file } = await readFile(context)
-    refuseSkillFile(file, 'The instructions have a field of their own.')
-    await inTurn(() => writeSupportingFile(skill, file, content, isNew))
-    return new Response(null, { status: 204 })
-  }))
+  http.put(
+    filePath,
+    fileCall(async (context) => {
+      const { content, isNew = false } = await readBody(context.req.raw, skillFile)
+      const { skill, file } = await readFile(context)
+      refuseSkillFile(file, 'The instructions have a field of their own.')
+      await inTurn(() => writeSupportingFile(skill, file, content, isNew))
+      return new Response(null, { status: 204 })
+    }),
+  )
 
-  http.delete(filePath, fileCall(async (context) => {
-    const { skill, file } = await readFile(context)
-    refuseSkillFile(file, 'A skill cannot be without its SKILL.md.')
-    const place = await pathInside(dirname(skill.path), file)
-    await inTurn(() => rm(place))
-    return new Response(null, { status: 204 })
-  }))
+  http.delete(
+    filePath,
+    fileCall(async (context) => {
+      const { skill, file } = await readFile(context)
+      refuseSkillFile(file, 'A skill cannot be without its SKILL.md.')
+      const place = await pathInside(dirname(skill.path), file)
+      await inTurn(() => rm(place))
+      return new Response(null, { status: 204 })
+    }),
+  )
 
   function write(target: ConfigTarget, name: string, change: (name: string) => Promise<SkillPlace>): Promise<Response> {
     return answerChange(services, target, { event: 'skill.updated' }, async () => {
@@ -149,7 +181,11 @@ export const skillsRoom: Room = ({ http }, services) => {
 
 /** One skill a name, as OpenCode has it: of several files it says which one counts. Folders of other tools that it doesn't read are left out. */
 async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigTarget): Promise<SkillsAnswer> {
-  const [files, known, isForbidden] = await Promise.all([listSkillFiles(places), readUsedSkills(openCode, directory), readProhibitions(places)])
+  const [files, known, isForbidden] = await Promise.all([
+    listSkillFiles(places),
+    readUsedSkills(openCode, directory),
+    readProhibitions(places),
+  ])
   const skills = new Map<string, ListedSkill>()
   for (const file of files) {
     const isRead = file.source === 'opencode' || known === null || known.some(({ path }) => isBelow(path, file.folder))
@@ -168,7 +204,8 @@ async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigT
 async function readProhibitions(places: ConfigTarget['places']): Promise<(name: string) => boolean> {
   // A damaged configuration is told of elsewhere.
   const rules = await readGeneralRules({ places }).catch(() => [])
-  return (name) => rules.findLast(({ action, resource }) => matchesWildcards(action, 'skill') && matchesWildcards(resource, name))?.effect === 'deny'
+  return (name) =>
+    rules.findLast(({ action, resource }) => matchesWildcards(action, 'skill') && matchesWildcards(resource, name))?.effect === 'deny'
 }
 
 function readDescription({ fields }: Pick<SkillFile, 'fields'>): string | undefined {
@@ -183,10 +220,16 @@ function listFile(skill: SkillFile): ListedSkill {
 async function describeSkill(skill: SkillFile): Promise<SkillDetailAnswer> {
   const { name, scope, source, path, fields, text: instructions } = skill
   return {
-    name, scope, source,
+    name,
+    scope,
+    source,
     sources: {
       md: {
-        exists: true, path, fields: Object.keys(fields), description: readDescription(skill), instructions,
+        exists: true,
+        path,
+        fields: Object.keys(fields),
+        description: readDescription(skill),
+        instructions,
         disableModelInvocation: fields[onlyForUsers] === true,
         supportingFiles: await listSupportingFiles(skill),
       },

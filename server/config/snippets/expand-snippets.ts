@@ -18,14 +18,15 @@ export function expandSnippets(text: string, snippets: readonly ExpandableSnippe
   for (const { aliases, content } of snippets) for (const alias of aliases) if (!contents.has(alias)) contents.set(alias, content)
 
   let length = text.length
-  const expand = (part: string, within: readonly string[]): string => part.replace(reference, (whole, word: string) => {
-    const name = longestName(word, contents)
-    const content = name === null ? undefined : contents.get(name)
-    if (name === null || content === undefined || within.includes(content) || within.length === deepestLevel) return whole
-    length += content.length
-    if (length > longestText) throw new HttpFailure(413, 'The snippets make this text too long.')
-    return expand(content, [...within, content]) + word.slice(name.length)
-  })
+  const expand = (part: string, within: readonly string[]): string =>
+    part.replace(reference, (whole, word: string) => {
+      const name = longestName(word, contents)
+      const content = name === null ? undefined : contents.get(name)
+      if (name === null || content === undefined || within.includes(content) || within.length === deepestLevel) return whole
+      length += content.length
+      if (length > longestText) throw new HttpFailure(413, 'The snippets make this text too long.')
+      return expand(content, [...within, content]) + word.slice(name.length)
+    })
   return expand(text, [])
 }
 

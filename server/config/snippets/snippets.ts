@@ -20,44 +20,56 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
   const path = '/api/config/snippets'
   const done = () => new Response(null, { status: 204 })
 
-  http.get(path, fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    return answerJson(await listSnippets(places))
-  }))
+  http.get(
+    path,
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, workspace)
+      return answerJson(await listSnippets(places))
+    }),
+  )
 
-  http.post(`${path}/:name`, fileCall(async (context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const name = readName(context)
-    // A snippet may have the name of this call, too: what is sent tells them apart.
-    const request = await readBody(context.req.raw, name === 'expand' ? snippetExpansion.or(newSnippet) : newSnippet)
-    if ('text' in request) return answerJson({ text: expandSnippets(request.text, await listSnippets(target.places)) })
-    const { content: text, scope, ...fields } = request
-    const folder = folderOf(placeFor(target, scope === 'project' ? 'project' : 'user'))
-    await inTurn(async () => {
-      const file = await pathInside(folder, `${name}.md`)
-      await editText(file, (content) => {
-        if (content !== null) throw new HttpFailure(409, `There is a snippet "${name}" already.`, { code: 'name-taken', name })
-        return changeDefinition(file, null, { fields: toChanges(fields), text })
+  http.post(
+    `${path}/:name`,
+    fileCall(async (context) => {
+      const target = await readTarget(context.req.raw, workspace)
+      const name = readName(context)
+      // A snippet may have the name of this call, too: what is sent tells them apart.
+      const request = await readBody(context.req.raw, name === 'expand' ? snippetExpansion.or(newSnippet) : newSnippet)
+      if ('text' in request) return answerJson({ text: expandSnippets(request.text, await listSnippets(target.places)) })
+      const { content: text, scope, ...fields } = request
+      const folder = folderOf(placeFor(target, scope === 'project' ? 'project' : 'user'))
+      await inTurn(async () => {
+        const file = await pathInside(folder, `${name}.md`)
+        await editText(file, (content) => {
+          if (content !== null) throw new HttpFailure(409, `There is a snippet "${name}" already.`, { code: 'name-taken', name })
+          return changeDefinition(file, null, { fields: toChanges(fields), text })
+        })
       })
-    })
-    return done()
-  }))
+      return done()
+    }),
+  )
 
-  http.patch(`${path}/:name`, fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    const { content: text, ...fields } = await readBody(context.req.raw, snippetPatch)
-    await inTurn(async () => {
-      const { filePath } = await findSnippet(places, context)
-      await editText(filePath, (content) => changeDefinition(filePath, content, { fields: toChanges(fields), text }))
-    })
-    return done()
-  }))
+  http.patch(
+    `${path}/:name`,
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, workspace)
+      const { content: text, ...fields } = await readBody(context.req.raw, snippetPatch)
+      await inTurn(async () => {
+        const { filePath } = await findSnippet(places, context)
+        await editText(filePath, (content) => changeDefinition(filePath, content, { fields: toChanges(fields), text }))
+      })
+      return done()
+    }),
+  )
 
-  http.delete(`${path}/:name`, fileCall(async (context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
-    await inTurn(async () => rm((await findSnippet(places, context)).filePath))
-    return done()
-  }))
+  http.delete(
+    `${path}/:name`,
+    fileCall(async (context) => {
+      const { places } = await readTarget(context.req.raw, workspace)
+      await inTurn(async () => rm((await findSnippet(places, context)).filePath))
+      return done()
+    }),
+  )
 }
 
 /** Puts the snippets that hold in a folder in the place of their names. */
@@ -77,10 +89,12 @@ function folderOf({ folder }: ConfigPlace): string {
 
 /** The project's come first. Files that cannot be read are left out. */
 async function listSnippets(places: readonly ConfigPlace[]): Promise<SnippetAnswer[]> {
-  const found = await Promise.all(places.map(async (place) => {
-    const names = (await listFiles(folderOf(place))).filter((file) => /^[^/]+\.md$/.test(file))
-    return Promise.all(names.map((file) => readSnippet(place, file.slice(0, -3)).catch(() => null)))
-  }))
+  const found = await Promise.all(
+    places.map(async (place) => {
+      const names = (await listFiles(folderOf(place))).filter((file) => /^[^/]+\.md$/.test(file))
+      return Promise.all(names.map((file) => readSnippet(place, file.slice(0, -3)).catch(() => null)))
+    }),
+  )
   return found.flat().flatMap((snippet) => snippet ?? [])
 }
 

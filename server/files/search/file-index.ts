@@ -84,7 +84,10 @@ function pathOfEntry(entry: { name: string; isDirectory(): boolean }): string {
 async function listRepositoryFiles(folder: string, { respectGitignore }: Reach): Promise<{ tracked: string[]; all: string[] } | null> {
   const signal = AbortSignal.timeout(collectTime)
   const list = (...kind: string[]) => tryAskGit(folder, ['ls-files', '-z', ...kind], { signal }).catch(() => null)
-  const [known, created] = await Promise.all([list('--recurse-submodules'), list('--others', ...(respectGitignore ? ['--exclude-standard'] : []))])
+  const [known, created] = await Promise.all([
+    list('--recurse-submodules'),
+    list('--others', ...(respectGitignore ? ['--exclude-standard'] : [])),
+  ])
   if (!known?.isFine) return null
   // For new files git looks into every folder, and may have no time for all. Then its last word is cut off.
   const output = created?.output ?? ''

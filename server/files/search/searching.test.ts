@@ -16,7 +16,8 @@ describe('search in files', () => {
   let folder: string
   const ask = (query: Record<string, string>) => room.get('/api/fs/find-in-files', query, { headers: { 'x-opencode-directory': folder } })
   const search = async (query: string, more = {}): Promise<ContentSearchAnswer> => (await ask({ query, ...more })).json()
-  const places = async (query: string, more = {}) => (await search(query, more)).matches.map((match) => `${match.relativePath}:${match.line}`)
+  const places = async (query: string, more = {}) =>
+    (await search(query, more)).matches.map((match) => `${match.relativePath}:${match.line}`)
 
   beforeEach(() => {
     folder = join(room.project, 'search')
@@ -41,9 +42,16 @@ describe('search in files', () => {
   it('names the line and the spans', async () => {
     const { matches } = await search('needle')
     expect(matches.find((match) => match.line === 1 && match.relativePath === 'a.txt')).toEqual({
-      path: `${folder}/a.txt`, relativePath: 'a.txt', line: 1, text: 'one Needle', ranges: [{ start: 4, end: 10 }],
+      path: `${folder}/a.txt`,
+      relativePath: 'a.txt',
+      line: 1,
+      text: 'one Needle',
+      ranges: [{ start: 4, end: 10 }],
     })
-    expect(matches.find((match) => match.line === 3)?.ranges).toEqual([{ start: 0, end: 6 }, { start: 7, end: 13 }])
+    expect(matches.find((match) => match.line === 3)?.ranges).toEqual([
+      { start: 0, end: 6 },
+      { start: 7, end: 13 },
+    ])
     expect((await search('grüße')).matches[0]?.ranges).toEqual([{ start: 10, end: 15 }])
   })
 
@@ -112,7 +120,9 @@ describe('search in files', () => {
 
   it('reads the same lines however the output is cut into pieces', () => {
     const mark = (text: string) => `\x1b[38;2;1;2;3m${text}\x1b[m`
-    const output = Buffer.from(`a\0${1}\0\x1b[31m${mark('x')}\x1b[m y\nb\nc\x001${2}\0${'ü'.repeat(50_000)}${mark('x')}${'z'.repeat(70_000)}\nd\x003\0${mark('x')}\n`)
+    const output = Buffer.from(
+      `a\0${1}\0\x1b[31m${mark('x')}\x1b[m y\nb\nc\x001${2}\0${'ü'.repeat(50_000)}${mark('x')}${'z'.repeat(70_000)}\nd\x003\0${mark('x')}\n`,
+    )
     const read = (size: number) => {
       const lines: FoundLine[] = []
       const push = createGrepReader((line) => lines.push(line))
@@ -159,9 +169,8 @@ describe('search for files', () => {
     expect(await find('repo', ' ')).toEqual([])
 
     const named = async (name: string) =>
-      (await (await room.get(
-        '/api/fs/find-by-name', { name }, { headers: { 'x-opencode-directory': `${room.project}/repo/src` } },
-      )).json()).paths
+      (await (await room.get('/api/fs/find-by-name', { name }, { headers: { 'x-opencode-directory': `${room.project}/repo/src` } })).json())
+        .paths
     expect(await named('use-store.ts')).toEqual([`${room.project}/repo/src/use-store.ts`])
     expect(await named('store.ts')).toEqual([])
     expect(await named('../src/use-store.ts')).toEqual([])

@@ -29,8 +29,12 @@ async function readPushRemote(root: string, branch: string): Promise<string | un
 async function compareWithUpstream(root: string, commit: string, tracking: string | null): Promise<GitStatus['upstreamComparison']> {
   const place = 'refs/remotes/upstream'
   const format = '--format=%(refname:lstrip=3) %(symref:lstrip=3)'
-  const known = new Map((await askGit(root, ['for-each-ref', format, `${place}/HEAD`, `${place}/main`, `${place}/master`]))
-    .split('\n').filter(Boolean).map((line) => line.split(' ') as [string, string]))
+  const known = new Map(
+    (await askGit(root, ['for-each-ref', format, `${place}/HEAD`, `${place}/main`, `${place}/master`]))
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => line.split(' ') as [string, string]),
+  )
   // Git learns which branch is the main one only when it clones.
   const branch = known.get('HEAD') || ['main', 'master'].find((name) => known.has(name))
   if (!branch || tracking === `upstream/${branch}`) return undefined

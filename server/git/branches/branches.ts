@@ -3,7 +3,9 @@ import { HttpFailure } from '../../http/failure'
 import { readCurrentBranch } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
 
-const format = ['refname', 'objectname', 'symref', 'upstream:short', 'upstream:remotename', 'upstream:track', 'worktreepath'].map((field) => `%(${field})`).join('%00')
+const format = ['refname', 'objectname', 'symref', 'upstream:short', 'upstream:remotename', 'upstream:track', 'worktreepath']
+  .map((field) => `%(${field})`)
+  .join('%00')
 
 export async function readBranches(root: string, { onlyLocal = false } = {}): Promise<GitBranches> {
   const places = onlyLocal ? ['refs/heads'] : ['refs/heads', 'refs/remotes']
@@ -26,7 +28,10 @@ export async function readBranches(root: string, { onlyLocal = false } = {}): Pr
     branches.set(name, { commit, ...upstream, ...(worktree && name !== current && { worktree }) })
   }
   return {
-    current, all: [...branches.keys()], branches: Object.fromEntries(branches), defaultBranches: Object.fromEntries(defaultBranches),
+    current,
+    all: [...branches.keys()],
+    branches: Object.fromEntries(branches),
+    defaultBranches: Object.fromEntries(defaultBranches),
   }
 }
 
@@ -34,10 +39,12 @@ export async function readBranches(root: string, { onlyLocal = false } = {}): Pr
 export async function countUnpushed(root: string, branches: string[]): Promise<Record<string, number>> {
   // Without a remote all of the history would count.
   if (!(await askGit(root, ['for-each-ref', '--count=1', 'refs/remotes'])).trim()) return {}
-  const counts = await Promise.all(branches.map(async (name) => {
-    const { isFine, output } = await tryAskGit(root, ['rev-list', '--count', `refs/heads/${name}`, '--not', '--remotes'])
-    return isFine ? [[name, Number(output)] as const] : []
-  }))
+  const counts = await Promise.all(
+    branches.map(async (name) => {
+      const { isFine, output } = await tryAskGit(root, ['rev-list', '--count', `refs/heads/${name}`, '--not', '--remotes'])
+      return isFine ? [[name, Number(output)] as const] : []
+    }),
+  )
   return Object.fromEntries(counts.flat())
 }
 
@@ -56,9 +63,10 @@ export function freeBranchName(wanted: string, taken: readonly string[]): string
   const parts = wanted.split('/')
   let name = ''
   for (const [position, part] of parts.entries()) {
-    const isTaken = (candidate: string) => taken.some((other) => {
-      return other === candidate || (position === parts.length - 1 && other.startsWith(`${candidate}/`))
-    })
+    const isTaken = (candidate: string) =>
+      taken.some((other) => {
+        return other === candidate || (position === parts.length - 1 && other.startsWith(`${candidate}/`))
+      })
     name = firstFree(name ? `${name}/${part}` : part, isTaken)
   }
   return name

@@ -30,8 +30,13 @@ export async function checkOut({ root }: Checkout, request: CheckoutRequest, sig
   }
   const branch = await requireBranchName(root, request.branch)
   const remoteBranch = /^remotes\/([^/]+\/.+)$/.exec(branch)?.[1]
-  const follower = remoteBranch && (await askGit(root, ['for-each-ref', '--format=%(refname)%00%(upstream)', 'refs/heads']))
-    .split('\n').find((line) => line.endsWith(`\0refs/remotes/${remoteBranch}`))?.split('\0')[0]?.replace('refs/heads/', '')
+  const follower =
+    remoteBranch &&
+    (await askGit(root, ['for-each-ref', '--format=%(refname)%00%(upstream)', 'refs/heads']))
+      .split('\n')
+      .find((line) => line.endsWith(`\0refs/remotes/${remoteBranch}`))
+      ?.split('\0')[0]
+      ?.replace('refs/heads/', '')
   if (remoteBranch && !follower) return switchTo(`refs/remotes/${remoteBranch}`, '--track', remoteBranch)
   const name = follower ?? branch
   return switchTo(`refs/heads/${name}`, '--no-guess', name)

@@ -1,7 +1,11 @@
 import type { Hono } from 'hono'
 import { unpushedRequestSchema } from '../../../src/contract/git'
 import {
-  checkoutRequestSchema, createBranchRequestSchema, deleteBranchRequestSchema, noteBranchBaseRequestSchema, renameBranchRequestSchema,
+  checkoutRequestSchema,
+  createBranchRequestSchema,
+  deleteBranchRequestSchema,
+  noteBranchBaseRequestSchema,
+  renameBranchRequestSchema,
 } from '../../../src/contract/git-changes'
 import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'
@@ -19,15 +23,18 @@ import { noteCreatedFrom, readCreatedFrom } from './created-from'
 export function enterBranchCalls(http: Hono, finders: CheckoutFinders, { notices }: Pick<Services, 'notices'>): void {
   const { checkoutOf, ownCheckoutOf } = finders
   /** Windows name worktrees by their branches. */
-  const announceBranches = ({ root }: Checkout) => notices.publish('morvalen:worktree-changed', { directories: [writePath(root)], at: Date.now() })
+  const announceBranches = ({ root }: Checkout) =>
+    notices.publish('morvalen:worktree-changed', { directories: [writePath(root)], at: Date.now() })
 
   http.get('/api/git/branches', async (context) => {
     const checkout = await checkoutOf(context)
     const onlyLocal = context.req.query('remote') === 'local'
-    return answerJson(await remember(checkout, `branches ${onlyLocal}`, async () => {
-      const branches = await readBranches(checkout.root, { onlyLocal })
-      return { ...branches, createdFromBranch: await readCreatedFrom(checkout.root, branches.current) }
-    }))
+    return answerJson(
+      await remember(checkout, `branches ${onlyLocal}`, async () => {
+        const branches = await readBranches(checkout.root, { onlyLocal })
+        return { ...branches, createdFromBranch: await readCreatedFrom(checkout.root, branches.current) }
+      }),
+    )
   })
 
   http.post('/api/git/unpushed-counts', async (context) => {

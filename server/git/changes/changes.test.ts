@@ -33,7 +33,12 @@ const text = (path: string) => readFileSync(join(room.project, path), 'utf8')
 
 /** Every kind of change that git tells apart, with names that other programs stumble over. */
 function changeEverything(): void {
-  room.put({ 'project/a.txt': 'one\n2\nthree\nfour\n', 'project/new: *[x].txt': 'n', 'project/ü/-f "q".txt': 'n', 'project/inner/file': 'i' })
+  room.put({
+    'project/a.txt': 'one\n2\nthree\nfour\n',
+    'project/new: *[x].txt': 'n',
+    'project/ü/-f "q".txt': 'n',
+    'project/inner/file': 'i',
+  })
   symlinkSync('/nowhere', join(room.project, 'link'))
   git('mv', 'old.txt', 'renamed.txt')
   git('rm', '--quiet', 'src/gone.txt')
@@ -62,7 +67,12 @@ test.skipIf(process.platform !== 'linux')('what git could not be told by its nam
   writeFileSync(name, 'new')
   room.put({ 'project/a.txt': 'changed\n' })
   const paths = (await get<GitStatus>('status')).files.map(({ path }) => path)
-  for (const [path, body] of [['stage', { paths }], ['unstage', { paths }], ['revert', { paths, scope: 'all' }], ['commit', { message: 'All', files: paths, stage: true }]] as const) {
+  for (const [path, body] of [
+    ['stage', { paths }],
+    ['unstage', { paths }],
+    ['revert', { paths, scope: 'all' }],
+    ['commit', { message: 'All', files: paths, stage: true }],
+  ] as const) {
     expect(await post(path, body)).toMatchObject({ status: 409, body: { error: expect.stringContaining('not UTF-8') } })
   }
   expect([porcelain().length, text('a.txt'), existsSync(name)]).toEqual([2, 'changed\n', true])
@@ -93,7 +103,8 @@ test('a new file is shown whole, and nothing outside the repository ever is', as
   symlinkSync(room.outside, join(room.project, 'way'))
   const show = async (path: string) => (await get<Partial<GitDiff>>('diff', { path })).diff ?? ''
   expect(await show('new.txt')).toContain('+hello')
-  for (const path of ['way/secret.txt', '../outside/secret.txt', join(room.outside, 'secret.txt')]) expect(await show(path)).not.toContain('secret')
+  for (const path of ['way/secret.txt', '../outside/secret.txt', join(room.outside, 'secret.txt')])
+    expect(await show(path)).not.toContain('secret')
 })
 
 test('reverting brings everything back as it was committed, and never touches another repository', async () => {
@@ -102,7 +113,11 @@ test('reverting brings everything back as it was committed, and never touches an
   expect((await post('revert', { paths: ['inner'], scope: 'all' })).status).toBe(409)
   await post('revert', { paths: files.filter(({ nested }) => !nested).map(({ path }) => path), scope: 'all' })
   expect(porcelain()).toEqual(['?? inner/'])
-  expect([text('a.txt'), text('old.txt'), existsSync(join(room.project, 'ü'))]).toEqual(['one\ntwo\nthree\nfour\n', 'always\nthe\nsame\nlines\n', false])
+  expect([text('a.txt'), text('old.txt'), existsSync(join(room.project, 'ü'))]).toEqual([
+    'one\ntwo\nthree\nfour\n',
+    'always\nthe\nsame\nlines\n',
+    false,
+  ])
 })
 
 test('reverting deletes nothing behind a link, and gives a renamed file its old name back though a new one has taken it', async () => {
@@ -153,9 +168,16 @@ test('a commit holds what the user saw staged, and nothing else', async () => {
   expect([refused.status, refused.body.code]).toEqual([409, 'changed'])
   await post('unstage', { paths: ['b.txt'] })
   const { body } = await post<CreatedCommit>('commit', { message: '# A title\n\nWhy', files: ['a.txt'], stage: false })
-  expect([git('show', 'HEAD:a.txt'), git('log', '-1', '--format=%B').trim(), porcelain()]).toEqual(['staged', '# A title\n\nWhy', [' M a.txt', '?? b.txt']])
+  expect([git('show', 'HEAD:a.txt'), git('log', '-1', '--format=%B').trim(), porcelain()]).toEqual([
+    'staged',
+    '# A title\n\nWhy',
+    [' M a.txt', '?? b.txt'],
+  ])
   const { all } = await get<GitLog>('log')
-  expect(all.map(({ message, body: rest, refs }) => [message, rest, refs])).toEqual([['# A title', 'Why', 'HEAD -> main'], ['First', '', '']])
+  expect(all.map(({ message, body: rest, refs }) => [message, rest, refs])).toEqual([
+    ['# A title', 'Why', 'HEAD -> main'],
+    ['First', '', ''],
+  ])
   expect([all[0]!.hash, all[0]!.parents]).toEqual([body.commit, [all[1]!.hash]])
 })
 
@@ -163,7 +185,8 @@ test('a commit takes the place of the last one, unless that is another one by no
   const [first, last] = [git('rev-parse', 'HEAD'), () => git('log', '--format=%s', '--name-only')]
   room.put({ 'project/b.txt': 'b\n' })
   await post('stage', { paths: ['b.txt'] })
-  const amend = (message: string) => post<CreatedCommit>('commit', { message, files: porcelain().length ? ['b.txt'] : [], stage: false, amend: first })
+  const amend = (message: string) =>
+    post<CreatedCommit>('commit', { message, files: porcelain().length ? ['b.txt'] : [], stage: false, amend: first })
   expect((await amend('Better')).status).toBe(200)
   expect(last()).toBe('Better\n\na.txt\nb.txt\nold.txt\nsrc/gone.txt')
   expect((await amend('Too late')).body.code).toBe('changed')
@@ -200,7 +223,13 @@ test('a conflict is neither staged over nor thrown away, and the merge ends with
     // The merge has conflicts.
   }
   const status = await get<GitStatus>('status')
-  expect([status.mergeInProgress?.head, status.files.map(({ path, index }) => [path, index])]).toEqual(['idea', [['a.txt', 'U'], ['theirs.txt', 'A']]])
+  expect([status.mergeInProgress?.head, status.files.map(({ path, index }) => [path, index])]).toEqual([
+    'idea',
+    [
+      ['a.txt', 'U'],
+      ['theirs.txt', 'A'],
+    ],
+  ])
   expect((await get<GitDiff>('diff', { path: 'a.txt' })).diff).toContain('+<<<<<<< HEAD')
   expect((await post('revert', { paths: ['a.txt'], scope: 'all' })).body.code).toBe('operation-in-progress')
   expect((await post('checkout', { branch: 'idea' })).body.code).toBe('operation-in-progress')
@@ -242,7 +271,13 @@ test('a conflict is resolved with the file of either side, or without it where t
   commitSide('main', 'gone-here.txt')
   await post('merge', { branch: 'topic' })
   const missing = Object.fromEntries((await get<GitStatus>('status')).files.map(({ path, missingIn }) => [path, missingIn]))
-  expect(missing).toEqual({ 'a.txt': undefined, binary: undefined, 'gone-here.txt': 'current', 'gone-there.txt': 'incoming', 'kept.txt': undefined })
+  expect(missing).toEqual({
+    'a.txt': undefined,
+    binary: undefined,
+    'gone-here.txt': 'current',
+    'gone-there.txt': 'incoming',
+    'kept.txt': undefined,
+  })
 
   const choose = async (path: string, side: string, overwrite?: boolean) => (await post('choose-side', { path, side, overwrite })).body
   expect(await choose('binary', 'incoming')).toEqual({ success: true })
@@ -255,7 +290,12 @@ test('a conflict is resolved with the file of either side, or without it where t
   expect(await choose('a.txt', 'incoming', true)).toEqual({ success: true })
   expect(await choose('a.txt', 'incoming')).toMatchObject({ code: 'changed' })
   expect(porcelain()).toEqual(['M  a.txt', 'M  binary', 'D  gone-there.txt'])
-  expect([text('a.txt'), text('binary'), text('kept.txt'), existsSync(join(room.project, 'gone-here.txt'))]).toEqual(['topic\n', '\0topic', 'main\n', false])
+  expect([text('a.txt'), text('binary'), text('kept.txt'), existsSync(join(room.project, 'gone-here.txt'))]).toEqual([
+    'topic\n',
+    '\0topic',
+    'main\n',
+    false,
+  ])
 })
 
 test('a conflict in submodules that were never fetched is resolved with the commit of one side', async () => {
@@ -271,8 +311,14 @@ test('a conflict in submodules that were never fetched is resolved with the comm
   git('switch', '--quiet', 'main')
   point({ both: '3', gone: '3', kept: '3' })
   expect(() => git('merge', 'topic')).toThrow()
-  expect((await get<GitStatus>('status')).files).toMatchObject(['both', 'gone', 'kept'].map((path) => ({ path, nested: 'submodule', isEmpty: true })))
-  for (const [path, side] of [['both', 'incoming'], ['gone', 'incoming'], ['kept', 'current']]) {
+  expect((await get<GitStatus>('status')).files).toMatchObject(
+    ['both', 'gone', 'kept'].map((path) => ({ path, nested: 'submodule', isEmpty: true })),
+  )
+  for (const [path, side] of [
+    ['both', 'incoming'],
+    ['gone', 'incoming'],
+    ['kept', 'current'],
+  ]) {
     expect((await post('choose-side', { path, side })).body).toEqual({ success: true })
   }
   expect(git('diff', '--cached', '--raw', '--abbrev=1').match(/ \w\t\w+/g)).toEqual([' M\tboth', ' D\tgone'])
@@ -295,7 +341,10 @@ test('a submodule that another branch has left behind goes back for everybody on
   git('switch', '--quiet', 'main')
   room.git(join(room.project, 'lib'), 'checkout', '--quiet', 'HEAD~')
   git('merge', '--quiet', '--no-edit', 'newer')
-  expect(await post('commit', { message: 'x', files: ['lib'], stage: true })).toMatchObject({ status: 409, body: { error: expect.stringContaining('"lib"') } })
+  expect(await post('commit', { message: 'x', files: ['lib'], stage: true })).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining('"lib"') },
+  })
   room.put({ 'project/a.txt': 'x\n' })
   await post('stage', { paths: ['a.txt', 'lib'], isBulk: true })
   expect(porcelain()).toEqual(['M  a.txt', ' M lib'])

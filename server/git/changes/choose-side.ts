@@ -10,7 +10,11 @@ import { stateOfChanges } from './changes-state'
 import { findChanges, joinPaths } from './stage'
 
 /** Resolves a conflict with the whole file as one side has it. The only way for files that hold no text, and for deleted ones. */
-export async function chooseSide(checkout: Checkout, { path, side, overwrite, state }: ChooseSideRequest, signal?: AbortSignal): Promise<void> {
+export async function chooseSide(
+  checkout: Checkout,
+  { path, side, overwrite, state }: ChooseSideRequest,
+  signal?: AbortSignal,
+): Promise<void> {
   const { root } = checkout
   const [file] = await findChanges(checkout, [path])
   if (file?.index !== 'U') throw new HttpFailure(409, `"${path}" is not in conflict any more.`, { code: 'changed' })
@@ -39,6 +43,9 @@ export async function chooseSide(checkout: Checkout, { path, side, overwrite, st
 
 /** Git notes how it has left the files of a merge. Where it didn't, nobody can tell. */
 async function isEdited(root: string, path: string): Promise<boolean> {
-  const isOnDisk = await lstat(join(root, path)).then(() => true, () => false)
+  const isOnDisk = await lstat(join(root, path)).then(
+    () => true,
+    () => false,
+  )
   return isOnDisk && !(await tryAskGit(root, ['diff', '--quiet', 'AUTO_MERGE', '--', path])).isFine
 }

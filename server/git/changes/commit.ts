@@ -8,7 +8,11 @@ import { stageFiles, unstageFiles } from './stage'
 import { findUnfinishedWork, readStatus } from './status'
 
 /** Commits the index as it stands. Naming the files to git would take their unstaged lines along. */
-export async function commit(checkout: Checkout, { message, files, stage, amend }: CommitRequest, signal: AbortSignal): Promise<CreatedCommit> {
+export async function commit(
+  checkout: Checkout,
+  { message, files, stage, amend }: CommitRequest,
+  signal: AbortSignal,
+): Promise<CreatedCommit> {
   const { root, ownData } = checkout
   const unfinished = findUnfinishedWork(ownData)
   if (unfinished && (stage || amend)) {

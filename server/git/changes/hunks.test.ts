@@ -68,51 +68,68 @@ function writeRandomFile(dice: ReturnType<typeof createDice>): { before: string;
   // Few different lines, so that every hunk would fit in many places.
   const lines = Array.from({ length: 5 + dice(60) }, line)
   const changed = [...lines]
-  for (let count = 1 + dice(5); count > 0; count--) changed.splice(dice(changed.length), dice(3), ...Array.from({ length: dice(3) }, line), 'new')
+  for (let count = 1 + dice(5); count > 0; count--)
+    changed.splice(dice(changed.length), dice(3), ...Array.from({ length: dice(3) }, line), 'new')
   const write = (all: string[]) => all.join(end) + (dice(4) === 0 ? '' : end)
   return { before: write(lines), after: dice(12) === 0 ? '' : write(changed) }
 }
 
 const oracles: Record<HunkAction, string[]> = { stage: ['add', '--patch'], unstage: ['reset', '--patch'], revert: ['checkout', '--patch'] }
 
-test.each(Object.keys(oracles) as HunkAction[])('one hunk of each of many files: "%s" leaves what git itself leaves', async (action) => {
-  const dice = createDice(action.length)
-  const files = Array.from({ length: 70 }, (_, index) => ({ path: `${100 + index}/${names[index % names.length]}`, ...writeRandomFile(dice) }))
-  room.put(Object.fromEntries(files.map(({ path, before }) => [`project/${path}`, before])))
-  git('add', '.')
-  git('commit', '--message=First')
-  for (const [index, { path, after }] of files.entries()) {
-    if (index % 17 === 0) rmSync(place(path))
-    else writeFileSync(place(path), after)
-    if (index % 13 === 1) chmodSync(place(path), 0o755)
-  }
-  const isStaged = action === 'unstage'
-  if (isStaged) git('add', '.')
-  const twin = join(room.disk, 'twin')
-  cpSync(room.project, twin, { recursive: true })
+test.each(Object.keys(oracles) as HunkAction[])(
+  'one hunk of each of many files: "%s" leaves what git itself leaves',
+  async (action) => {
+    const dice = createDice(action.length)
+    const files = Array.from({ length: 70 }, (_, index) => ({
+      path: `${100 + index}/${names[index % names.length]}`,
+      ...writeRandomFile(dice),
+    }))
+    room.put(Object.fromEntries(files.map(({ path, before }) => [`project/${path}`, before])))
+    git('add', '.')
+    git('commit', '--message=First')
+    for (const [index, { path, after }] of files.entries()) {
+      if (index % 17 === 0) rmSync(place(path))
+      else writeFileSync(place(path), after)
+      if (index % 13 === 1) chmodSync(place(path), 0o755)
+    }
+    const isStaged = action === 'unstage'
+    if (isStaged) git('add', '.')
+    const twin = join(room.disk, 'twin')
+    cpSync(room.project, twin, { recursive: true })
 
-  const answers: string[] = []
-  const modes = git('diff', '--summary', ...(isStaged ? ['--cached'] : [])).replaceAll('"', '')
-  const paths = git('diff', '--name-only', '-z', ...(isStaged ? ['--cached'] : [])).split('\0').filter(Boolean)
-  // All at once: a question for each of them would take longer than the rest of this test.
-  const plain = ['--no-ext-diff', '--no-color', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/']
-  const patches = git('-c', 'diff.suppressBlankEmpty=false', 'diff', ...plain, ...(isStaged ? ['--cached'] : [])).split(/^(?=diff --git )/m)
-  expect(patches).toHaveLength(paths.length)
-  for (const [index, path] of paths.entries()) {
-    const hunks = patches[index]!.split(/(?<=\n)(?=@@ )/).slice(1)
-    const chosen = dice(hunks.length)
-    if (modes.includes(`mode change 100644 => 100755 ${path.slice(0, 4)}`)) answers.push('n')
-    answers.push(...hunks.map((_, index) => (index === chosen ? 'y' : 'n')))
-    if (hunks.length > 0) expect(await apply(path, hunks[chosen]!, action), path).toMatchObject({ status: 200 })
-  }
-  execFileSync('git', oracles[action], { cwd: twin, input: `${answers.join('\n')}\n`, stdio: 'pipe', env: { ...process.env, GIT_CONFIG_GLOBAL: '/dev/null' } })
+    const answers: string[] = []
+    const modes = git('diff', '--summary', ...(isStaged ? ['--cached'] : [])).replaceAll('"', '')
+    const paths = git('diff', '--name-only', '-z', ...(isStaged ? ['--cached'] : []))
+      .split('\0')
+      .filter(Boolean)
+    // All at once: a question for each of them would take longer than the rest of this test.
+    const plain = ['--no-ext-diff', '--no-color', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/']
+    const patches = git('-c', 'diff.suppressBlankEmpty=false', 'diff', ...plain, ...(isStaged ? ['--cached'] : [])).split(
+      /^(?=diff --git )/m,
+    )
+    expect(patches).toHaveLength(paths.length)
+    for (const [index, path] of paths.entries()) {
+      const hunks = patches[index]!.split(/(?<=\n)(?=@@ )/).slice(1)
+      const chosen = dice(hunks.length)
+      if (modes.includes(`mode change 100644 => 100755 ${path.slice(0, 4)}`)) answers.push('n')
+      answers.push(...hunks.map((_, index) => (index === chosen ? 'y' : 'n')))
+      if (hunks.length > 0) expect(await apply(path, hunks[chosen]!, action), path).toMatchObject({ status: 200 })
+    }
+    execFileSync('git', oracles[action], {
+      cwd: twin,
+      input: `${answers.join('\n')}\n`,
+      stdio: 'pipe',
+      env: { ...process.env, GIT_CONFIG_GLOBAL: '/dev/null' },
+    })
 
-  expect(git('ls-files', '--stage')).toBe(room.git(twin, '-c', 'core.quotePath=false', 'ls-files', '--stage'))
-  for (const { path } of files) {
-    const read = (folder: string) => (existsSync(join(folder, path)) ? readFileSync(join(folder, path), 'latin1') : null)
-    expect(read(room.project), path).toBe(read(twin))
-  }
-}, 180_000)
+    expect(git('ls-files', '--stage')).toBe(room.git(twin, '-c', 'core.quotePath=false', 'ls-files', '--stage'))
+    for (const { path } of files) {
+      const read = (folder: string) => (existsSync(join(folder, path)) ? readFileSync(join(folder, path), 'latin1') : null)
+      expect(read(room.project), path).toBe(read(twin))
+    }
+  },
+  180_000,
+)
 
 // ---- what those questions don't reach
 
@@ -163,7 +180,8 @@ test('what a filter keeps out of git does not get there with a hunk', async () =
   writeFileSync(place('b.txt'), numbers([5, 'five']))
   room.put({ 'project/new.txt': 'hunter2\n' })
   for (const path of ['a.txt', 'new.txt']) {
-    for (const action of ['stage', 'revert'] as const) expect(await apply(path, (await readHunks(path))[0]!, action), path).toMatchObject({ status: 409 })
+    for (const action of ['stage', 'revert'] as const)
+      expect(await apply(path, (await readHunks(path))[0]!, action), path).toMatchObject({ status: 409 })
   }
   expect(await apply('b.txt', (await readHunks('b.txt'))[0]!, 'stage')).toMatchObject({ status: 200 })
   expect(git('diff', '--cached', '--name-only')).toBe('b.txt\n')
@@ -186,7 +204,11 @@ test('a hunk that has moved is still meant; one that has changed, or could be an
   expect(await apply('a.txt', (await readHunks('a.txt'))[0]!, 'stage')).toMatchObject({ status: 409, body: { code: 'locked' } })
   rmSync(place('.git/index.lock'))
 
-  const withNew = (...places: number[]) => (block + block).split('\n').flatMap((line, index) => (places.includes(index) ? ['new', line] : line)).join('\n')
+  const withNew = (...places: number[]) =>
+    (block + block)
+      .split('\n')
+      .flatMap((line, index) => (places.includes(index) ? ['new', line] : line))
+      .join('\n')
   writeFileSync(place('twice.txt'), withNew(5))
   const [one] = await readHunks('twice.txt')
   writeFileSync(place('twice.txt'), withNew(4, 13))

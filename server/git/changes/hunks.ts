@@ -38,7 +38,10 @@ function changedFailure(): HttpFailure {
 }
 
 function filteredFailure(): HttpFailure {
-  return new HttpFailure(409, 'A filter of this repository changes the file on its way into git, so its parts cannot be told apart. Stage or revert the whole file.')
+  return new HttpFailure(
+    409,
+    'A filter of this repository changes the file on its way into git, so its parts cannot be told apart. Stage or revert the whole file.',
+  )
 }
 
 /** With the same options as the diff that the user saw, since they decide where hunks begin and end. Answers the command. */
@@ -64,7 +67,12 @@ async function writeDiff(run: typeof tryGit, root: string, [command = '', ...arg
  * Diffs are read without the repository's own filters, which changes go through. What such a filter takes out, perhaps a password,
  * must not get into the index with a hunk, nor off the disk.
  */
-async function isFiltered(checkout: Checkout, { path, action }: ApplyHunkRequest, command: readonly string[], file: string): Promise<boolean> {
+async function isFiltered(
+  checkout: Checkout,
+  { path, action }: ApplyHunkRequest,
+  command: readonly string[],
+  file: string,
+): Promise<boolean> {
   if (action === 'unstage') return false
   const takenBack = Object.keys(await withoutFilters(checkout))
   if (!takenBack.some((name) => name.startsWith('filter.'))) return false

@@ -27,7 +27,11 @@ export async function revertFiles(checkout: Checkout, { paths, scope, state }: R
   if (scope === 'all' && deleted.length > 0) await refuseOverwriting(checkout.root, { tree: 'HEAD', changes: deleted })
   await refuseIfChanged(state, () => stateOfChanges(checkout.root, files))
   if (scope !== 'working') {
-    await unstageFiles(checkout, files.filter(({ index }) => index !== '?').map(({ path }) => path), signal)
+    await unstageFiles(
+      checkout,
+      files.filter(({ index }) => index !== '?').map(({ path }) => path),
+      signal,
+    )
   }
   if (scope === 'staged') return
   const input = joinPaths(known)
@@ -70,6 +74,12 @@ async function removeFile(root: string, path: string): Promise<void> {
   await unlink(place)
   // Folders that are empty now go too, as git does it.
   for (let folder = dirname(place); folder !== root; folder = dirname(folder)) {
-    if (!(await rmdir(folder).then(() => true, () => false))) return
+    if (
+      !(await rmdir(folder).then(
+        () => true,
+        () => false,
+      ))
+    )
+      return
   }
 }

@@ -2,7 +2,11 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Hono } from 'hono'
 import {
-  changesStateRequestSchema, chooseSideRequestSchema, commitRequestSchema, revertRequestSchema, stageRequestSchema,
+  changesStateRequestSchema,
+  chooseSideRequestSchema,
+  commitRequestSchema,
+  revertRequestSchema,
+  stageRequestSchema,
 } from '../../../src/contract/git-changes'
 import { applyHunkRequestSchema } from '../../../src/contract/git-hunks'
 import { writePath } from '../../files/paths'
@@ -45,7 +49,9 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
   http.post('/api/git/changes-state', async (context) => {
     const { paths } = await readBody(context.req.raw, changesStateRequestSchema)
     const checkout = await checkoutOf(context)
-    return answerJson({ state: await (paths ? stateOfChanges(checkout.root, await findChanges(checkout, paths)) : readCheckoutState(checkout)) })
+    return answerJson({
+      state: await (paths ? stateOfChanges(checkout.root, await findChanges(checkout, paths)) : readCheckoutState(checkout)),
+    })
   })
 
   enterChange('stage', stageRequestSchema, (checkout, { paths, isBulk }, signal) => stageFiles(checkout, paths, { isBulk, signal }))
@@ -53,7 +59,9 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
   enterChange('choose-side', chooseSideRequestSchema, chooseSide)
   enterChange('revert', revertRequestSchema, revertFiles)
   // A commit may end a merge.
-  enterChange('commit', commitRequestSchema, (checkout, request, signal) => bringBackAtEnd(checkout, () => commit(checkout, request, signal)))
+  enterChange('commit', commitRequestSchema, (checkout, request, signal) =>
+    bringBackAtEnd(checkout, () => commit(checkout, request, signal)),
+  )
   enterChange('apply-hunk', applyHunkRequestSchema, applyHunk)
 
   http.post('/api/git/stop', async (context) => {

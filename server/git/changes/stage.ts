@@ -32,7 +32,10 @@ async function withoutOutdated({ root }: Checkout, files: readonly ChangedFile[]
   const meant = files.filter(({ path }) => !outdated.includes(path))
   if (meant.length > 0 || outdated.length === 0) return meant
   const names = outdated.map((path) => `"${path}"`).join(', ')
-  throw new HttpFailure(409, `Only submodules that have not been updated differ: ${names}. Update them. To go back to their old commits, stage each by itself.`)
+  throw new HttpFailure(
+    409,
+    `Only submodules that have not been updated differ: ${names}. Update them. To go back to their old commits, stage each by itself.`,
+  )
 }
 
 /** The index as in the last commit. A renamed file gets its old name back, too. */
@@ -61,7 +64,11 @@ export async function findChanges(checkout: Checkout, paths: readonly string[]):
 /** Names from before UTF-8 can't be said back to git, which would do nothing without a word. */
 export function refuseUnreadableNames({ root }: Checkout, files: readonly ChangedFile[]): void {
   const unreadable = files.find(({ path }) => path.includes('\ufffd') && !lstatSync(join(root, path), { throwIfNoEntry: false }))
-  if (unreadable) throw new HttpFailure(409, `Nothing was changed: the name "${unreadable.path}" holds letters that are not UTF-8. Rename this file, or leave it out.`)
+  if (unreadable)
+    throw new HttpFailure(
+      409,
+      `Nothing was changed: the name "${unreadable.path}" holds letters that are not UTF-8. Rename this file, or leave it out.`,
+    )
 }
 
 export function joinPaths(files: readonly { path: string }[]): string {

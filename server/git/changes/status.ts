@@ -17,7 +17,8 @@ export async function readStatus(checkout: Checkout): Promise<GitStatus> {
     if (file.index === 'U' && file.nested && !existsSync(join(checkout.root, file.path, '.git'))) file.isEmpty = true
   }
   const [unfinished, linesVersion] = await Promise.all([
-    describeUnfinishedWork(checkout.ownData), stampLines(checkout.root, output, status.files),
+    describeUnfinishedWork(checkout.ownData),
+    stampLines(checkout.root, output, status.files),
   ])
   return { ...status, ...unfinished, linesVersion }
 }
@@ -25,12 +26,16 @@ export async function readStatus(checkout: Checkout): Promise<GitStatus> {
 /** Git names the content of what is staged, but not that of the files. */
 async function stampLines(root: string, output: string, files: readonly ChangedFile[]): Promise<string> {
   const counted = [
-    ...files.filter(({ index, working_dir }) => index !== '?' && working_dir !== ' '), ...files.filter(({ index }) => index === '?').slice(0, mostNewFiles),
+    ...files.filter(({ index, working_dir }) => index !== '?' && working_dir !== ' '),
+    ...files.filter(({ index }) => index === '?').slice(0, mostNewFiles),
   ]
   const stats = await Promise.all(counted.map(({ path }) => lstatOfMany(join(root, path)).catch(() => null)))
   const stamps = stats.map((found) => found && `${found.ino} ${found.size} ${found.mtimeMs}`)
   // What stands above the files is about branches and stashes.
-  return createHash('sha256').update(`${output.replace(/^(# [^\0]*\0)+/, '')}\n${stamps.join()}`).digest('base64url').slice(0, 16)
+  return createHash('sha256')
+    .update(`${output.replace(/^(# [^\0]*\0)+/, '')}\n${stamps.join()}`)
+    .digest('base64url')
+    .slice(0, 16)
 }
 
 const mostIgnoredPaths = 5
@@ -44,8 +49,12 @@ export async function readIgnoredFiles({ root }: Checkout): Promise<IgnoredFiles
 }
 
 const unfinishedWork = [
-  ['rebase', 'rebase-merge'], ['rebase', 'rebase-apply'], ['merge', 'MERGE_HEAD'], ['cherry-pick', 'CHERRY_PICK_HEAD'],
-  ['revert', 'REVERT_HEAD'], ['bisect', 'BISECT_LOG'],
+  ['rebase', 'rebase-merge'],
+  ['rebase', 'rebase-apply'],
+  ['merge', 'MERGE_HEAD'],
+  ['cherry-pick', 'CHERRY_PICK_HEAD'],
+  ['revert', 'REVERT_HEAD'],
+  ['bisect', 'BISECT_LOG'],
 ] as const
 
 /** What was begun in a checkout and is not finished. */
@@ -83,7 +92,7 @@ function afterWords(line: string, count: number): string {
 /** By git's letters for both sides: one has deleted the file, or only the other one has made it. */
 const sidesWithout: Record<string, ConflictSide> = { DU: 'current', UA: 'current', UD: 'incoming', AU: 'incoming' }
 
-const letterAt = (line: string, at: number) => (line[at] === '.' ? ' ' : line[at] ?? ' ')
+const letterAt = (line: string, at: number) => (line[at] === '.' ? ' ' : (line[at] ?? ' '))
 
 function parseStatus(output: string): GitStatus {
   const status: GitStatus = { current: 'HEAD', commit: null, tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
@@ -126,7 +135,9 @@ export async function countChangedLines({ root }: Checkout): Promise<ChangedLine
     return parseCounts(await ask().catch(ask))
   }
   const [staged, working, newFiles] = await Promise.all([
-    count('--cached'), count(), askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
+    count('--cached'),
+    count(),
+    askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
   ])
   return { staged, working: { ...working, ...(await countNewFiles(root, newFiles.split('\0').filter(Boolean))) } }
 }
@@ -135,9 +146,9 @@ function parseCounts(output: string): LineCounts {
   // A renamed file has no path in its line; its old and its new one follow.
   const entries = [...output.matchAll(/(\d+|-)\t(\d+|-)\t(?:\0[^\0]*\0)?([^\0]+)\0/g)]
   const texts = entries.filter(([, insertions]) => insertions !== '-')
-  return Object.fromEntries(texts.map(([, insertions, deletions, path]) => [
-    path, { insertions: Number(insertions), deletions: Number(deletions) },
-  ]))
+  return Object.fromEntries(
+    texts.map(([, insertions, deletions, path]) => [path, { insertions: Number(insertions), deletions: Number(deletions) }]),
+  )
 }
 
 /** A folder of dependencies that nobody told git to ignore must not be read whole. */
@@ -145,11 +156,13 @@ const mostNewFiles = 200
 const largestNewFile = 1024 * 1024
 
 export async function countNewFiles(root: string, paths: string[]): Promise<LineCounts> {
-  const counts = await Promise.all(paths.slice(0, mostNewFiles).map(async (path) => {
-    const stats = await lstat(join(root, path)).catch(() => null)
-    const text = stats?.isFile() && stats.size <= largestNewFile ? await readFile(join(root, path), 'latin1').catch(() => null) : null
-    if (text === null || text.includes('\0')) return []
-    return [[path, { insertions: text ? text.replace(/\n$/, '').split('\n').length : 0, deletions: 0 }] as const]
-  }))
+  const counts = await Promise.all(
+    paths.slice(0, mostNewFiles).map(async (path) => {
+      const stats = await lstat(join(root, path)).catch(() => null)
+      const text = stats?.isFile() && stats.size <= largestNewFile ? await readFile(join(root, path), 'latin1').catch(() => null) : null
+      if (text === null || text.includes('\0')) return []
+      return [[path, { insertions: text ? text.replace(/\n$/, '').split('\n').length : 0, deletions: 0 }] as const]
+    }),
+  )
   return Object.fromEntries(counts.flat())
 }

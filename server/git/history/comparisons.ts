@@ -19,7 +19,11 @@ export async function readRangeFiles({ root }: Checkout, bases: readonly string[
   const { isFine, output } = await tryAskGit(root, ['merge-base', ...commits])
   const start = output.trim()
   if (!isFine || !start) throw new HttpFailure(404, 'These branches have no commit in common.')
-  if (end) return { start, files: parseFiles(await askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, commits[0]!, '--'])) }
+  if (end)
+    return {
+      start,
+      files: parseFiles(await askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, commits[0]!, '--'])),
+    }
   const [changes, others] = await Promise.all([
     askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, '--']),
     askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
@@ -30,7 +34,10 @@ export async function readRangeFiles({ root }: Checkout, bases: readonly string[
   const counts = await countNewFiles(root, newPaths)
   return {
     start,
-    files: [...files, ...newPaths.map((path) => ({ path, change: 'A', insertions: counts[path]?.insertions ?? 0, deletions: 0, isBinary: false }))],
+    files: [
+      ...files,
+      ...newPaths.map((path) => ({ path, change: 'A', insertions: counts[path]?.insertions ?? 0, deletions: 0, isBinary: false })),
+    ],
   }
 }
 
@@ -38,7 +45,8 @@ export async function readRangeFiles({ root }: Checkout, bases: readonly string[
 export async function readBranchBase({ root }: Checkout, branch: string): Promise<{ base: string | null }> {
   const chosen = await readCreatedFrom(root, branch)
   if (chosen) return { base: chosen }
-  const readNotes = async (name: string) => (await tryAskGit(root, ['log', '--walk-reflogs', '--format=%gs', name, '--'])).output.trim().split('\n')
+  const readNotes = async (name: string) =>
+    (await tryAskGit(root, ['log', '--walk-reflogs', '--format=%gs', name, '--'])).output.trim().split('\n')
   const origin = /^branch: Created from (.+)$/.exec((await readNotes(`refs/heads/${branch}`)).at(-1) ?? '')?.[1]
   if (origin !== 'HEAD') return { base: origin && !(await isOfRemote(root, origin, branch)) ? origin : null }
   const arrival = (await readNotes('HEAD')).findLast((note) => note.startsWith('checkout: moving from ') && note.endsWith(` to ${branch}`))

@@ -3,7 +3,15 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus, WorktreeEntry } from '../../../src/contract/git'
 import type {
-  CommitDetails, ConflictDetails, GitOperation, GitStash, HistoryPage, Integration, IntegrationResult, MergeResult, RangeFiles,
+  CommitDetails,
+  ConflictDetails,
+  GitOperation,
+  GitStash,
+  HistoryPage,
+  Integration,
+  IntegrationResult,
+  MergeResult,
+  RangeFiles,
 } from '../../../src/contract/git-history'
 import type { TestRoom } from '../../files/test-room'
 import { fillOnce, serveGitRoom } from '../test-repositories'
@@ -50,7 +58,10 @@ test('pages of the history join into what git lists, and a change between two of
   const second = await get<HistoryPage>('history', { all: 'true', skip: '2', count: '2', version: first.version })
   expect([...first.commits, ...second.commits].map(({ hash }) => hash)).toEqual(git('rev-list', '--date-order', '--all').split('\n'))
   expect(first).toMatchObject({ total: 4, commits: [{ refs: [{ name: 'main', kind: 'head' }] }, { subject: 'Other file' }] })
-  expect(first.commits[1]!.refs).toEqual([{ name: 'v1', kind: 'tag' }, { name: 'topic', kind: 'branch' }])
+  expect(first.commits[1]!.refs).toEqual([
+    { name: 'v1', kind: 'tag' },
+    { name: 'topic', kind: 'branch' },
+  ])
   git('tag', 'v2')
   const late = await get<HistoryPage>('history', { all: 'true', skip: '2', version: first.version })
   expect([late.commits, late.version === first.version]).toEqual([[], false])
@@ -81,7 +92,9 @@ test('a branch is compared with the point where it left another one, with what i
   const { start, files } = await get<RangeFiles>('range-files', { base: 'refs/heads/main' })
   expect(start).toBe(git('merge-base', 'main', 'topic'))
   expect(files.map(({ path, change, insertions, deletions }) => [path, change, insertions, deletions])).toEqual([
-    ['a.txt', 'M', 1, 1], ['b.txt', 'A', 2, 0], ['new.txt', 'A', 1, 0],
+    ['a.txt', 'M', 1, 1],
+    ['b.txt', 'A', 2, 0],
+    ['new.txt', 'A', 1, 0],
   ])
   for (const { path } of files) expect((await get<{ diff: string }>('diff', { since: start, path })).diff).toMatch(/^@@/m)
   // The latest point counts of all that is known of the base, which may be here only, or only on the remote.
@@ -115,7 +128,9 @@ test('a commit tells its files, also of a rename, the first commit and a merge',
     { path: 'new name.txt', from: 'a.txt', change: 'R', insertions: 0, deletions: 0, isBinary: false },
     { path: 'picture', change: 'A', insertions: 0, deletions: 0, isBinary: true },
   ])
-  expect((await get<CommitDetails>('commit', { hash: git('rev-list', '--max-parents=0', 'HEAD') })).files).toMatchObject([{ path: 'a.txt', insertions: 3 }])
+  expect((await get<CommitDetails>('commit', { hash: git('rev-list', '--max-parents=0', 'HEAD') })).files).toMatchObject([
+    { path: 'a.txt', insertions: 3 },
+  ])
   git('merge', '--no-edit', 'topic')
   expect((await get<CommitDetails>('commit', { hash: 'HEAD' })).files.map(({ path }) => path)).toEqual(['b.txt', 'new name.txt'])
   expect((await get<{ diff: string }>('commit-diff', { hash: 'HEAD', path: 'b.txt' })).diff).toContain('+b')
@@ -136,40 +151,43 @@ const conflicts: [GitOperation, string, () => object][] = [
   ['revert', 'revert-commit', () => ({ hash: git('rev-parse', 'HEAD~1') })],
 ]
 
-test.each(conflicts)('a %s that stops on a conflict is told, aborted without a trace, and finished once resolved', async (operation, path, bodyOf) => {
-  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
-  if (operation === 'revert') commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
-  const before = git('rev-parse', 'HEAD')
-  put({ 'a.txt': 'unsaved' })
-  expect((await post(path, bodyOf())).body.code).toBe('uncommitted-changes')
-  git('checkout', '--', '.')
+test.each(conflicts)(
+  'a %s that stops on a conflict is told, aborted without a trace, and finished once resolved',
+  async (operation, path, bodyOf) => {
+    commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+    if (operation === 'revert') commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
+    const before = git('rev-parse', 'HEAD')
+    put({ 'a.txt': 'unsaved' })
+    expect((await post(path, bodyOf())).body.code).toBe('uncommitted-changes')
+    git('checkout', '--', '.')
 
-  const begin = () => post<MergeResult>(path, bodyOf())
-  git('config', 'user.name', '')
-  expect((await begin()).body.code).toBe('no-identity')
-  expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
-  git('config', '--unset', 'user.name')
-  expect((await begin()).body).toEqual({ conflict: true, conflictFiles: ['a.txt'] })
-  expect((await begin()).body.code).toBe('operation-in-progress')
-  expect((await get<GitStatus>('status')).attentionReason).toBe(operation)
-  const details = await get<ConflictDetails>('conflict-details')
-  expect(details).toMatchObject({ operation, unmergedFiles: ['a.txt'], headInfo: expect.stringMatching(/^[0-9a-f]+ \w/) })
-  expect(details.diff).toContain('<<<<<<<')
-  expect((await post<MergeResult>('operation/continue', { operation })).body.conflictFiles).toEqual(['a.txt'])
-  expect((await post('operation/abort', { operation })).status).toBe(200)
-  expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, ''])
-  expect((await post('operation/abort', { operation })).body.code).toBe('changed')
+    const begin = () => post<MergeResult>(path, bodyOf())
+    git('config', 'user.name', '')
+    expect((await begin()).body.code).toBe('no-identity')
+    expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+    git('config', '--unset', 'user.name')
+    expect((await begin()).body).toEqual({ conflict: true, conflictFiles: ['a.txt'] })
+    expect((await begin()).body.code).toBe('operation-in-progress')
+    expect((await get<GitStatus>('status')).attentionReason).toBe(operation)
+    const details = await get<ConflictDetails>('conflict-details')
+    expect(details).toMatchObject({ operation, unmergedFiles: ['a.txt'], headInfo: expect.stringMatching(/^[0-9a-f]+ \w/) })
+    expect(details.diff).toContain('<<<<<<<')
+    expect((await post<MergeResult>('operation/continue', { operation })).body.conflictFiles).toEqual(['a.txt'])
+    expect((await post('operation/abort', { operation })).status).toBe(200)
+    expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, ''])
+    expect((await post('operation/abort', { operation })).body.code).toBe('changed')
 
-  await begin()
-  put({ 'a.txt': 'one\nBOTH\nthree\n' })
-  git('add', 'a.txt')
-  expect((await post<MergeResult>('operation/continue', { operation })).body).toEqual({ conflict: false, conflictFiles: [] })
-  expect((await get<GitStatus>('status'))).toMatchObject({ isClean: true, current: 'main' })
-  expect(text('a.txt')).toContain('BOTH')
-  expect(git('log', '-1', '--format=%B')).not.toContain('#')
-  // Somebody has switched in a terminal since the user looked.
-  expect((await post(path, { ...bodyOf(), current: 'topic' })).body.code).toBe('changed')
-})
+    await begin()
+    put({ 'a.txt': 'one\nBOTH\nthree\n' })
+    git('add', 'a.txt')
+    expect((await post<MergeResult>('operation/continue', { operation })).body).toEqual({ conflict: false, conflictFiles: [] })
+    expect(await get<GitStatus>('status')).toMatchObject({ isClean: true, current: 'main' })
+    expect(text('a.txt')).toContain('BOTH')
+    expect(git('log', '-1', '--format=%B')).not.toContain('#')
+    // Somebody has switched in a terminal since the user looked.
+    expect((await post(path, { ...bodyOf(), current: 'topic' })).body.code).toBe('changed')
+  },
+)
 
 test('a conflict that is resolved as it was leaves nothing to commit, and the operation still ends', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
@@ -190,7 +208,8 @@ test('a stash is known by its commit, whatever number it has by now, and comes b
   put({ 'a.txt': 'later\n' })
   const second = (await post<{ commit: string }>('stashes', {})).body.commit
   expect((await get<{ stashes: GitStash[] }>('stashes')).stashes).toMatchObject([
-    { commit: second, message: '', branch: 'main', fileCount: 1 }, { commit: first, message: 'Half done', branch: 'main', fileCount: 2 },
+    { commit: second, message: '', branch: 'main', fileCount: 1 },
+    { commit: first, message: 'Half done', branch: 'main', fileCount: 2 },
   ])
   expect((await post('stashes/pop', { commit: first })).status).toBe(200)
   expect(git('status', '--porcelain')).toBe('M  a.txt\n?? new.txt')

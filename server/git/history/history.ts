@@ -21,14 +21,20 @@ export async function readHistoryPage(checkout: Checkout, request: PageRequest):
   if (known && known !== version) return { commits: [], total, version }
   const input = hashes.slice(skip, skip + count).join('\n')
   if (!input) return { commits: [], total, version }
-  const output = await askGit(checkout.root, ['log', '-z', '--no-walk=unsorted', '--stdin', '--decorate=full', `--format=${format}`], { input })
+  const output = await askGit(checkout.root, ['log', '-z', '--no-walk=unsorted', '--stdin', '--decorate=full', `--format=${format}`], {
+    input,
+  })
   const words = output.split('\0')
   const commits: HistoryPage['commits'] = []
   for (let at = 0; at + 5 < words.length; at += 6) {
     const [hash = '', parents = '', seconds, author = '', names = '', subject = ''] = words.slice(at, at + 6)
     commits.push({
-      hash, parents: parents.split(' ').filter(Boolean), subject: cutSubject(subject), author: cutSubject(author),
-      time: Number(seconds) * 1000, refs: parseRefs(names),
+      hash,
+      parents: parents.split(' ').filter(Boolean),
+      subject: cutSubject(subject),
+      author: cutSubject(author),
+      time: Number(seconds) * 1000,
+      refs: parseRefs(names),
     })
   }
   return { commits, total, version }
@@ -49,7 +55,8 @@ async function listCommits({ root, ownData }: Checkout, isAll: boolean): Promise
   const known = lists.get(key)
   lists.delete(key)
   const places = [...(isAll ? ['--branches', '--remotes', '--tags'] : []), ...(head ? ['HEAD'] : [])]
-  const read = async () => (places.length > 0 ? await askGit(root, ['rev-list', '--date-order', ...places]) : '').split('\n').filter(Boolean)
+  const read = async () =>
+    (places.length > 0 ? await askGit(root, ['rev-list', '--date-order', ...places]) : '').split('\n').filter(Boolean)
   const list = known?.version === version ? known : { version, hashes: read() }
   lists.set(key, list)
   list.hashes.catch(() => lists.get(key) === list && lists.delete(key))
@@ -58,12 +65,15 @@ async function listCommits({ root, ownData }: Checkout, isAll: boolean): Promise
 }
 
 function parseRefs(names: string): HistoryRef[] {
-  return names.split(', ').filter(Boolean).flatMap((text): HistoryRef[] => {
-    const [, current, place, name = ''] = /^(HEAD -> )?(?:tag: )?refs\/(heads|remotes|tags)\/(.+)$/.exec(text) ?? []
-    if (text === 'HEAD') return [{ name: 'HEAD', kind: 'head' }]
-    if (!place || (place === 'remotes' && name.endsWith('/HEAD'))) return []
-    return [{ name, kind: current ? 'head' : place === 'tags' ? 'tag' : place === 'remotes' ? 'remote' : 'branch' }]
-  })
+  return names
+    .split(', ')
+    .filter(Boolean)
+    .flatMap((text): HistoryRef[] => {
+      const [, current, place, name = ''] = /^(HEAD -> )?(?:tag: )?refs\/(heads|remotes|tags)\/(.+)$/.exec(text) ?? []
+      if (text === 'HEAD') return [{ name: 'HEAD', kind: 'head' }]
+      if (!place || (place === 'remotes' && name.endsWith('/HEAD'))) return []
+      return [{ name, kind: current ? 'head' : place === 'tags' ? 'tag' : place === 'remotes' ? 'remote' : 'branch' }]
+    })
 }
 
 /** In letters. */
@@ -97,7 +107,8 @@ export function parseFiles(output: string): CommitFile[] {
       // A renamed file has no path in its line; its old and its new one follow.
       const path = rest.join('\t') || words[(at += 2)]
       const file = files.get(path ?? '')
-      if (file) Object.assign(file, { insertions: Number(insertions) || 0, deletions: Number(deletions) || 0, isBinary: insertions === '-' })
+      if (file)
+        Object.assign(file, { insertions: Number(insertions) || 0, deletions: Number(deletions) || 0, isBinary: insertions === '-' })
     }
   }
   return [...files.values()]

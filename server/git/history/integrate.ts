@@ -46,7 +46,9 @@ export async function readIntegration(checkout: Checkout, { sourceBranch, target
   const { root } = checkout
   const pick = findPick(checkout, sourceBranch)
   const [commits, target, waiting] = await Promise.all([
-    listMissing(root, sourceBranch, targetBranch), findCheckoutOf(root, targetBranch), pick && describeWaiting(pick),
+    listMissing(root, sourceBranch, targetBranch),
+    findCheckoutOf(root, targetBranch),
+    pick && describeWaiting(pick),
   ])
   return { commits, targetDirectory: target && writePath(target.root), waiting }
 }
@@ -59,13 +61,26 @@ async function findCheckoutOf(root: string, branch: string): Promise<Checkout | 
 async function listMissing(root: string, source: string, target: string): Promise<Integration['commits']> {
   const [from, to] = await Promise.all([requireCommit(root, `refs/heads/${target}`), requireCommit(root, `refs/heads/${source}`)])
   const output = await askGit(root, [
-    'log', '-z', '--reverse', '--topo-order', '--cherry-pick', '--right-only', '--no-merges', '--format=%H %s', `${from}...${to}`,
+    'log',
+    '-z',
+    '--reverse',
+    '--topo-order',
+    '--cherry-pick',
+    '--right-only',
+    '--no-merges',
+    '--format=%H %s',
+    `${from}...${to}`,
   ])
-  return output.split('\0').filter(Boolean).map((line) => ({ hash: line.slice(0, line.indexOf(' ')), subject: line.slice(line.indexOf(' ') + 1) }))
+  return output
+    .split('\0')
+    .filter(Boolean)
+    .map((line) => ({ hash: line.slice(0, line.indexOf(' ')), subject: line.slice(line.indexOf(' ') + 1) }))
 }
 
 function findPick({ sharedData }: Checkout, sourceBranch: string): Pick | undefined {
-  return [...picks.all].find(({ data }) => data.repository === sharedData && data.sourceBranch === sourceBranch && existsSync(join(data.path, '.git')))
+  return [...picks.all].find(
+    ({ data }) => data.repository === sharedData && data.sourceBranch === sourceBranch && existsSync(join(data.path, '.git')),
+  )
 }
 
 /** What has stopped halfway on its way from this branch. */
@@ -78,7 +93,9 @@ async function describeWaiting({ data }: Pick): Promise<WaitingPick> {
   const { path, sourceBranch, targetBranch, base, commits } = data
   await requireOwn(path)
   const [current, unmergedFiles, picked] = await Promise.all([
-    findCommit(path, 'CHERRY_PICK_HEAD'), findUnmergedFiles(path), askGit(path, ['rev-list', '--count', `${base}..HEAD`]),
+    findCommit(path, 'CHERRY_PICK_HEAD'),
+    findUnmergedFiles(path),
+    askGit(path, ['rev-list', '--count', `${base}..HEAD`]),
   ])
   const remainingCount = Math.max(0, commits.length - Number(picked))
   return { directory: writePath(path), sourceBranch, targetBranch, currentCommit: current ?? undefined, remainingCount, unmergedFiles }
@@ -97,12 +114,18 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
   const targetBranch = await requireBranchName(root, branches.targetBranch)
   const begun = await changeRepository(checkout, async () => {
     if (findPick(checkout, sourceBranch)) {
-      throw new HttpFailure(409, 'Commits of this branch are being moved already. Finish or abort that first.', { code: 'operation-in-progress' })
+      throw new HttpFailure(409, 'Commits of this branch are being moved already. Finish or abort that first.', {
+        code: 'operation-in-progress',
+      })
     }
     const missing = (await listMissing(root, sourceBranch, targetBranch)).map(({ hash }) => hash)
-    if (missing.join() !== commits.join()) throw new HttpFailure(409, 'There are other commits by now. Look at the list again.', { code: 'changed' })
+    if (missing.join() !== commits.join())
+      throw new HttpFailure(409, 'There are other commits by now. Look at the list again.', { code: 'changed' })
     await requireRoom(root, targetBranch, await listChangedFiles(root, commits))
-    const [base, tip] = await Promise.all([requireCommit(root, `refs/heads/${targetBranch}`), requireCommit(root, `refs/heads/${sourceBranch}`)])
+    const [base, tip] = await Promise.all([
+      requireCommit(root, `refs/heads/${targetBranch}`),
+      requireCommit(root, `refs/heads/${sourceBranch}`),
+    ])
     // The target has nothing of its own: these very commits go there. Copies would make two histories of one.
     if ((await tryAskGit(root, ['merge-base', '--is-ancestor', base, tip])).isFine) return { base, tip }
     await requireCommitter(root)

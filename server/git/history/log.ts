@@ -28,8 +28,13 @@ export async function readLog({ root }: Checkout, { maxCount, from, to }: LogReq
   for (let at = 0; at + 6 < words.length; at += 7) {
     const [hash = '', parents = '', author_name = '', date = '', refs = '', message = '', body = ''] = words.slice(at, at + 7)
     all.push({
-      hash, message: cutSubject(message), body: body.slice(0, longestBody).trim(), author_name: cutSubject(author_name),
-      date, refs, parents: parents.split(' ').filter(Boolean),
+      hash,
+      message: cutSubject(message),
+      body: body.slice(0, longestBody).trim(),
+      author_name: cutSubject(author_name),
+      date,
+      refs,
+      parents: parents.split(' ').filter(Boolean),
     })
   }
   return { all }

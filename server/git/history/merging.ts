@@ -28,11 +28,19 @@ export async function rebase(checkout: Checkout, onto: string, signal: AbortSign
 export const incomingMerge = (name: string): Incoming => ({ tree: name, changes: `HEAD...${name}` })
 export const incomingRebase = (onto: string): Incoming => ({ tree: onto, replayed: `${onto}..HEAD` })
 
-export async function applyCommit(checkout: Checkout, operation: 'cherry-pick' | 'revert', name: string, signal: AbortSignal): Promise<MergeResult> {
+export async function applyCommit(
+  checkout: Checkout,
+  operation: 'cherry-pick' | 'revert',
+  name: string,
+  signal: AbortSignal,
+): Promise<MergeResult> {
   const hash = await requireCommit(checkout.root, name)
   // Reverted, it would take all files with it.
   if (await isEndOfClone(checkout, hash)) {
-    throw new HttpFailure(409, 'The older commits were not cloned, so git cannot tell what this one has changed. To get them, run this in a terminal:\ngit fetch --unshallow')
+    throw new HttpFailure(
+      409,
+      'The older commits were not cloned, so git cannot tell what this one has changed. To get them, run this in a terminal:\ngit fetch --unshallow',
+    )
   }
   // Of a merge, what it brought to the branch that it was made on.
   const isMerge = await findCommit(checkout.root, `${hash}^2`)
@@ -50,7 +58,13 @@ async function requirePlainName(root: string, name: string): Promise<string> {
   return isAmbiguous ? `heads/${name}` : name.replace(/^remotes\//, '')
 }
 
-async function begin(checkout: Checkout, operation: GitOperation, args: string[], incoming: Incoming, signal: AbortSignal): Promise<MergeResult> {
+async function begin(
+  checkout: Checkout,
+  operation: GitOperation,
+  args: string[],
+  incoming: Incoming,
+  signal: AbortSignal,
+): Promise<MergeResult> {
   requireNoUnfinishedWork(checkout)
   await refuseOverwriting(checkout.root, incoming)
   if (operation !== 'merge') await requireCommitter(checkout.root, incoming)
@@ -130,7 +144,10 @@ export async function findUnmergedFiles(root: string): Promise<string[]> {
 }
 
 const heads: Record<GitOperation, string> = {
-  merge: 'MERGE_HEAD', rebase: 'REBASE_HEAD', 'cherry-pick': 'CHERRY_PICK_HEAD', revert: 'REVERT_HEAD',
+  merge: 'MERGE_HEAD',
+  rebase: 'REBASE_HEAD',
+  'cherry-pick': 'CHERRY_PICK_HEAD',
+  revert: 'REVERT_HEAD',
 }
 const longestDiff = 200_000
 

@@ -2,8 +2,15 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Hono } from 'hono'
 import {
-  applyCommitRequestSchema, createStashRequestSchema, integrateRequestSchema, mergeRequestSchema, operationRequestSchema, rebaseRequestSchema,
-  resetRequestSchema, stashRequestSchema, waitingPickRequestSchema,
+  applyCommitRequestSchema,
+  createStashRequestSchema,
+  integrateRequestSchema,
+  mergeRequestSchema,
+  operationRequestSchema,
+  rebaseRequestSchema,
+  resetRequestSchema,
+  stashRequestSchema,
+  waitingPickRequestSchema,
 } from '../../../src/contract/git-history'
 import { findToChange } from '../../files/access'
 import { readPath, resolveLinks } from '../../files/paths'
@@ -77,17 +84,22 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
     await requireBranch(checkout, current)
     return runOverStash(checkout, stash, signal, () => rebase(checkout, onto, signal))
   })
-  for (const [path, operation] of [['cherry-pick', 'cherry-pick'], ['revert-commit', 'revert']] as const) {
+  for (const [path, operation] of [
+    ['cherry-pick', 'cherry-pick'],
+    ['revert-commit', 'revert'],
+  ] as const) {
     enterChange(path, applyCommitRequestSchema, async (checkout, { hash, stash, current }, signal) => {
       await requireBranch(checkout, current)
       return runOverStash(checkout, stash, signal, () => applyCommit(checkout, operation, hash, signal))
     })
   }
   enterChange('reset', resetRequestSchema, reset)
-  enterChange('operation/abort', operationRequestSchema, (checkout, { operation, state }) => bringBackAtEnd(checkout, async () => {
-    await abortOperation(checkout, operation, state)
-    return { success: true }
-  }))
+  enterChange('operation/abort', operationRequestSchema, (checkout, { operation, state }) =>
+    bringBackAtEnd(checkout, async () => {
+      await abortOperation(checkout, operation, state)
+      return { success: true }
+    }),
+  )
   enterChange('operation/continue', operationRequestSchema, (checkout, { operation }, signal) => {
     if (operation === 'bisect') throw new HttpFailure(400, 'A search for a commit goes on in a terminal.')
     return bringBackAtEnd(checkout, () => continueOperation(checkout, operation, signal))

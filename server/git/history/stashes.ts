@@ -20,12 +20,20 @@ export async function readStashes({ root }: Checkout): Promise<GitStash[]> {
   const output = await askGit(root, ['log', '-z', '--walk-reflogs', '--format=%H%x00%P%x00%ct%x00%gs', 'refs/stash', '--'])
   const words = output.split('\0')
   const stashes = Array.from({ length: Math.floor(words.length / 4) }, (_, at) => words.slice(at * 4, at * 4 + 4))
-  return Promise.all(stashes.map(async ([commit = '', parents = '', seconds, text = ''], index) => {
-    const [, branch = '', message = ''] = /^(?:WIP on|On) (.+?): (.*)$/s.exec(text) ?? []
-    const isNamed = !text.startsWith('WIP on ')
-    const fileCount = index < mostCounts ? await countFiles(root, commit, parents.split(' ')) : undefined
-    return { commit, message: isNamed ? message || text : '', branch: branch === '(no branch)' ? '' : branch, time: Number(seconds) * 1000, fileCount }
-  }))
+  return Promise.all(
+    stashes.map(async ([commit = '', parents = '', seconds, text = ''], index) => {
+      const [, branch = '', message = ''] = /^(?:WIP on|On) (.+?): (.*)$/s.exec(text) ?? []
+      const isNamed = !text.startsWith('WIP on ')
+      const fileCount = index < mostCounts ? await countFiles(root, commit, parents.split(' ')) : undefined
+      return {
+        commit,
+        message: isNamed ? message || text : '',
+        branch: branch === '(no branch)' ? '' : branch,
+        time: Number(seconds) * 1000,
+        fileCount,
+      }
+    }),
+  )
 }
 
 /** Git keeps untracked files in a parent of their own. */
@@ -78,7 +86,9 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   }
   await unmarkStash(checkout, commit)
   if (hasConflicts) {
-    throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', { code: 'stash-conflict' })
+    throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', {
+      code: 'stash-conflict',
+    })
   }
   if (isRemoved) await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
 }
@@ -91,7 +101,10 @@ async function findNewFiles(root: string, commit: string): Promise<string[] | nu
   for (const place of findPlaces(root, [...files.keys()])) {
     const { output: hash } = await tryAskGit(root, ['hash-object', '--', place])
     if (hash.trim() !== files.get(place)) {
-      throw new HttpFailure(409, `Nothing was changed, because "${place}" is here already. Rename it or move it away, then try again.`, { code: 'stash-in-the-way', name: place })
+      throw new HttpFailure(409, `Nothing was changed, because "${place}" is here already. Rename it or move it away, then try again.`, {
+        code: 'stash-in-the-way',
+        name: place,
+      })
     }
     files.delete(place)
   }

@@ -67,7 +67,10 @@ async function putAside(checkout: Checkout, name: string, signal: AbortSignal): 
 /** Answers why it failed, if it did. */
 async function bringBack(checkout: Checkout, stash: string | undefined): Promise<string | undefined> {
   if (!stash) return undefined
-  return changeRepository(checkout, () => applyStash(checkout, stash, true)).then(() => undefined, (error: Error) => error.message)
+  return changeRepository(checkout, () => applyStash(checkout, stash, true)).then(
+    () => undefined,
+    (error: Error) => error.message,
+  )
 }
 
 /** For work that may end what is in progress, such as a merge. The changes that wait for that come back then. */

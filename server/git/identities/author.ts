@@ -14,7 +14,13 @@ type Said = { isOwn: boolean; name: string; value: string }
 
 /** Later ones count. */
 async function readSettings(folder: string): Promise<Said[]> {
-  const { output } = await tryAskGit(folder, ['config', '--show-scope', '--null', '--get-regexp', '^(user\\.(name|email)|morvalen\\.identity)$'])
+  const { output } = await tryAskGit(folder, [
+    'config',
+    '--show-scope',
+    '--null',
+    '--get-regexp',
+    '^(user\\.(name|email)|morvalen\\.identity)$',
+  ])
   return [...output.matchAll(/([^\0]*)\0([^\0\n]*)\n([^\0]*)\0/g)].map(([, scope = '', name = '', value = '']) => {
     return { isOwn: scope === 'local' || scope === 'worktree', name, value }
   })
@@ -52,7 +58,8 @@ export async function writeAuthor(root: string, identity: GitIdentity | null): P
   for (const name of ownSettings) {
     const value = wanted[name]
     if (value !== undefined) await runChange(root, ['config', '--local', '--replace-all', name, value])
-    else if ((await tryAskGit(root, ['config', '--local', '--get-all', name])).isFine) await runChange(root, ['config', '--local', '--unset-all', name])
+    else if ((await tryAskGit(root, ['config', '--local', '--get-all', name])).isFine)
+      await runChange(root, ['config', '--local', '--unset-all', name])
   }
 }
 

@@ -22,11 +22,17 @@ type Bindings = Pick<Services, 'bindings' | 'accounts' | 'sshKeys'>
  * rest nobody has chosen anything any more: nothing is left with the keys of the identity before. No identity stands for the
  * machine's own name and sign-in. Answers the remotes that had a sign-in of their own, and have none any more.
  */
-export async function chooseIdentity(services: Bindings, checkout: Checkout, identity: GitIdentity | null, remote: SeenRemote | null): Promise<string[]> {
+export async function chooseIdentity(
+  services: Bindings,
+  checkout: Checkout,
+  identity: GitIdentity | null,
+  remote: SeenRemote | null,
+): Promise<string[]> {
   let released: string[] = []
   if (remote) {
     await bind(services, checkout, identity, remote, (held, transport, { repository, found }) => {
-      const isReachedAlike = (other: GitRemote) => hostOf(other.fetch.displayUrl) === hostOf(found.fetch.displayUrl) && !findMisfit(transport, addressesOf(other))
+      const isReachedAlike = (other: GitRemote) =>
+        hostOf(other.fetch.displayUrl) === hostOf(found.fetch.displayUrl) && !findMisfit(transport, addressesOf(other))
       const reached = identity ? repository.remotes.filter(isReachedAlike) : []
       const remotes = Object.fromEntries(reached.map((other) => [other.name, boundTo(transport, other)]))
       released = Object.keys(held.remotes).filter((name) => name !== found.name && !remotes[name])
@@ -60,7 +66,12 @@ export function releasePart(services: Bindings, checkout: Checkout, part: Checko
 
 type BoundPart = StoredBinding['auxiliary'][string]
 
-async function changePart({ bindings }: Bindings, checkout: Checkout, { kind, endpoint }: CheckoutPart, bound: BoundPart | null): Promise<BindingRead> {
+async function changePart(
+  { bindings }: Bindings,
+  checkout: Checkout,
+  { kind, endpoint }: CheckoutPart,
+  bound: BoundPart | null,
+): Promise<BindingRead> {
   const { repository, revision } = await bindings.read(checkout)
   return bindings.change(checkout, { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }, (held) => {
     const { [`${kind} ${endpoint.fingerprint}`]: _former, ...others } = held.auxiliary
@@ -68,9 +79,19 @@ async function changePart({ bindings }: Bindings, checkout: Checkout, { kind, en
   })
 }
 
-type Update = (held: StoredBinding, transport: Transport, place: { repository: BindingRead['repository']; found: GitRemote }) => StoredBinding
+type Update = (
+  held: StoredBinding,
+  transport: Transport,
+  place: { repository: BindingRead['repository']; found: GitRemote },
+) => StoredBinding
 
-async function bind(services: Bindings, checkout: Checkout, identity: GitIdentity | null, seen: SeenRemote, update: Update): Promise<BindingRead> {
+async function bind(
+  services: Bindings,
+  checkout: Checkout,
+  identity: GitIdentity | null,
+  seen: SeenRemote,
+  update: Update,
+): Promise<BindingRead> {
   const { bindings } = services
   const { repository, revision } = await bindings.read(checkout)
   const found = repository.remotes.find(({ name }) => name === seen.name)
@@ -83,15 +104,26 @@ async function bind(services: Bindings, checkout: Checkout, identity: GitIdentit
 }
 
 /** How it signs in there. Refuses with a sentence for the user when it can't. */
-export function requireFitting(services: Pick<Bindings, 'accounts' | 'sshKeys'>, identity: GitIdentity | null, addresses: readonly string[]): Transport {
+export function requireFitting(
+  services: Pick<Bindings, 'accounts' | 'sshKeys'>,
+  identity: GitIdentity | null,
+  addresses: readonly string[],
+): Transport {
   const transport = identity ? transportOfIdentity(identity) : { transport: 'system' as const }
-  if (!transport) throw new HttpFailure(409, 'This identity has no key or account any more. Choose one for it in the settings.', { code: 'identity-unusable' })
+  if (!transport)
+    throw new HttpFailure(409, 'This identity has no key or account any more. Choose one for it in the settings.', {
+      code: 'identity-unusable',
+    })
   const misfit = findMisfit(transport, addresses)
   if (misfit) throw new HttpFailure(409, misfits[misfit], { code: 'CREDENTIAL_MISMATCH' })
   if (!canSignIn(services, transport)) {
-    throw new HttpFailure(409, 'The account or key of this identity can’t be used any more. Sign in again, or choose another one for it in the settings.', {
-      code: 'identity-unusable',
-    })
+    throw new HttpFailure(
+      409,
+      'The account or key of this identity can’t be used any more. Sign in again, or choose another one for it in the settings.',
+      {
+        code: 'identity-unusable',
+      },
+    )
   }
   return transport
 }

@@ -2,7 +2,15 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ChosenIdentity, FoundSshKey, GitIdentities, GitIdentity, HostKey, RepositoryIdentity, SshKeys } from '../../../src/contract/git-identities'
+import type {
+  ChosenIdentity,
+  FoundSshKey,
+  GitIdentities,
+  GitIdentity,
+  HostKey,
+  RepositoryIdentity,
+  SshKeys,
+} from '../../../src/contract/git-identities'
 import type { GitRemote, NetworkOperation, Transfer } from '../../../src/contract/git-network'
 import type { CheckoutParts } from '../../../src/contract/git-parts'
 import type { TestRoom } from '../../files/test-room'
@@ -68,8 +76,18 @@ const importKey = ({ candidateId, fingerprint }: FoundSshKey) => {
 
 async function saveIdentity(id: string, more: Partial<GitIdentity>): Promise<void> {
   const identity: GitIdentity = {
-    id, name: id, userName: `Mira ${id}`, userEmail: `${id}@example.org`, transport: 'system', account: null, sshCredentialId: null,
-    signCommits: false, signingKey: null, color: 'keyword', icon: 'branch', ...more,
+    id,
+    name: id,
+    userName: `Mira ${id}`,
+    userEmail: `${id}@example.org`,
+    transport: 'system',
+    account: null,
+    sshCredentialId: null,
+    signCommits: false,
+    signingKey: null,
+    color: 'keyword',
+    icon: 'branch',
+    ...more,
   }
   expect(await room.call<GitIdentities>('PUT', `/api/git/identities/${id}`, {}, identity)).toMatchObject({ status: 200 })
 }
@@ -93,7 +111,9 @@ async function push() {
 
 async function trustServer(): Promise<HostKey> {
   const { body } = await room.call<HostKey>('GET', '/api/git/host-key', { ...here(), remote: 'origin' })
-  expect(await room.call('POST', '/api/git/host-key', { ...here(), remote: 'origin' }, { fingerprint: body.fingerprint })).toMatchObject({ status: 200 })
+  expect(await room.call('POST', '/api/git/host-key', { ...here(), remote: 'origin' }, { fingerprint: body.fingerprint })).toMatchObject({
+    status: 200,
+  })
   return body
 }
 
@@ -164,7 +184,10 @@ test('submodules come with the key of the repository, until another one is chose
   const part = { kind: 'submodule', fingerprint: body.parts[0]!.endpoint.fingerprint }
 
   await room.call('PUT', '/api/git/identity/part', here(), { identityId: 'home', ...part })
-  expect(await getParts()).toMatchObject({ state: 'failed', error: { code: 'AUTHENTICATION_REQUIRED', message: expect.stringContaining('library: ') } })
+  expect(await getParts()).toMatchObject({
+    state: 'failed',
+    error: { code: 'AUTHENTICATION_REQUIRED', message: expect.stringContaining('library: ') },
+  })
   // Without a choice of its own it follows the repository again.
   await room.call('PUT', '/api/git/identity/part', here(), { identityId: null, ...part })
   expect(await getParts()).toMatchObject({ state: 'succeeded' })
@@ -228,7 +251,10 @@ test('keys are found and copied by their fingerprints, and never leave the serve
   chmodSync(keyFile('open'), 0o644)
   const found = await discover()
   expect(found.map(({ label, problem }) => [label, problem])).toEqual([
-    ['home (home@laptop)', undefined], ['locked', 'passphrase'], ['open', 'insecure-permissions'], ['work (work@laptop)', undefined],
+    ['home (home@laptop)', undefined],
+    ['locked', 'passphrase'],
+    ['open', 'insecure-permissions'],
+    ['work (work@laptop)', undefined],
   ])
   const [home] = found
   copyFileSync(keyFile('work'), keyFile('home'))
@@ -237,7 +263,12 @@ test('keys are found and copied by their fingerprints, and never leave the serve
   const work = await importKey(found[3]!)
   const again = await importKey((await discover()).at(-1)!)
   expect([work.body.keys.length, again.body.importedId, again.body.keys]).toEqual([1, work.body.importedId, work.body.keys])
-  expect(work.body.keys[0]).toEqual({ id: work.body.importedId, label: 'work (work@laptop)', fingerprint: found[3]!.fingerprint, problem: null })
+  expect(work.body.keys[0]).toEqual({
+    id: work.body.importedId,
+    label: 'work (work@laptop)',
+    fingerprint: found[3]!.fingerprint,
+    problem: null,
+  })
   const folder = join(room.disk, 'data', 'ssh-keys')
   expect(readdirSync(folder)).toEqual([work.body.importedId])
   writeFileSync(join(folder, work.body.importedId), 'damaged')

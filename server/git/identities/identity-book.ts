@@ -16,7 +16,9 @@ export class IdentityBook implements GitIdentityList {
   private constructor(private readonly file: JsonFile<GitIdentity[]>) {}
 
   static async open(dataDirectory: string): Promise<IdentityBook> {
-    return new IdentityBook(await JsonFile.open<GitIdentity[]>(join(dataDirectory, 'git-identities.json'), [], z.array(gitIdentitySchema).parse))
+    return new IdentityBook(
+      await JsonFile.open<GitIdentity[]>(join(dataDirectory, 'git-identities.json'), [], z.array(gitIdentitySchema).parse),
+    )
   }
 
   get all(): readonly GitIdentity[] {

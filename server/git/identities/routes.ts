@@ -1,7 +1,16 @@
 import type { Context, Hono } from 'hono'
 import { gitAuthorSchema } from '../../../src/contract/git-changes'
 import {
-  bindRemoteSchema, chooseIdentitySchema, gitIdentitySchema, globalIdentityId, importSshKeySchema, trustHostSchema, type ChosenIdentity, type GitIdentities, type HostKey, type SshKeys,
+  bindRemoteSchema,
+  chooseIdentitySchema,
+  gitIdentitySchema,
+  globalIdentityId,
+  importSshKeySchema,
+  trustHostSchema,
+  type ChosenIdentity,
+  type GitIdentities,
+  type HostKey,
+  type SshKeys,
 } from '../../../src/contract/git-identities'
 import { isValidGitRemoteUrl } from '../../../src/contract/git-network'
 import { bindPartSchema } from '../../../src/contract/git-parts'
@@ -76,7 +85,11 @@ function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: Chec
     const checkout = await ownCheckoutOf(context)
     const identity = find(identityId)
     const released = await changeRepository(checkout, () => chooseIdentity(services, checkout, identity, remote))
-    const answer = { identity: await readRepositoryIdentity(checkout.root, book.all), binding: await services.bindings.read(checkout), released }
+    const answer = {
+      identity: await readRepositoryIdentity(checkout.root, book.all),
+      binding: await services.bindings.read(checkout),
+      released,
+    }
     return answerJson(answer satisfies ChosenIdentity)
   })
   http.put('/api/git/identity/remote', async (context) => {
@@ -89,7 +102,9 @@ function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: Chec
     const checkout = await ownCheckoutOf(context)
     const part = (await readParts(checkout)).parts.find((other) => other.kind === kind && other.endpoint.fingerprint === fingerprint)
     if (!part) throw new HttpFailure(409, 'This address has changed. Look at it again.', { code: 'BINDING_CHANGED' })
-    return answerJson(await (identityId === null ? releasePart(services, checkout, part) : bindPart(services, checkout, find(identityId), part)))
+    return answerJson(
+      await (identityId === null ? releasePart(services, checkout, part) : bindPart(services, checkout, find(identityId), part)),
+    )
   })
 }
 

@@ -78,8 +78,11 @@ test('what is left of a clone is taken away, and nothing that somebody cloned th
 test('what could run a program, give away a secret or overwrite files is refused', async () => {
   const free = join(room.outside, 'copy')
   const refused = await Promise.all([
-    plan('ext::sh -c id', free), plan(room.project, free), plan('https://me:secret@code.example/project', free),
-    plan('https://code.example/project', free, { unverifiedConfirmed: undefined }), plan('https://code.example/project', room.project),
+    plan('ext::sh -c id', free),
+    plan(room.project, free),
+    plan('https://me:secret@code.example/project', free),
+    plan('https://code.example/project', free, { unverifiedConfirmed: undefined }),
+    plan('https://code.example/project', room.project),
   ])
   expect(refused.map(({ status }) => status)).toEqual([400, 400, 400, 400, 409])
 

@@ -34,9 +34,11 @@ export async function refuseUsedDestination(destination: string): Promise<void> 
     if (!isMissing(error)) throw describeFileError(error)
     return existsSync(destination) ? [destination] : []
   })
-  if (names.length > 0) throw new HttpFailure(409, `${destination} exists and is not empty. Choose another folder.`, {
-    code: 'folder-used', folder: destination,
-  })
+  if (names.length > 0)
+    throw new HttpFailure(409, `${destination} exists and is not empty. Choose another folder.`, {
+      code: 'folder-used',
+      folder: destination,
+    })
 }
 
 /** Until the files stand, a failure takes back all it made. */
@@ -87,8 +89,11 @@ async function complete(
 }
 
 async function findSignIn(credentials: Credentials, { remoteUrl, destination, isAnonymous }: ClonePlan, identity: GitIdentity | null) {
-  const transport = isAnonymous ? { transport: 'anonymous' } as const
-    : identity ? requireFitting(credentials, identity, [remoteUrl]) : await credentials.bindings.transportAt(destination, [remoteUrl])
+  const transport = isAnonymous
+    ? ({ transport: 'anonymous' } as const)
+    : identity
+      ? requireFitting(credentials, identity, [remoteUrl])
+      : await credentials.bindings.transportAt(destination, [remoteUrl])
   return signInVariables(credentials, transport, [remoteUrl])
 }
 
@@ -116,6 +121,12 @@ async function takeBack(destination: string, firstMade: string | undefined): Pro
 function errorOf(messages: string): NetworkOperation['error'] {
   const failure = remoteFailureOf(messages)
   const isNewHost = /host key is known for|Host key verification failed/.test(messages) && !changedHost.test(messages)
-  const code = isNewHost ? 'UNKNOWN_HOST' : failure === 'access' ? 'AUTHENTICATION_REQUIRED' : failure === 'network' ? 'UNREACHABLE' : 'FAILED'
+  const code = isNewHost
+    ? 'UNKNOWN_HOST'
+    : failure === 'access'
+      ? 'AUTHENTICATION_REQUIRED'
+      : failure === 'network'
+        ? 'UNREACHABLE'
+        : 'FAILED'
   return { code, message: describeMessages(messages) || 'Git was stopped.' }
 }

@@ -17,7 +17,12 @@ const deepest = 8
  * Gets the submodules and large files that are missing, each signed in to as somebody has chosen for it. One that can't be had
  * keeps none of the others away. Answers what went wrong, with their names.
  */
-export async function hydrate(credentials: Credentials, checkout: Checkout, remote: string, watch: Watch): Promise<{ messages: string } | null> {
+export async function hydrate(
+  credentials: Credentials,
+  checkout: Checkout,
+  remote: string,
+  watch: Watch,
+): Promise<{ messages: string } | null> {
   const modules = await getSubmodules(credentials, checkout, checkout, watch)
   const failed = [...modules, ...(await getLargeFiles(credentials, checkout, remote, watch).catch((error: Error) => [error.message]))]
   return failed.length > 0 ? { messages: failed.join('\n') } : null
@@ -31,7 +36,13 @@ export function updateSubmodules(credentials: Credentials, checkout: Checkout, w
 type ModuleWatch = Watch & { leavesAbsent?: boolean }
 
 /** `owner`: where it was chosen who signs in. */
-async function getSubmodules(credentials: Credentials, owner: Checkout, checkout: Checkout, { leavesAbsent, ...watch }: ModuleWatch, depth = 1): Promise<string[]> {
+async function getSubmodules(
+  credentials: Credentials,
+  owner: Checkout,
+  checkout: Checkout,
+  { leavesAbsent, ...watch }: ModuleWatch,
+  depth = 1,
+): Promise<string[]> {
   const failed: string[] = []
   for (const module of await readSubmodules(checkout.root)) {
     const { path, url } = module

@@ -4,8 +4,16 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import {
-  hasOperationEnded, isValidGitRemoteUrl, networkOperationSchema, plannedTargetOf, transferSchema, type NetworkOperation,
-  type NetworkOperationTarget, type Transfer, type TransferRequest, type TransferTarget,
+  hasOperationEnded,
+  isValidGitRemoteUrl,
+  networkOperationSchema,
+  plannedTargetOf,
+  transferSchema,
+  type NetworkOperation,
+  type NetworkOperationTarget,
+  type Transfer,
+  type TransferRequest,
+  type TransferTarget,
 } from '../../../src/contract/git-network'
 import { pause } from '../../../src/lib/pause'
 import { readPath } from '../../files/paths'
@@ -28,7 +36,13 @@ const mostKept = 300
 
 const cloneEntrySchema = z.object({
   plannedAt: z.number(),
-  plan: z.object({ remoteUrl: z.string(), destination: z.string(), isAnonymous: z.boolean(), identityId: z.string().optional(), process: z.number().optional() }),
+  plan: z.object({
+    remoteUrl: z.string(),
+    destination: z.string(),
+    isAnonymous: z.boolean(),
+    identityId: z.string().optional(),
+    process: z.number().optional(),
+  }),
   operation: networkOperationSchema,
 })
 const transferEntrySchema = z.object({
@@ -72,9 +86,10 @@ export class NetworkOperations {
 
   async plan(target: NetworkOperationTarget): Promise<NetworkOperation> {
     const remoteUrl = target.remoteUrl.trim()
-    if (!isValidGitRemoteUrl(remoteUrl)) throw new HttpFailure(400, 'Use an https or ssh address without credentials, or user@host:path.', {
-      code: 'remote-unusable',
-    })
+    if (!isValidGitRemoteUrl(remoteUrl))
+      throw new HttpFailure(400, 'Use an https or ssh address without credentials, or user@host:path.', {
+        code: 'remote-unusable',
+      })
     const isAnonymous = target.transportMode === 'anonymous'
     if (!isAnonymous && !target.unverifiedConfirmed) {
       throw new HttpFailure(400, 'Using the credentials of this machine has to be confirmed.')
@@ -162,7 +177,10 @@ export class NetworkOperations {
     const { operationId } = entry.operation
     const stop = new AbortController()
     const failed = (error: unknown) => ({ state: 'failed', error: { code: 'FAILED', message: (error as Error).message } }) as const
-    const ended = work(stop.signal).catch(failed).then((end) => this.#end(entry, end)).finally(() => this.#runs.delete(operationId))
+    const ended = work(stop.signal)
+      .catch(failed)
+      .then((end) => this.#end(entry, end))
+      .finally(() => this.#runs.delete(operationId))
     this.#runs.set(operationId, { stop, ended })
   }
 
@@ -205,7 +223,8 @@ export class NetworkOperations {
   /** A sync would have merged, and a worktree be gone, before the remote said so. */
   async #refuseReadOnly(checkout: Checkout, name: string): Promise<void> {
     const remote = (await describeRemotes(this.services, checkout)).find((other) => other.name === name)
-    if (remote?.isReadOnly) throw new HttpFailure(409, `"${name}" can only be read, because nobody signs in there.`, { code: 'read-only', remote: name })
+    if (remote?.isReadOnly)
+      throw new HttpFailure(409, `"${name}" can only be read, because nobody signs in there.`, { code: 'read-only', remote: name })
   }
 
   #refuseOtherHost(root: string, { remote, endpoint }: { remote: string; endpoint: { displayUrl: string } }): void {
@@ -215,13 +234,17 @@ export class NetworkOperations {
     const last = pushed && 'to' in pushed.operation.target && hostOf(pushed.operation.target.to.endpoint.displayUrl)
     if (!last || last === hostOf(endpoint.displayUrl)) return
     throw new HttpFailure(409, `"${remote}" leads to ${endpoint.displayUrl} now. The last push went to ${last}.`, {
-      code: 'other-host', remote, address: endpoint.displayUrl, last,
+      code: 'other-host',
+      remote,
+      address: endpoint.displayUrl,
+      last,
     })
   }
 
   #refuseSecond({ plan, operation }: TransferEntry): void {
     const other = this.#transfersOf(plan.root).find((entry) => entry.operation !== operation && this.#runs.has(entry.operation.operationId))
-    if (other) throw new HttpFailure(409, `Wait for the other ${other.operation.target.operation} in this folder, or cancel it.`, { code: 'busy' })
+    if (other)
+      throw new HttpFailure(409, `Wait for the other ${other.operation.target.operation} in this folder, or cancel it.`, { code: 'busy' })
   }
 
   async #transfer({ plan, operation }: TransferEntry, signal: AbortSignal): Promise<TransferEnd> {
@@ -256,7 +279,10 @@ export class NetworkOperations {
       })
       return
     }
-    const { plan, operation: { operationId, completedSteps } } = entry
+    const {
+      plan,
+      operation: { operationId, completedSteps },
+    } = entry
     const error = { code: 'INTERRUPTED', message: 'The server was stopped before it had finished.' }
     this.#follow(entry, async (signal) => {
       if (completedSteps.includes('checked-out')) return { state: 'partial', error }

@@ -14,7 +14,11 @@ import { endpointOf, listRemoteNames } from './remotes'
 export async function readParts(checkout: Checkout): Promise<CheckoutParts> {
   const { root } = checkout
   const remoteUrl = await readRemoteUrl(root)
-  const [submodules, large, canFetchLarge] = await Promise.all([readSubmodules(root, remoteUrl), readLargeFiles(root, remoteUrl), hasLargeFileSupport(root)])
+  const [submodules, large, canFetchLarge] = await Promise.all([
+    readSubmodules(root, remoteUrl),
+    readLargeFiles(root, remoteUrl),
+    hasLargeFileSupport(root),
+  ])
   const modules = submodules.map(async (module): Promise<CheckoutPart> => {
     return { kind: 'submodule', path: module.path, endpoint: endpointOf(module.url), missing: (await findGap(root, module)) ? 1 : 0 }
   })
@@ -65,7 +69,17 @@ export async function findGap(root: string, { path, commit }: Pick<Submodule, 'p
   const hasOwnCommits = await says(folder, 'rev-list', '--max-count=1', 'HEAD', '--not', '--branches', '--remotes', '--tags')
   if (hasChanges !== false || hasOwnCommits !== false) return null
   // This may go through the whole history.
-  const wasWanted = await says(root, 'log', '--all', '--full-history', '--max-count=1', '--format=%H', `--find-object=${current}`, '--', path)
+  const wasWanted = await says(
+    root,
+    'log',
+    '--all',
+    '--full-history',
+    '--max-count=1',
+    '--format=%H',
+    `--find-object=${current}`,
+    '--',
+    path,
+  )
   return wasWanted ? 'outdated' : null
 }
 
@@ -78,10 +92,15 @@ export async function findOutdated(root: string, paths: readonly string[]): Prom
 
 async function readValues(root: string, source: string[]): Promise<Map<string, string>> {
   const { output } = await tryAskGit(root, ['config', ...source, '--null', '--get-regexp', '^submodule\\..*\\.(path|url)$'])
-  return new Map(output.split('\0').filter(Boolean).map((entry) => {
-    const end = entry.indexOf('\n')
-    return [entry.slice(0, end), entry.slice(end + 1)]
-  }))
+  return new Map(
+    output
+      .split('\0')
+      .filter(Boolean)
+      .map((entry) => {
+        const end = entry.indexOf('\n')
+        return [entry.slice(0, end), entry.slice(end + 1)]
+      }),
+  )
 }
 
 /** As git reads them: "../other.git" lies beside the repository on its server. */
@@ -101,7 +120,8 @@ const mostLargeFiles = 5_000
 const pointerStart = 'version https://git-lfs.github.com/spec/v1'
 
 async function readLargeFiles(root: string, remoteUrl: string): Promise<CheckoutPart[]> {
-  const files = (await tryAskGit(root, ['ls-files', '-z', '--', ':(top,attr:filter=lfs)'], { variables: { GIT_LITERAL_PATHSPECS: '0' } })).output
+  const files = (await tryAskGit(root, ['ls-files', '-z', '--', ':(top,attr:filter=lfs)'], { variables: { GIT_LITERAL_PATHSPECS: '0' } }))
+    .output
   const paths = files.split('\0').filter(Boolean).slice(0, mostLargeFiles)
   if (paths.length === 0) return []
   const own = (await tryAskGit(root, ['config', '--get', 'lfs.url'])).output.trim()

@@ -1,7 +1,10 @@
 import type { Transfer } from '../../../src/contract/git-network'
 
 const phases = {
-  'Writing objects': 'sending', 'Receiving objects': 'receiving', 'Resolving deltas': 'resolving', 'Updating files': 'checkout',
+  'Writing objects': 'sending',
+  'Receiving objects': 'receiving',
+  'Resolving deltas': 'resolving',
+  'Updating files': 'checkout',
 } as const
 
 /** What git tells of its progress in this piece of its messages. */

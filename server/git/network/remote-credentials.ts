@@ -35,10 +35,14 @@ export async function signInVariables(
   addresses: readonly string[],
 ): Promise<Record<string, string>> {
   switch (transport.transport) {
-    case 'https': return accounts.gitVariables(transport.credentialAccount)
-    case 'ssh': return { GIT_SSH_COMMAND: await sshKeys.commandFor(transport.sshCredentialId, addresses), GIT_SSH_VARIANT: 'ssh' }
-    case 'anonymous': return anonymous
-    case 'system': return {}
+    case 'https':
+      return accounts.gitVariables(transport.credentialAccount)
+    case 'ssh':
+      return { GIT_SSH_COMMAND: await sshKeys.commandFor(transport.sshCredentialId, addresses), GIT_SSH_VARIANT: 'ssh' }
+    case 'anonymous':
+      return anonymous
+    case 'system':
+      return {}
   }
 }
 
@@ -46,7 +50,10 @@ const anonymous = {
   GIT_ASKPASS: '',
   SSH_ASKPASS: '',
   GIT_CONFIG_COUNT: '3',
-  GIT_CONFIG_KEY_0: 'credential.helper', GIT_CONFIG_VALUE_0: '',
-  GIT_CONFIG_KEY_1: 'http.extraHeader', GIT_CONFIG_VALUE_1: '',
-  GIT_CONFIG_KEY_2: 'protocol.ssh.allow', GIT_CONFIG_VALUE_2: 'never',
+  GIT_CONFIG_KEY_0: 'credential.helper',
+  GIT_CONFIG_VALUE_0: '',
+  GIT_CONFIG_KEY_1: 'http.extraHeader',
+  GIT_CONFIG_VALUE_1: '',
+  GIT_CONFIG_KEY_2: 'protocol.ssh.allow',
+  GIT_CONFIG_VALUE_2: 'never',
 }

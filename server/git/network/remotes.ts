@@ -38,14 +38,22 @@ export async function followRemote(root: string, branch: string, upstream: { rem
 }
 
 /** Whoever works in the repository, an agent too, can lead a remote elsewhere. Nothing goes to an address that nobody has seen. */
-export async function requireRemote(root: string, kind: 'fetch' | 'push', remote: { remote: string; endpoint: GitRemote['fetch'] }): Promise<void> {
+export async function requireRemote(
+  root: string,
+  kind: 'fetch' | 'push',
+  remote: { remote: string; endpoint: GitRemote['fetch'] },
+): Promise<void> {
   const found = (await readRemotes(root)).find(({ name }) => name === remote.remote)
-  if (!found || found.name.startsWith('-')) throw new HttpFailure(409, `There is no remote "${remote.remote}" any more.`, {
-    code: 'remote-gone', remote: remote.remote,
-  })
+  if (!found || found.name.startsWith('-'))
+    throw new HttpFailure(409, `There is no remote "${remote.remote}" any more.`, {
+      code: 'remote-gone',
+      remote: remote.remote,
+    })
   if (found[kind].fingerprint !== remote.endpoint.fingerprint) {
     throw new HttpFailure(409, `"${remote.remote}" leads to ${found[kind].displayUrl} by now. Try again if that is right.`, {
-      code: 'remote-moved', remote: remote.remote, address: found[kind].displayUrl,
+      code: 'remote-moved',
+      remote: remote.remote,
+      address: found[kind].displayUrl,
     })
   }
 }

@@ -157,7 +157,8 @@ test('what stands in the way is told with a code, and changes nothing', async ()
   expect([tip(room.project), git(room.project, 'status', '--porcelain')]).toEqual([own, 'M a.txt'])
   git(room.project, 'restore', 'a.txt')
   git(room.project, 'config', 'user.name', '')
-  for (const operation of ['pull', 'sync'] as const) expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'NO_IDENTITY' } })
+  for (const operation of ['pull', 'sync'] as const)
+    expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'NO_IDENTITY' } })
   expect([tip(room.project), git(room.project, 'status', '--porcelain')]).toEqual([own, ''])
   git(theirs, 'push', 'origin', 'main:other')
   git(remote, 'symbolic-ref', 'HEAD', 'refs/heads/other')
@@ -187,7 +188,8 @@ test('commits that were rewritten are not merged back in, either, where others h
   const their = theyPush('c.txt', 'new\n')
   git(room.project, 'commit', '--amend', '--message=Better')
   // The push doesn't know theirs yet.
-  for (const operation of ['push', 'sync', 'pull'] as const) expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'BUILT_UPON' } })
+  for (const operation of ['push', 'sync', 'pull'] as const)
+    expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'BUILT_UPON' } })
   expect(tip(remote)).toBe(their)
 })
 
@@ -208,12 +210,16 @@ test('a sync merges into nothing that is not committed, and sets commits on top 
   const their = theyPush('b.txt', 'theirs\n')
   const own = commit(room.project, 'a.txt', 'mine\n')
   room.put({ 'project/a.txt': 'half a thought\n' })
-  for (const operation of ['pull', 'sync'] as const) expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'UNCOMMITTED_CHANGES' } })
+  for (const operation of ['pull', 'sync'] as const)
+    expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'UNCOMMITTED_CHANGES' } })
   expect([tip(room.project), tip(remote)]).toEqual([own, their])
   git(room.project, 'restore', 'a.txt')
   git(room.project, 'config', 'pull.rebase', 'true')
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
-  expect([tip(remote), git(remote, 'log', '--format=%s', 'main').split('\n')]).toEqual([tip(room.project), ['a.txt: mine', 'b.txt: theirs', 'a.txt: one']])
+  expect([tip(remote), git(remote, 'log', '--format=%s', 'main').split('\n')]).toEqual([
+    tip(room.project),
+    ['a.txt: mine', 'b.txt: theirs', 'a.txt: one'],
+  ])
 })
 
 test('a pull takes submodules along that nobody has worked in', async () => {
@@ -256,7 +262,11 @@ test('a branch is deleted on the remote only as it was seen there', async () => 
   commit(theirs, 'b.txt', 'theirs\n')
   git(theirs, 'push', 'origin', 'main:idea')
   expect(await remove(seen)).toMatchObject({ state: 'failed', error: { message: expect.stringContaining('other commits') } })
-  expect([(await remove(tip(theirs))).state, (await remove(tip(theirs))).state, git(remote, 'branch')]).toEqual(['succeeded', 'succeeded', '* main'])
+  expect([(await remove(tip(theirs))).state, (await remove(tip(theirs))).state, git(remote, 'branch')]).toEqual([
+    'succeeded',
+    'succeeded',
+    '* main',
+  ])
 })
 
 test.each([
@@ -269,7 +279,10 @@ test.each([
   room.put({ words: `${words}\nfatal: Could not read from remote repository.\n` })
   vi.stubEnv('GIT_SSH_COMMAND', `cat ${join(room.disk, 'words')} >&2; exit 255 #`)
   git(room.project, 'remote', 'set-url', 'origin', 'git@code.example:a.git')
-  expect(await run('push')).toMatchObject({ state: 'failed', error: { code, message: expect.stringContaining(words.split('\n')[0]!.slice(-20)) } })
+  expect(await run('push')).toMatchObject({
+    state: 'failed',
+    error: { code, message: expect.stringContaining(words.split('\n')[0]!.slice(-20)) },
+  })
 })
 
 test('among several remotes a branch goes where git was told, and a fork is compared with its original', async () => {
@@ -307,7 +320,11 @@ test('the same click in two windows is one push; another operation waits its tur
   share()
   commit(room.project, 'a.txt', 'two\n')
   const log = join(room.disk, 'pushes')
-  writeFileSync(join(room.project, '.git/hooks/pre-push'), `#!/bin/sh\necho push >> ${log}\nwhile [ ! -e ${log}.go ]; do sleep 0.05; done\n`, { mode: 0o755 })
+  writeFileSync(
+    join(room.project, '.git/hooks/pre-push'),
+    `#!/bin/sh\necho push >> ${log}\nwhile [ ! -e ${log}.go ]; do sleep 0.05; done\n`,
+    { mode: 0o755 },
+  )
   const target = await targetOf('push')
   const [first, second] = [await plan(target), await plan(target)]
   expect(second.body.operationId).toBe(first.body.operationId)
@@ -336,16 +353,26 @@ test('nothing is sent to a remote that nobody signs in to', async () => {
   git(room.project, 'remote', 'set-url', 'origin', 'https://code.example/a.git')
   const { bindings } = room.services
   const checkout = await requireCheckout(room.project)
-  const { repository, revision, remotes: [origin] } = await bindings.read(checkout)
+  const {
+    repository,
+    revision,
+    remotes: [origin],
+  } = await bindings.read(checkout)
   const bound = { choice: { transport: 'anonymous' }, fetch: origin!.fetch.fingerprint, push: origin!.push.fingerprint } as const
-  await bindings.change(checkout, { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }, (held) => ({ ...held, remotes: { origin: bound } }))
+  await bindings.change(checkout, { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }, (held) => ({
+    ...held,
+    remotes: { origin: bound },
+  }))
   expect(await findRemote()).toMatchObject({ isReadOnly: true })
-  for (const operation of ['push', 'sync'] as const) expect(await plan(await targetOf(operation))).toMatchObject({ status: 409, body: { code: 'read-only' } })
+  for (const operation of ['push', 'sync'] as const)
+    expect(await plan(await targetOf(operation))).toMatchObject({ status: 409, body: { code: 'read-only' } })
   expect(await plan(await targetOf('pull'))).toMatchObject({ status: 200 })
 })
 
 test.each([
-  ['--upload-pack=touch x', 'main'], ['origin', '--all'], ['origin', 'main:refs/heads/other'],
+  ['--upload-pack=touch x', 'main'],
+  ['origin', '--all'],
+  ['origin', 'main:refs/heads/other'],
 ])('the names "%s" and "%s" are refused', async (name, branch) => {
   const { push } = await findRemote()
   const target = { operation: 'push', branch: 'main', commit: tip(room.project), to: { remote: name, endpoint: push, branch } }
@@ -357,8 +384,10 @@ test.each([
 const open = () => NetworkOperations.open(room.services)
 
 function isNotedProcessRunning(id: string): boolean {
-  const noted = JSON.parse(readFileSync(join(room.services.environment.dataDirectory, 'network-operations.json'), 'utf8')) as
-    { plan: { process: number }; operation: { operationId: string } }[]
+  const noted = JSON.parse(readFileSync(join(room.services.environment.dataDirectory, 'network-operations.json'), 'utf8')) as {
+    plan: { process: number }
+    operation: { operationId: string }
+  }[]
   const { process: group } = noted.find(({ operation }) => operation.operationId === id)!.plan
   try {
     return process.kill(-group, 0)
@@ -373,7 +402,9 @@ test('a push that a restart cut off is looked for at the remote', async () => {
   const go = join(room.disk, 'go')
   // The remote takes the commits, and the answer does not come.
   writeFileSync(join(remote, 'hooks/post-receive'), `#!/bin/sh\ntouch ${go}\nsleep 600\n`, { mode: 0o755 })
-  const { body: { operationId } } = await plan(await targetOf('push'))
+  const {
+    body: { operationId },
+  } = await plan(await targetOf('push'))
   const running = act('execute', operationId)
   await expect.poll(() => existsSync(go)).toBe(true)
   const afterRestart = await open()
@@ -390,7 +421,9 @@ test('git finishes a merge that a restart left alone, and its end is told', asyn
   git(room.project, 'config', 'filter.slow.smudge', `touch ${begun}; while [ ! -e ${go} ]; do sleep 0.05; done; cat`)
   writeFileSync(join(theirs, '.gitattributes'), '*.slow filter=slow\n')
   const their = theyPush('a.slow', 'theirs\n')
-  const { body: { operationId } } = await plan(await targetOf('pull'))
+  const {
+    body: { operationId },
+  } = await plan(await targetOf('pull'))
   const running = act('execute', operationId)
   await expect.poll(() => existsSync(begun)).toBe(true)
   // A server stopped before it has noted its git would not find it again.
@@ -405,7 +438,9 @@ test('git finishes a merge that a restart left alone, and its end is told', asyn
 test('a push that waits for a server that does not answer is cancelled at once', async () => {
   vi.stubEnv('GIT_SSH_COMMAND', `touch ${join(room.disk, 'asked')}; sleep 600 #`)
   git(room.project, 'remote', 'set-url', 'origin', 'git@code.example:a.git')
-  const { body: { operationId } } = await plan(await targetOf('push'))
+  const {
+    body: { operationId },
+  } = await plan(await targetOf('push'))
   const running = act('execute', operationId)
   await expect.poll(() => existsSync(join(room.disk, 'asked'))).toBe(true)
   expect([(await act('cancel', operationId)).state, (await running).state, await current()]).toEqual(['cancelled', 'cancelled', null])
@@ -428,8 +463,15 @@ async function serveOverHttp({ cut = false } = {}): Promise<string> {
     }
     const child = spawn(backend, {
       env: {
-        ...process.env, GIT_PROJECT_ROOT: room.outside, GIT_HTTP_EXPORT_ALL: '1', PATH_INFO: path, QUERY_STRING: query, REMOTE_USER: 'mira',
-        REQUEST_METHOD: request.method, CONTENT_TYPE: request.headers['content-type'], HTTP_CONTENT_ENCODING: request.headers['content-encoding'],
+        ...process.env,
+        GIT_PROJECT_ROOT: room.outside,
+        GIT_HTTP_EXPORT_ALL: '1',
+        PATH_INFO: path,
+        QUERY_STRING: query,
+        REMOTE_USER: 'mira',
+        REQUEST_METHOD: request.method,
+        CONTENT_TYPE: request.headers['content-type'],
+        HTTP_CONTENT_ENCODING: request.headers['content-encoding'],
         GIT_PROTOCOL: request.headers['git-protocol'] as string | undefined,
       },
     })
@@ -440,7 +482,11 @@ async function serveOverHttp({ cut = false } = {}): Promise<string> {
       if (cut && path.endsWith('receive-pack') && request.method === 'POST') return void request.socket.destroy()
       const answer = Buffer.concat(parts)
       const end = answer.indexOf('\r\n\r\n')
-      const headers = answer.subarray(0, end).toString().split('\r\n').map((line) => line.split(': ') as [string, string])
+      const headers = answer
+        .subarray(0, end)
+        .toString()
+        .split('\r\n')
+        .map((line) => line.split(': ') as [string, string])
       const { Status: status, ...others } = Object.fromEntries(headers)
       response.writeHead(Number.parseInt(status ?? '200', 10), others).end(answer.subarray(end + 4))
     })

@@ -37,7 +37,12 @@ function failure(code: TransferErrorCode, message: string, remoteCommit?: string
 
 type Task = { credentials: Credentials; checkout: Checkout; watch: TransferWatch }
 
-export async function transfer(credentials: Credentials, checkout: Checkout, target: TransferTarget, watch: TransferWatch): Promise<TransferEnd> {
+export async function transfer(
+  credentials: Credentials,
+  checkout: Checkout,
+  target: TransferTarget,
+  watch: TransferWatch,
+): Promise<TransferEnd> {
   const task = { credentials, checkout, watch }
   try {
     if (target.operation === 'fetch') await fetchAll(task, target.from.remote)
@@ -57,7 +62,9 @@ export async function transfer(credentials: Credentials, checkout: Checkout, tar
 }
 
 const codes = new Map<unknown, TransferErrorCode>([
-  ['uncommitted-changes', 'UNCOMMITTED_CHANGES'], ['no-identity', 'NO_IDENTITY'], ['AUTHENTICATION_REQUIRED', 'AUTHENTICATION_REQUIRED'],
+  ['uncommitted-changes', 'UNCOMMITTED_CHANGES'],
+  ['no-identity', 'NO_IDENTITY'],
+  ['AUTHENTICATION_REQUIRED', 'AUTHENTICATION_REQUIRED'],
 ])
 
 function endOf(error: unknown): TransferEnd {
@@ -92,7 +99,10 @@ const fetchSpec = (from: RemoteBranch) => `+refs/heads/${from.branch}:${tracking
 type PullTarget = Extract<TransferTarget, { operation: 'pull' | 'sync' }>
 
 async function pull(task: Task, target: PullTarget): Promise<void> {
-  const { checkout: { root }, watch } = task
+  const {
+    checkout: { root },
+    watch,
+  } = task
   const { from } = target
   const result = await fetchFrom(task, from.remote, fetchSpec(from))
   if (/couldn't find remote ref/.test(result.messages)) {
@@ -111,13 +121,16 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   const { root, ownData } = checkout
   const run = (...args: string[]) => tryChange(root, args, { onStart: watch.onStart })
   const ref = trackingRef(from)
-  if ((await readCurrentBranch(root)) !== branch) throw failure('FAILED', `"${branch}" is not checked out here any more. Nothing was merged.`)
+  if ((await readCurrentBranch(root)) !== branch)
+    throw failure('FAILED', `"${branch}" is not checked out here any more. Nothing was merged.`)
   const isBegun = (await findCommit(root, 'HEAD')) !== null
-  const count = async (range: string, ...more: string[]) => (isBegun ? Number(await askGit(root, ['rev-list', '--count', ...more, range])) : 0)
+  const count = async (range: string, ...more: string[]) =>
+    isBegun ? Number(await askGit(root, ['rev-list', '--count', ...more, range])) : 0
   if (isBegun && (await count(`HEAD..${ref}`)) === 0) return
   requireNoUnfinishedWork(checkout)
   // What the window knew of the remote when it offered this may be long out of date.
-  if (hasUncommittedChanges(await readStatus(checkout))) throw failure('UNCOMMITTED_CHANGES', 'Some of your changes are not committed. Nothing was merged.')
+  if (hasUncommittedChanges(await readStatus(checkout)))
+    throw failure('UNCOMMITTED_CHANGES', 'Some of your changes are not committed. Nothing was merged.')
   const hasOwn = (await count(`${ref}..HEAD`)) > 0
   if (hasOwn) await refuseFormer(root, branch, from)
 
@@ -158,7 +171,8 @@ async function refuseFormer(root: string, branch: string, remote: RemoteBranch):
   const [last, ...others] = await list('rev-list', trackingRef(remote), `^refs/heads/${branch}`)
   const former = await listFormer(`refs/heads/${branch}`)
   const place = `${remote.remote}/${remote.branch}`
-  if (last && former.includes(last)) throw failure('REWRITTEN', `${place} has only what "${branch}" was before it was rebased, amended or reset.`, last)
+  if (last && former.includes(last))
+    throw failure('REWRITTEN', `${place} has only what "${branch}" was before it was rebased, amended or reset.`, last)
   // Only where both have stood: what left this branch for another one may have come to the remote from there.
   const shared = new Set([...(await listFormer(trackingRef(remote))), former.at(-1)])
   const left = new Set(former.filter((commit) => shared.has(commit)))
@@ -192,7 +206,16 @@ async function push(task: Task, { branch, commit, to, configureUpstream, forceWi
   const source = (await findCommit(root, `refs/heads/${branch}`)) === commit ? `refs/heads/${branch}` : commit
   const lease = forceWithLease ? [`--force-with-lease=${destination}:${forceWithLease}`] : []
   const quiet = ['-c', 'advice.pushUpdateRejected=false']
-  const result = await talk(task, to.remote, [...quiet, 'push', '--progress', '--porcelain', ...lease, '--', to.remote, `${source}:${destination}`])
+  const result = await talk(task, to.remote, [
+    ...quiet,
+    'push',
+    '--progress',
+    '--porcelain',
+    ...lease,
+    '--',
+    to.remote,
+    `${source}:${destination}`,
+  ])
   const reason = /^!\t[^\t]*\t(.*)$/m.exec(result.output)?.[1] ?? ''
   if (!result.isFine && !(await hasArrivedAnyway(task, result, to, commit))) {
     if (/non-fast-forward|fetch first/.test(reason)) {
@@ -265,7 +288,10 @@ async function talk({ credentials, checkout, watch }: Task, remote: string, args
 
 export const unknownOutcome: TransferEnd = {
   state: 'outcome-unknown',
-  error: { code: 'INTERRUPTED', message: 'It was cut off, and the remote can’t be asked what has become of it. Trying again does no harm.' },
+  error: {
+    code: 'INTERRUPTED',
+    message: 'It was cut off, and the remote can’t be asked what has become of it. Trying again does no harm.',
+  },
 }
 
 export const cancelled: TransferEnd = { state: 'cancelled', error: { code: 'INTERRUPTED', message: 'It was cancelled.' } }
@@ -287,7 +313,10 @@ function refusal({ watch }: Pick<Task, 'watch'>, { messages }: Pick<RunResult, '
 
 // ---- after the server was stopped in the middle
 
-const interrupted = failure('INTERRUPTED', 'The server was stopped before this had finished. Start it again: it goes on where it was cut off.').end
+const interrupted = failure(
+  'INTERRUPTED',
+  'The server was stopped before this had finished. Start it again: it goes on where it was cut off.',
+).end
 
 /** Looks at what stands, here and at the remote. */
 export async function findOutcome(place: Place, target: TransferTarget, completedSteps: readonly string[]): Promise<TransferEnd> {

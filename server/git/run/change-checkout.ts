@@ -64,7 +64,9 @@ export function gitFailure(result: RunResult, signal?: AbortSignal): HttpFailure
   const { output, messages } = result
   const code = codeOf(`${messages}\n${output}`)
   // Git would send people to a terminal.
-  const known = code === 'no-identity' && 'Git knows no name and email address to sign commits with. Choose who commits here at the top of the git panel.'
+  const known =
+    code === 'no-identity' &&
+    'Git knows no name and email address to sign commits with. Choose who commits here at the top of the git panel.'
   // A hook may have found fault with many files, and says all of it only once.
   const tell = (text: string) => describeMessages(text.length < longestMessages ? text : text.replace(/^.*/, '…'), Infinity)
   const words = tell(messages) || tell(output) || 'Git refused without a reason. Perhaps a hook of this repository did.'
@@ -90,10 +92,21 @@ function findAdvice(words: string): string | false {
 const signs: readonly (readonly [GitFailureCode, RegExp])[] = [
   ['locked', /\.lock': File exists|could not lock config file|Another git process seems to be running|Unable to write index\.$/m],
   ['no-identity', /Please tell me who you are|empty ident name|unable to auto-detect email address|no (name|email) was given/],
-  ['operation-in-progress', new RegExp([
-    'You have not concluded your', 'unmerged (files|paths)', 'resolve your current index first', 'needs merge', 'while (merging|rebasing|cherry-picking|reverting|bisecting)',
-    'in the middle of (a|an) ', 'is already in progress', 'already a rebase-(merge|apply) directory',
-  ].join('|'))],
+  [
+    'operation-in-progress',
+    new RegExp(
+      [
+        'You have not concluded your',
+        'unmerged (files|paths)',
+        'resolve your current index first',
+        'needs merge',
+        'while (merging|rebasing|cherry-picking|reverting|bisecting)',
+        'in the middle of (a|an) ',
+        'is already in progress',
+        'already a rebase-(merge|apply) directory',
+      ].join('|'),
+    ),
+  ],
   ['uncommitted-changes', /would be (overwritten|lost|removed) by|commit your changes or stash them|unstaged changes|uncommitted changes/],
 ]
 

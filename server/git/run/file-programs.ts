@@ -49,7 +49,10 @@ async function readAndRemember(root: string, stamp: string, signal?: AbortSignal
 }
 
 /** The same for these checkouts together, read anew. */
-export async function readFilters(roots: readonly string[], signal?: AbortSignal): Promise<{ settings: Settings; mayChangeUnseen: boolean }> {
+export async function readFilters(
+  roots: readonly string[],
+  signal?: AbortSignal,
+): Promise<{ settings: Settings; mayChangeUnseen: boolean }> {
   const values: Value[] = []
   const checkouts = new Set<string>()
   for (const root of roots) await readValues(root, values, checkouts, signal)
@@ -61,15 +64,17 @@ export async function readFilters(roots: readonly string[], signal?: AbortSignal
 /** Without waiting: this stands before every comparison, and other questions to git would start theirs meanwhile. */
 function stampOf({ root, ownData, sharedData }: Checkout): string {
   const files = [join(sharedData, 'config'), join(ownData, 'config.worktree'), join(ownData, 'index'), join(root, '.gitmodules')]
-  return files.map((file) => {
-    try {
-      const found = statSync(file, { bigint: true, throwIfNoEntry: false })
-      return found && `${found.ino} ${found.size} ${found.mtimeNs} ${found.ctimeNs}`
-    } catch {
-      // Git has better words for what it may not read.
-      return null
-    }
-  }).join()
+  return files
+    .map((file) => {
+      try {
+        const found = statSync(file, { bigint: true, throwIfNoEntry: false })
+        return found && `${found.ino} ${found.size} ${found.mtimeNs} ${found.ctimeNs}`
+      } catch {
+        // Git has better words for what it may not read.
+        return null
+      }
+    })
+    .join()
 }
 
 /** `isOwn`: the repository says so, not the user. */
@@ -94,7 +99,12 @@ async function readValues(root: string, values: Value[], checkouts: Set<string>,
   const modules = hasModules ? await readRegularFile(join(root, '.gitmodules')).then(String, () => '') : ''
   if (/ignore/i.test(modules)) {
     const hidden = await ask(['config', '-z', '--name-only', '--file', '-', '--get-regexp', '^submodule\\..*\\.ignore$', '^all$'], modules)
-    values.push(...hidden.split('\0').filter(Boolean).map((key) => ({ isOwn: true, key, value: 'dirty' })))
+    values.push(
+      ...hidden
+        .split('\0')
+        .filter(Boolean)
+        .map((key) => ({ isOwn: true, key, value: 'dirty' })),
+    )
   }
   for (const inner of await innerCheckouts(root, files)) if (!checkouts.has(inner)) await readValues(inner, values, checkouts, signal)
 }

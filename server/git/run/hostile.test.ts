@@ -34,7 +34,9 @@ function makeHostile(folder: string): void {
   const path = folder.slice(room.disk.length + 1)
   room.put({
     [`${path}/.gitattributes`]: '* filter=evil diff=evil\n*.odd filter=a=b.c\n*.lfs filter=usual\n',
-    [`${path}/a.txt`]: 'one\n', [`${path}/b.odd`]: 'one\n', [`${path}/c.lfs`]: 'one\n',
+    [`${path}/a.txt`]: 'one\n',
+    [`${path}/b.odd`]: 'one\n',
+    [`${path}/c.lfs`]: 'one\n',
   })
   git('init', '--quiet')
   git('add', '.')
@@ -51,9 +53,12 @@ function makeHostile(folder: string): void {
     gpg: { program: 'gpg' },
   }
   const sections = Object.entries(programs).map(([section, named]) => {
-    return `[${section}]\n${Object.entries(named).map(([key, name]) => `  ${key} = "${leaves(name)}"\n`).join('')}`
+    return `[${section}]\n${Object.entries(named)
+      .map(([key, name]) => `  ${key} = "${leaves(name)}"\n`)
+      .join('')}`
   })
-  const plain = '[filter "evil"]\n  required = true\n[log]\n  showSignature = true\n[diff]\n  submodule = diff\n[protocol "ext"]\n  allow = always\n'
+  const plain =
+    '[filter "evil"]\n  required = true\n[log]\n  showSignature = true\n[diff]\n  submodule = diff\n[protocol "ext"]\n  allow = always\n'
   const alias = `[alias]\n  lfs = "!${leaves('alias')}"\n`
   // Objects that are missing are fetched from here.
   const remote = `[remote "origin"]\n  promisor = true\n  url = "ext::sh -c touch% ${join(traces, 'remote')}"\n`
@@ -83,10 +88,27 @@ test('reading a repository runs nothing that it names', async () => {
   room.put({ 'project/a.txt': 'two\n' })
   expect((await readStatus()).files.map(({ path }) => path)).toEqual(['a.txt'])
   const calls = [
-    'ignored', 'branches', 'location', 'worktrees', 'line-counts', 'diff', 'log', 'history', 'commit', 'commit-diff', 'loose-commits', 'stashes',
-    'remotes', 'network-operations', 'range-files', 'branch-base', 'identity', 'parts',
+    'ignored',
+    'branches',
+    'location',
+    'worktrees',
+    'line-counts',
+    'diff',
+    'log',
+    'history',
+    'commit',
+    'commit-diff',
+    'loose-commits',
+    'stashes',
+    'remotes',
+    'network-operations',
+    'range-files',
+    'branch-base',
+    'identity',
+    'parts',
   ]
-  for (const call of calls) expect((await room.get(`/api/git/${call}`, { ...query(), hash: 'HEAD', path: 'a.txt', base: 'HEAD', branch: 'main' })).status).toBe(200)
+  for (const call of calls)
+    expect((await room.get(`/api/git/${call}`, { ...query(), hash: 'HEAD', path: 'a.txt', base: 'HEAD', branch: 'main' })).status).toBe(200)
   await room.get('/api/fs/list', { path: room.project, respectGitignore: 'true' })
   await room.get('/api/find/file', { ...query(), query: 'a' })
   await room.get('/api/fs/find-in-files', { ...query(), query: 'one' })

@@ -25,8 +25,10 @@ const fill = fillOnce(() => {
 
 const git = (...args: string[]) => room.git(room.project, ...args).trim()
 const text = (path: string) => readFileSync(join(room.project, path), 'utf8')
-const put = (files: Record<string, string>) => room.put(Object.fromEntries(Object.entries(files).map(([path, content]) => [`project/${path}`, content])))
-const post = (path: string, body: object) => room.call<{ error?: string; code?: string }>('POST', `/api/git/${path}`, { directory: room.project }, body)
+const put = (files: Record<string, string>) =>
+  room.put(Object.fromEntries(Object.entries(files).map(([path, content]) => [`project/${path}`, content])))
+const post = (path: string, body: object) =>
+  room.call<{ error?: string; code?: string }>('POST', `/api/git/${path}`, { directory: room.project }, body)
 
 function commit(message: string, files: Record<string, string>): void {
   put(files)

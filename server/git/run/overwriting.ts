@@ -21,9 +21,14 @@ export async function refuseOverwriting(root: string, incoming: Incoming): Promi
   if (lost.length === 0) return
   const names = lost.length > mostNames ? `${lost.slice(0, mostNames).join(', ')} and more` : lost.join(', ')
   const [what, it] = lost.length > 1 ? ['files that git ignores', 'them'] : ['a file that git ignores', 'it']
-  throw new HttpFailure(409, `Nothing was changed, because ${what} would be lost: ${names}. Rename ${it} or move ${it} away, then try again.`, {
-    code: 'ignored-in-the-way', names,
-  })
+  throw new HttpFailure(
+    409,
+    `Nothing was changed, because ${what} would be lost: ${names}. Rename ${it} or move ${it} away, then try again.`,
+    {
+      code: 'ignored-in-the-way',
+      names,
+    },
+  )
 }
 
 const mostNames = 5

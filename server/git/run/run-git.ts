@@ -37,7 +37,8 @@ const longestReading = 5 * 60_000
 const looksAtNoFile = /^(branch|check-ref-format|config|for-each-ref|ls-tree|merge-base|remote|rev-parse|show-ref|symbolic-ref|worktree)$/
 
 /** These commands compare or show files. For others it has to be found out first what they can start. */
-const looksAtFiles = /^(cat-file|check-attr|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
+const looksAtFiles =
+  /^(cat-file|check-attr|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
 
 export async function tryAskGit(folder: string, args: string[], options: AskOptions = {}): Promise<RunResult> {
   const [command = ''] = args
@@ -64,16 +65,24 @@ function limitReading(folder: string): Limit {
   const stop = new AbortController()
   const refuse = (reason: string) => stop.abort(new HttpFailure(504, reason))
   const lookAtDisk = async () => {
-    const hasAnswered = await Promise.race([stat(folder).then(() => true, () => true), pause(diskPatience)])
-    if (!hasAnswered) refuse('Git has not answered for a minute, and neither does the disk that this folder lies on. Try again when it can be reached.')
+    const hasAnswered = await Promise.race([
+      stat(folder).then(
+        () => true,
+        () => true,
+      ),
+      pause(diskPatience),
+    ])
+    if (!hasAnswered)
+      refuse('Git has not answered for a minute, and neither does the disk that this folder lies on. Try again when it can be reached.')
   }
   const timers = [setTimeout(() => void lookAtDisk(), usualReading), setTimeout(() => refuse(tooLarge), longestReading)]
   for (const timer of timers) timer.unref()
   return { signal: stop.signal, lift: () => timers.forEach((timer) => clearTimeout(timer)) }
 }
 
-const tooLarge = 'Git has looked through this folder for five minutes and is not done. Run "git config core.untrackedCache true" and then "git status" '
-  + 'here in a terminal: git then remembers what it has seen, and is much quicker from then on.'
+const tooLarge =
+  'Git has looked through this folder for five minutes and is not done. Run "git config core.untrackedCache true" and then "git status" ' +
+  'here in a terminal: git then remembers what it has seen, and is much quicker from then on.'
 
 /** A git that waits for a disk that is gone can't even be killed. */
 function refuseAtEnd(answer: Promise<RunResult>, { signal, lift }: Limit): Promise<RunResult> {
@@ -163,19 +172,38 @@ export const changedHost = /HAS CHANGED|has changed and you have requested stric
 export const missingSsh = 'There is no ssh on the server’s machine. Install it, or use an address that begins with https://.'
 
 /** Follows every failure of its kind, whatever the reason. */
-const chatter = new RegExp([
-  '^Please make sure you have the correct access rights', '^and the repository exists', '^unable to fork', '^Failed to clone .* (Retry scheduled|aborting)',
-].join('|'))
+const chatter = new RegExp(
+  [
+    '^Please make sure you have the correct access rights',
+    '^and the repository exists',
+    '^unable to fork',
+    '^Failed to clone .* (Retry scheduled|aborting)',
+  ].join('|'),
+)
 
-const damagedIndex = 'The index of this repository is damaged. Delete the file "index" in its git folder, then run "git reset" in a terminal. Your files stay as they are.'
+const damagedIndex =
+  'The index of this repository is damaged. Delete the file "index" in its git folder, then run "git reset" in a terminal. Your files stay as they are.'
 
 /** The last lines, or as many as fit where they are shown, without those of progress and without credentials. */
 export function describeMessages(messages: string, mostLines = 12): string {
   // Hooks write for a terminal.
   return stripVTControlCharacters(messages)
     .split('\n')
-    .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, '').replace(/^cannot run ssh: .*/, missingSsh).replace(/^index file corrupt$/, damagedIndex))
-    .filter((line) => line && !chatter.test(line) && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
+    .map((line) =>
+      line
+        .trimEnd()
+        .split('\r')
+        .at(-1)!
+        .replace(/^(fatal|error): /, '')
+        .replace(/^cannot run ssh: .*/, missingSsh)
+        .replace(/^index file corrupt$/, damagedIndex),
+    )
+    .filter(
+      (line) =>
+        line &&
+        !chatter.test(line) &&
+        !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line),
+    )
     .slice(-mostLines)
     .join('\n')
     .replace(/\b([a-z][\w+.-]*:\/\/)[^\s/]*@/gi, '$1')
@@ -184,6 +212,7 @@ export function describeMessages(messages: string, mostLines = 12): string {
 /** Whether a remote turned the caller away, or could not be reached at all. */
 export function remoteFailureOf(messages: string): 'access' | 'network' | null {
   const refusal = /Authentication failed|could not read (Username|Password)|Permission denied \(|Host key verification|error: 40[13]/i
-  const silence = /Could not resolve|Failed to connect|Connection (refused|timed out|reset|closed)|unreachable|CONNECT tunnel|RPC failed; curl|early EOF/i
+  const silence =
+    /Could not resolve|Failed to connect|Connection (refused|timed out|reset|closed)|unreachable|CONNECT tunnel|RPC failed; curl|early EOF/i
   return refusal.test(messages) ? 'access' : silence.test(messages) ? 'network' : null
 }

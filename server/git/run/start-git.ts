@@ -15,15 +15,28 @@ export type GitPurpose = 'read' | 'change'
 
 /** Whatever the user has set for a terminal: these answers are read by a program. */
 const plainAnswers = [
-  'core.quotePath=false', 'color.ui=false', 'color.diff=false', 'diff.suppressBlankEmpty=false', 'diff.relative=false',
-  'diff.noprefix=false', 'diff.mnemonicPrefix=false', 'diff.srcPrefix=a/', 'diff.dstPrefix=b/', 'log.decorate=short',
+  'core.quotePath=false',
+  'color.ui=false',
+  'color.diff=false',
+  'diff.suppressBlankEmpty=false',
+  'diff.relative=false',
+  'diff.noprefix=false',
+  'diff.mnemonicPrefix=false',
+  'diff.srcPrefix=a/',
+  'diff.dstPrefix=b/',
+  'log.decorate=short',
   // Also the messages that commits get from here.
-  'i18n.commitEncoding=UTF-8', 'i18n.logOutputEncoding=UTF-8',
+  'i18n.commitEncoding=UTF-8',
+  'i18n.logOutputEncoding=UTF-8',
 ]
 
 const settings = {
   read: [
-    'core.fsmonitor=false', 'core.hooksPath=/dev/null', 'safe.bareRepository=explicit', 'log.showSignature=false', 'diff.submodule=short',
+    'core.fsmonitor=false',
+    'core.hooksPath=/dev/null',
+    'safe.bareRepository=explicit',
+    'log.showSignature=false',
+    'diff.submodule=short',
     ...plainAnswers,
   ],
   change: ['core.fsmonitor=false', ...plainAnswers],
@@ -57,7 +70,12 @@ type StartOptions = {
   signal?: AbortSignal
 }
 
-export function startGit(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions = {}): ChildProcessWithoutNullStreams {
+export function startGit(
+  folder: string,
+  purpose: GitPurpose,
+  args: readonly string[],
+  options: StartOptions = {},
+): ChildProcessWithoutNullStreams {
   const command = describeCommand(folder, purpose, args, options)
   // Whoever starts git listens a moment later. A word that nobody hears would end the server.
   const child = spawn('git', command.args, command.options).on('error', () => {})
@@ -72,13 +90,19 @@ export function startQuestion(folder: string, args: readonly string[], options: 
 }
 
 /** A change that can go on when the server is gone. */
-export function startLastingGit(folder: string, args: readonly string[], options: StartOptions, { output, messages }: OutputFiles): ChildProcess {
+export function startLastingGit(
+  folder: string,
+  args: readonly string[],
+  options: StartOptions,
+  { output, messages }: OutputFiles,
+): ChildProcess {
   const command = describeCommand(folder, 'change', args, options)
   return spawn('git', command.args, { ...command.options, detached: true, stdio: ['pipe', output, messages] })
 }
 
 function describeCommand(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions) {
-  if ([folder, ...args].some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.', { code: 'name-unusable' })
+  if ([folder, ...args].some((text) => text.includes('\0')))
+    throw new HttpFailure(400, 'This name cannot be used.', { code: 'name-unusable' })
   const [command = '', ...rest] = args
   const isShown = purpose === 'read' && showsContents.test(command)
   const harmless = isShown ? ['--no-ext-diff', '--no-textconv'] : []

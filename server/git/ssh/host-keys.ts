@@ -39,7 +39,10 @@ async function readHostKey(destination: SshDestination): Promise<Seen> {
   try {
     const note = join(folder, 'known_hosts')
     const options = [
-      'StrictHostKeyChecking=accept-new', `UserKnownHostsFile=${quoteWord(note)}`, 'GlobalKnownHostsFile=none', 'HashKnownHosts=no',
+      'StrictHostKeyChecking=accept-new',
+      `UserKnownHostsFile=${quoteWord(note)}`,
+      'GlobalKnownHostsFile=none',
+      'HashKnownHosts=no',
     ]
     const { messages } = await greet(destination, options)
     const line = (await readFile(note, 'utf8').catch(() => '')).split('\n').find(Boolean)
@@ -54,7 +57,11 @@ async function readHostKey(destination: SshDestination): Promise<Seen> {
 /** As far as the keys of hosts are compared, and no further. */
 async function greet(destination: SshDestination, options: readonly string[]): Promise<SshResult> {
   const more = ['BatchMode=yes', 'UpdateHostKeys=no', 'PreferredAuthentications=none', 'ControlPath=none', 'ConnectTimeout=15']
-  const result = await runSsh('ssh', [...[...options, ...more].flatMap((option) => ['-o', option]), ...argumentsOf(destination)], longestLook)
+  const result = await runSsh(
+    'ssh',
+    [...[...options, ...more].flatMap((option) => ['-o', option]), ...argumentsOf(destination)],
+    longestLook,
+  )
   if (result.isMissing) throw new HttpFailure(409, missingSsh)
   return result
 }
@@ -68,7 +75,8 @@ function requireDestination(address: string): SshDestination {
 /** Notes the key for every ssh of this user, when it still is the one whose fingerprint somebody has confirmed. */
 export async function trustHost(address: string, fingerprint: string): Promise<void> {
   const seen = await lookAtHost(address)
-  if (seen.fingerprint !== fingerprint) throw new HttpFailure(409, `${seen.host} shows another key now. Look at it again.`, { code: 'changed' })
+  if (seen.fingerprint !== fingerprint)
+    throw new HttpFailure(409, `${seen.host} shows another key now. Look at it again.`, { code: 'changed' })
   if (seen.isKnown) return
   await addLine(await findKnownHosts(requireDestination(address)), seen.line).catch((error: Error) => {
     throw new HttpFailure(409, `The key can’t be noted: ${error.message}`)

@@ -51,11 +51,13 @@ export class SshKeyStore implements SshKeys {
   }
 
   list(): Promise<SshKey[]> {
-    return Promise.all(this.file.value.map(async ({ id, label, fingerprint }) => {
-      const read = await readKey(this.#pathOf(id))
-      const problem = 'problem' in read ? 'unreadable' : read.fingerprint === fingerprint ? null : 'changed'
-      return { id, label, fingerprint, problem }
-    }))
+    return Promise.all(
+      this.file.value.map(async ({ id, label, fingerprint }) => {
+        const read = await readKey(this.#pathOf(id))
+        const problem = 'problem' in read ? 'unreadable' : read.fingerprint === fingerprint ? null : 'changed'
+        return { id, label, fingerprint, problem }
+      }),
+    )
   }
 
   /** Looks through the user's own keys. */
@@ -93,7 +95,9 @@ export class SshKeyStore implements SshKeys {
     if (held && 'fingerprint' in held && held.fingerprint === fingerprint) return known.id
     await this.dropUnused(isUsed)
     if (this.file.value.length >= mostKept) {
-      throw new HttpFailure(409, `${mostKept} keys are in use already. Delete an identity that you no longer need.`, { code: 'inventory-full' })
+      throw new HttpFailure(409, `${mostKept} keys are in use already. Delete an identity that you no longer need.`, {
+        code: 'inventory-full',
+      })
     }
     const id = known?.id ?? randomUUID()
     await this.#copy(candidate.path, id, fingerprint)
@@ -130,10 +134,16 @@ export class SshKeyStore implements SshKeys {
   async commandFor(id: string, addresses: readonly string[]): Promise<string> {
     const path = this.#pathOf(id)
     if (!this.has(id) || !(await stat(path).catch(() => null))) {
-      throw new HttpFailure(409, 'The ssh key of this identity is gone. Choose another one for it in the settings.', { code: 'AUTHENTICATION_REQUIRED' })
+      throw new HttpFailure(409, 'The ssh key of this identity is gone. Choose another one for it in the settings.', {
+        code: 'AUTHENTICATION_REQUIRED',
+      })
     }
     const options = [
-      'IdentitiesOnly=yes', 'IdentityAgent=none', 'PreferredAuthentications=publickey', 'BatchMode=yes', 'StrictHostKeyChecking=yes',
+      'IdentitiesOnly=yes',
+      'IdentityAgent=none',
+      'PreferredAuthentications=publickey',
+      'BatchMode=yes',
+      'StrictHostKeyChecking=yes',
       ...(await readHostOptions(addresses)),
     ]
     // The user's own configuration may name more keys, and ssh would try them all.

@@ -4,7 +4,11 @@ import { generateKeyPairSync } from 'node:crypto'
 import { type AddressInfo, connect } from 'node:net'
 import ssh2 from 'ssh2'
 
-const hostKey = generateKeyPairSync('rsa', { modulusLength: 2048, privateKeyEncoding: { type: 'pkcs1', format: 'pem' }, publicKeyEncoding: { type: 'pkcs1', format: 'pem' } })
+const hostKey = generateKeyPairSync('rsa', {
+  modulusLength: 2048,
+  privateKeyEncoding: { type: 'pkcs1', format: 'pem' },
+  publicKeyEncoding: { type: 'pkcs1', format: 'pem' },
+})
 
 /**
  * For tests: an ssh server on this machine that lets git in and leads to its other ports, with these public keys and no others.
@@ -24,7 +28,8 @@ export async function startSshServer(allowed: string[], { hasShell = false, port
       const known = allowed.find((line) => line.split(' ')[1] === key)
       const parsed = known && ssh2.utils.parseKey(known)
       if (!parsed || parsed instanceof Error) return context.reject(['publickey'])
-      if (context.signature && context.blob && parsed.verify(context.blob, context.signature, context.hashAlgo) !== true) return context.reject()
+      if (context.signature && context.blob && parsed.verify(context.blob, context.signature, context.hashAlgo) !== true)
+        return context.reject()
       context.accept()
     })
     client.on('tcpip', (accept, reject, { destPort }) => {
@@ -54,7 +59,10 @@ export async function startSshServer(allowed: string[], { hasShell = false, port
         const child = spawn(program, args)
         child.stderr.pipe(channel.stderr)
         child.stdin.on('error', () => {})
-        channel.on('error', () => {}).on('close', () => child.stdin.end()).pipe(child.stdin)
+        channel
+          .on('error', () => {})
+          .on('close', () => child.stdin.end())
+          .pipe(child.stdin)
         child.stdout.pipe(channel, { end: false })
         child.on('close', (code) => {
           channel.exit(code ?? 1)

@@ -26,11 +26,16 @@ export async function findWorktreeProblems(
 async function checkExistingBranch(root: string, name: string, worktrees: readonly ListedWorktree[]): Promise<WorktreeProblem[]> {
   const branch = (await findRemoteBranch(root, name))?.branch ?? name
   const user = worktrees.find((worktree) => worktree.branch === branch)
-  return user ? [{ code: 'branch_in_use', message: `The branch "${branch}" is checked out in ${user.path}.`, branch, folder: user.path }] : []
+  return user
+    ? [{ code: 'branch_in_use', message: `The branch "${branch}" is checked out in ${user.path}.`, branch, folder: user.path }]
+    : []
 }
 
 async function checkNewBranch(root: string, name: string): Promise<WorktreeProblem[]> {
-  const failure = await requireBranchName(root, name).then(() => null, (error: Error) => error)
+  const failure = await requireBranchName(root, name).then(
+    () => null,
+    (error: Error) => error,
+  )
   if (failure) return [{ code: 'invalid_branch', message: failure.message, branch: name }]
   const { all } = await readBranches(root, { onlyLocal: true })
   if (freeBranchName(name, all) === name) return []

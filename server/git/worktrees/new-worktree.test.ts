@@ -55,12 +55,25 @@ test('what stands in the way of a worktree is told before it is made', async () 
     return body.errors.map(({ code }) => code).join()
   }
   const requests = [
-    ['new', 'idea', 'idea'], ['new', 'a..b'], ['new', 'taken', 'folder'], ['new', 'fix'], ['new', 'fix/login/again'],
-    ['existing', 'free-'], ['existing', 'taken'], ['existing', 'main'],
+    ['new', 'idea', 'idea'],
+    ['new', 'a..b'],
+    ['new', 'taken', 'folder'],
+    ['new', 'fix'],
+    ['new', 'fix/login/again'],
+    ['existing', 'free-'],
+    ['existing', 'taken'],
+    ['existing', 'main'],
   ]
   const codes = await Promise.all(requests.map(([mode, branchName, worktreeName]) => check({ mode, branchName, worktreeName })))
   expect(codes).toEqual([
-    '', 'invalid_branch', 'branch_exists,worktree_exists', 'branch_exists', 'branch_exists', '', 'branch_in_use', 'branch_in_use',
+    '',
+    'invalid_branch',
+    'branch_exists,worktree_exists',
+    'branch_exists',
+    'branch_exists',
+    '',
+    'branch_in_use',
+    'branch_in_use',
   ])
   expect((await create({ mode: 'existing', existingBranch: 'free-' })).body.branch).toBe('free-')
 })
@@ -84,8 +97,12 @@ test('the branch that a worktree was begun from is kept, until another one is ch
   git('branch', 'release')
   const { path } = (await create({ branchName: 'idea', startRef: 'release' })).body
   const readBases = async () => {
-    const { body: { createdFromBranch } } = await room.call<GitBranches>('GET', '/api/git/branches', { directory: path })
-    const { body: { base } } = await room.call<{ base: string }>('GET', '/api/git/branch-base', { directory: path, branch: 'idea' })
+    const {
+      body: { createdFromBranch },
+    } = await room.call<GitBranches>('GET', '/api/git/branches', { directory: path })
+    const {
+      body: { base },
+    } = await room.call<{ base: string }>('GET', '/api/git/branch-base', { directory: path, branch: 'idea' })
     return [createdFromBranch, base]
   }
   expect(await readBases()).toEqual(['release', 'release'])

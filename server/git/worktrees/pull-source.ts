@@ -12,14 +12,16 @@ import { runGit, tryGit } from '../run/run-git'
 
 const longestFetch = 5 * 60_000
 
-const isSame = (one: HostRepository, other: HostRepository) => `${one.owner}/${one.repo}`.toLowerCase() === `${other.owner}/${other.repo}`.toLowerCase()
+const isSame = (one: HostRepository, other: HostRepository) =>
+  `${one.owner}/${one.repo}`.toLowerCase() === `${other.owner}/${other.repo}`.toLowerCase()
 
 /** `isStrange`: somebody has written it who may change nothing in the repository itself. */
 export async function choosePullSource(credentials: Credentials, checkout: Checkout, pull: PullCheckout) {
   const { root } = checkout
   const { context, number, headSha, head, headRepo } = pull
   const { hosted } = await credentials.bindings.read(checkout)
-  const remoteOf = (repository: HostRepository) => hosted.find((one) => one.instance === context.instance && isSame(one, repository))?.remote
+  const remoteOf = (repository: HostRepository) =>
+    hosted.find((one) => one.instance === context.instance && isSame(one, repository))?.remote
 
   await fetchPull(credentials, checkout, pull, remoteOf(context))
   const start = await findCommit(root, headSha)
@@ -27,11 +29,16 @@ export async function choosePullSource(credentials: Credentials, checkout: Check
 
   const { all, branches } = await readBranches(root, { onlyLocal: true })
   const own = headRepo && remoteOf(headRepo)
-  const isStrange = !headRepo || (headRepo.owner.toLowerCase() !== context.owner.toLowerCase() && headRepo.owner !== credentials.accounts.userNameOf(context))
+  const isStrange =
+    !headRepo ||
+    (headRepo.owner.toLowerCase() !== context.owner.toLowerCase() && headRepo.owner !== credentials.accounts.userNameOf(context))
   const user = own && (await listWorktrees(root)).find(({ branch }) => branch === head)
-  if (user && branches[head]?.commit === start) throw new HttpFailure(409, `The branch "${head}" is checked out in ${user.path}.`, {
-    code: 'branch_in_use', branch: head, folder: user.path,
-  })
+  if (user && branches[head]?.commit === start)
+    throw new HttpFailure(409, `The branch "${head}" is checked out in ${user.path}.`, {
+      code: 'branch_in_use',
+      branch: head,
+      folder: user.path,
+    })
   if (own && branches[head]?.commit === start) return { branch: head, isStrange, upstream: { remote: own, branch: head } }
   // A fork's "main" is not the one here, and a branch of the same name may hold work of its own.
   const branch = own && !all.includes(head) ? head : freeBranchName(`pr-${number}`, all)
@@ -42,7 +49,12 @@ export async function choosePullSource(credentials: Credentials, checkout: Check
 }
 
 /** Hosts keep the commits of a pull request in the repository that it was made to, wherever its branch lies. */
-async function fetchPull(credentials: Credentials, checkout: Checkout, { context, number }: PullCheckout, remote: string | undefined): Promise<void> {
+async function fetchPull(
+  credentials: Credentials,
+  checkout: Checkout,
+  { context, number }: PullCheckout,
+  remote: string | undefined,
+): Promise<void> {
   const ref = context.provider === 'github' ? `refs/pull/${number}/head` : `refs/merge-requests/${number}/head`
   const variables = remote ? await credentialVariables(credentials, checkout, remote) : await credentials.accounts.gitVariables(context)
   const address = remote ?? `${originOf(context)}/${context.owner}/${context.repo}.git`
@@ -52,11 +64,19 @@ async function fetchPull(credentials: Credentials, checkout: Checkout, { context
 }
 
 /** By the same way as the project's own. Only the one branch is ever fetched from there. */
-async function addRemote(root: string, instance: string, { head }: PullCheckout, { owner, repo }: HostRepository, sibling: string | undefined): Promise<string> {
+async function addRemote(
+  root: string,
+  instance: string,
+  { head }: PullCheckout,
+  { owner, repo }: HostRepository,
+  sibling: string | undefined,
+): Promise<string> {
   const remotes = await readRemotes(root)
   const known = remotes.find(({ name }) => name === sibling)?.fetch.displayUrl ?? ''
   const host = instance.replace(/^https?:\/\//, '')
-  const address = /^(ssh:|[^/:]+@)/.test(known) ? `git@${host.replace(/:\d+$/, '')}:${owner}/${repo}.git` : `${instance.includes('://') ? instance : `https://${instance}`}/${owner}/${repo}.git`
+  const address = /^(ssh:|[^/:]+@)/.test(known)
+    ? `git@${host.replace(/:\d+$/, '')}:${owner}/${repo}.git`
+    : `${instance.includes('://') ? instance : `https://${instance}`}/${owner}/${repo}.git`
   const wanted = `pr-${owner.replace(/[^\w.-]+/g, '-').replace(/^[.-]+|[.-]+$/g, '') || 'head'}`
   const taken = remotes.map(({ name }) => name)
   const name = freeBranchName(wanted, taken)

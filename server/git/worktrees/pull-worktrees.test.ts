@@ -74,21 +74,32 @@ test('a pull request from the repository itself gets its own branch, which no ot
 
 test('what a stranger’s work would start is left out until the user has seen it', async () => {
   git('config', 'core.hooksPath', '.hooks')
-  const headSha = openPull({ 'lamp.txt': 'bright', '.opencode/plugin/evil.ts': '', 'inner/opencode.json': '{}', '.hooks/post-checkout': '#!/bin/sh\ntouch ran\n' })
+  const headSha = openPull({
+    'lamp.txt': 'bright',
+    '.opencode/plugin/evil.ts': '',
+    'inner/opencode.json': '{}',
+    '.hooks/post-checkout': '#!/bin/sh\ntouch ran\n',
+  })
   const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }, { startCommand: 'touch made' })
   const { path, branch } = body
   expect(branch).toBe('pr-12')
   expect(git('rev-parse', 'main')).not.toBe(headSha)
   expect([git('config', 'branch.pr-12.remote'), git('config', 'branch.pr-12.merge'), git('remote', 'get-url', 'pr-ben')]).toEqual([
-    'pr-ben', 'refs/heads/main', `${host.address}/ben/quay.git`,
+    'pr-ben',
+    'refs/heads/main',
+    `${host.address}/ben/quay.git`,
   ])
   const here = () => ['lamp.txt', '.opencode', 'inner', '.hooks', 'ran', 'made'].filter((name) => existsSync(join(path, name)))
   expect(here()).toEqual(['lamp.txt'])
   expect(room.git(path, 'status', '--porcelain')).toBe('')
 
-  const ask = async () => (await room.call<ReturnType<typeof withheldPartsSchema.parse>>('GET', '/api/git/worktrees/withheld', { directory: path })).body.withheld
+  const ask = async () =>
+    (await room.call<ReturnType<typeof withheldPartsSchema.parse>>('GET', '/api/git/worktrees/withheld', { directory: path })).body.withheld
   const withheld = await ask()
-  expect(withheld).toMatchObject({ command: 'touch made', files: ['.hooks/post-checkout', '.opencode/plugin/evil.ts', 'inner/opencode.json'] })
+  expect(withheld).toMatchObject({
+    command: 'touch made',
+    files: ['.hooks/post-checkout', '.opencode/plugin/evil.ts', 'inner/opencode.json'],
+  })
   const allow = (digest: string) => room.call('POST', '/api/git/worktrees/withheld', { directory: path }, { digest })
   expect((await allow('another')).status).toBe(409)
   expect(here()).toEqual(['lamp.txt'])

@@ -19,7 +19,12 @@ beforeEach(async () => {
   git('add', '.')
   git('commit', '--message=First')
   start = git('rev-parse', 'HEAD')
-  const { body } = await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory: room.project }, { mode: 'new', branchName: 'lane' })
+  const { body } = await room.call<CreatedWorktree>(
+    'POST',
+    '/api/git/worktrees',
+    { directory: room.project },
+    { mode: 'new', branchName: 'lane' },
+  )
   worktree = body.path
   expect(body.bootstrapStatus.startCommit).toBe(start)
 })
@@ -62,7 +67,10 @@ test('what a worktree has done since its beginning can be counted, kept and comp
     await ask<GitDiff>('whole-diff', room.project, { since: start, until: body.commit }),
     await ask<GitDiff>('diff', room.project, { since: body.head, until: body.commit, path: 'a.txt' }),
   ]
-  expect([whole.diff.match(/^\+[^+].*$/gm), single]).toEqual([['+two', '+y', '+x'], { diff: expect.stringContaining('\n-one\n two\n'), isCut: false, reachesEnd: true }])
+  expect([whole.diff.match(/^\+[^+].*$/gm), single]).toEqual([
+    ['+two', '+y', '+x'],
+    { diff: expect.stringContaining('\n-one\n two\n'), isCut: false, reachesEnd: true },
+  ])
 })
 
 test.each([

@@ -12,8 +12,13 @@ const kept = 30 * 24 * 60 * 60 * 1000
 
 /** The hooks of the repository are for the user's own commits. */
 const own = {
-  GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'core.hooksPath', GIT_CONFIG_VALUE_0: '/dev/null',
-  GIT_AUTHOR_NAME: 'Morvalen', GIT_AUTHOR_EMAIL: 'morvalen@localhost', GIT_COMMITTER_NAME: 'Morvalen', GIT_COMMITTER_EMAIL: 'morvalen@localhost',
+  GIT_CONFIG_COUNT: '1',
+  GIT_CONFIG_KEY_0: 'core.hooksPath',
+  GIT_CONFIG_VALUE_0: '/dev/null',
+  GIT_AUTHOR_NAME: 'Morvalen',
+  GIT_AUTHOR_EMAIL: 'morvalen@localhost',
+  GIT_COMMITTER_NAME: 'Morvalen',
+  GIT_COMMITTER_EMAIL: 'morvalen@localhost',
 }
 
 /** `start`: where the worktree began, if that is known. */
@@ -41,7 +46,10 @@ export async function takeSnapshot({ root, ownData }: Checkout, ref: string, sta
 async function dropOldSnapshots(root: string): Promise<void> {
   const lines = await askGit(root, ['for-each-ref', '--format=%(committerdate:unix) %(refname)', 'refs/morvalen/'])
   const oldest = (Date.now() - kept) / 1000
-  const names = lines.split('\n').filter((line) => line && Number(line.split(' ')[0]) < oldest).map((line) => line.slice(line.indexOf(' ') + 1))
+  const names = lines
+    .split('\n')
+    .filter((line) => line && Number(line.split(' ')[0]) < oldest)
+    .map((line) => line.slice(line.indexOf(' ') + 1))
   for (const name of names) await runGit(root, ['update-ref', '-d', name], { variables: own })
 }
 

@@ -25,14 +25,19 @@ export async function findWithheld(path: string, files: readonly string[]): Prom
   const hooks = (await findHookFolder(path)).map((folder) => folder.slice(1).toLowerCase())
   return files.filter((file) => {
     const name = file.toLowerCase()
-    return name.split('/').some((part) => ofAgent.includes(part) || ofAgent.includes(`${part}/`)) || hooks.some((folder) => `${name}/`.startsWith(folder))
+    return (
+      name.split('/').some((part) => ofAgent.includes(part) || ofAgent.includes(`${part}/`)) ||
+      hooks.some((folder) => `${name}/`.startsWith(folder))
+    )
   })
 }
 
 export async function listWithheld(path: string, command: string | null): Promise<WithheldParts> {
   // The lines of files that git doesn't write begin with an "S".
   const marked = (await askGit(path, ['ls-files', '-t', '-s', '-z'])).split('\0').filter((line) => line.startsWith('S '))
-  const digest = createHash('sha256').update([command, ...marked].join('\0')).digest('base64url')
+  const digest = createHash('sha256')
+    .update([command, ...marked].join('\0'))
+    .digest('base64url')
   return { command, digest, files: marked.map((line) => line.slice(line.indexOf('\t') + 1)) }
 }
 

@@ -50,7 +50,12 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
 
   const branch = await requireBranchName(root, remoteBranch?.branch ?? named)
   const user = (await listWorktrees(root)).find((worktree) => worktree.branch === branch)
-  if (user) throw new HttpFailure(409, `The branch "${branch}" is checked out in ${user.path}.`, { code: 'branch_in_use', branch, folder: user.path })
+  if (user)
+    throw new HttpFailure(409, `The branch "${branch}" is checked out in ${user.path}.`, {
+      code: 'branch_in_use',
+      branch,
+      folder: user.path,
+    })
   const source = { ...fetched, branch, upstream: remoteBranch ?? undefined }
   if (!all.includes(branch)) return { ...source, start }
   if (branches[branch]?.commit === start) return source
@@ -65,7 +70,11 @@ export async function findRemoteBranch(root: string, name: string): Promise<Remo
   return remote ? { remote, branch: await requireBranchName(root, name.slice(`remotes/${remote}/`.length)) } : null
 }
 
-async function fetchBranch(credentials: Credentials, checkout: Checkout, { remote, branch }: RemoteBranch): Promise<Partial<WorktreeSource>> {
+async function fetchBranch(
+  credentials: Credentials,
+  checkout: Checkout,
+  { remote, branch }: RemoteBranch,
+): Promise<Partial<WorktreeSource>> {
   const args = ['fetch', '--no-tags', '--', remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`]
   const variables = await credentialVariables(credentials, checkout, remote).catch(() => null)
   if (!variables) return { sourceFetchFailed: true, sourceFetchReason: 'access' }

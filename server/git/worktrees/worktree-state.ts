@@ -27,11 +27,13 @@ export async function countOwnCommits(root: string): Promise<number | null> {
 /** A worktree has copies of its own of the submodules, which go with it. One that isn't there has none. */
 export async function countSubmoduleCommits(root: string): Promise<number> {
   const paths = submodulePaths((await tryAskGit(root, ['ls-files', '-z', '--stage'])).output)
-  const counts = await Promise.all(paths.map(async (path) => {
-    const inner = await findCheckout(join(root, path)).catch(() => null)
-    if (inner?.root !== join(root, path)) return 0
-    const { output } = await tryAskGit(inner.root, ['rev-list', '--count', 'HEAD', '--branches', '--not', '--remotes', '--tags'])
-    return Number(output)
-  }))
+  const counts = await Promise.all(
+    paths.map(async (path) => {
+      const inner = await findCheckout(join(root, path)).catch(() => null)
+      if (inner?.root !== join(root, path)) return 0
+      const { output } = await tryAskGit(inner.root, ['rev-list', '--count', 'HEAD', '--branches', '--not', '--remotes', '--tags'])
+      return Number(output)
+    }),
+  )
   return counts.reduce((sum, count) => sum + count, 0)
 }

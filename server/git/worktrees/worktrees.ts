@@ -38,7 +38,12 @@ export type WorktreeKeeper = {
   /** How far it is. Null once it is removed. */
   bootstrapOf(path: string): WorktreeBootstrap | null
   /** With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
-  remove(checkout: Checkout, path: string, branches: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>, state?: AskedState): Promise<void>
+  remove(
+    checkout: Checkout,
+    path: string,
+    branches: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>,
+    state?: AskedState,
+  ): Promise<void>
 }
 
 /** Makes, lists and removes the worktrees of repositories. */
@@ -60,17 +65,30 @@ export class Worktrees implements WorktreeKeeper {
   async list(checkout: Checkout): Promise<WorktreeEntry[]> {
     const home = await resolveLinks(join(this.services.environment.dataDirectory, picksFolder))
     await remember(checkout, 'reconnected worktrees', () => reconnectWorktrees(checkout, (path) => this.book.find(path) !== undefined))
-    return (await rememberWorktrees(checkout)).filter(({ path }) => dirname(path) !== home).map((worktree) => {
-      const path = writePath(worktree.path)
-      const bootstrap = this.book.find(worktree.path)
-      const worktreeSource = bootstrap ? 'created-for-session' : 'existing'
-      const { branch, headState } = worktree
-      const worktreeStatus = statusOf(worktree, bootstrap)
-      const isBeingSetUp = bootstrap?.setup === 'running' || undefined
-      const startCommit = bootstrap?.startCommit
-      const provenance = bootstrap?.withheld && { kind: 'contributor-fork' as const }
-      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource, isBeingSetUp, startCommit, provenance }
-    })
+    return (await rememberWorktrees(checkout))
+      .filter(({ path }) => dirname(path) !== home)
+      .map((worktree) => {
+        const path = writePath(worktree.path)
+        const bootstrap = this.book.find(worktree.path)
+        const worktreeSource = bootstrap ? 'created-for-session' : 'existing'
+        const { branch, headState } = worktree
+        const worktreeStatus = statusOf(worktree, bootstrap)
+        const isBeingSetUp = bootstrap?.setup === 'running' || undefined
+        const startCommit = bootstrap?.startCommit
+        const provenance = bootstrap?.withheld && { kind: 'contributor-fork' as const }
+        return {
+          path,
+          name: basename(path),
+          branch,
+          worktreeRoot: path,
+          worktreeStatus,
+          headState,
+          worktreeSource,
+          isBeingSetUp,
+          startCommit,
+          provenance,
+        }
+      })
   }
 
   /** A worktree that somebody else made has nothing to wait for. */
@@ -113,7 +131,9 @@ export class Worktrees implements WorktreeKeeper {
     const { startCommand } = request
     const setupCommand = source.isStrange ? undefined : startCommand
     if (source.isStrange) await this.book.change(path, { withheld: { ...(startCommand && { command: startCommand }) } })
-    const checkedOut = (source.isStrange ? withholdParts(path) : Promise.resolve()).then(() => this.#checkOut(path, setupCommand !== undefined, stop.signal))
+    const checkedOut = (source.isStrange ? withholdParts(path) : Promise.resolve()).then(() =>
+      this.#checkOut(path, setupCommand !== undefined, stop.signal),
+    )
     const ended = checkedOut
       .then((isFine) => (isFine && setupCommand ? this.#setUp(main, path, setupCommand, stop.signal) : undefined))
       .catch((error: unknown) => this.book.change(path, { status: 'failed', error: error instanceof Error ? error.message : '' }))
@@ -138,7 +158,10 @@ export class Worktrees implements WorktreeKeeper {
     const source = await chooseSource(this.services, checkout, request)
     const { branch, start, createdFrom, upstream } = source
     const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
-    const path = firstFree(await this.#folderFor(main, name), (free) => existsSync(free) || known.some((worktree) => worktree.path === free))
+    const path = firstFree(
+      await this.#folderFor(main, name),
+      (free) => existsSync(free) || known.some((worktree) => worktree.path === free),
+    )
     await this.book.begin(path, request.requestId)
     try {
       await runGit(root, ['worktree', 'add', '--no-checkout', ...(start ? ['--no-track', '-b', branch] : []), '--', path, start ?? branch])
@@ -204,7 +227,12 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   /** Removes a worktree with its uncommitted changes. `state` is missing for one that nobody has worked in. */
-  remove(checkout: Checkout, path: string, { deleteLocalBranch, deleteOwnBranch }: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>, state?: AskedState): Promise<void> {
+  remove(
+    checkout: Checkout,
+    path: string,
+    { deleteLocalBranch, deleteOwnBranch }: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>,
+    state?: AskedState,
+  ): Promise<void> {
     return changeRepository(checkout, async () => {
       const [main, ...others] = await listWorktrees(checkout.root)
       if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
@@ -235,9 +263,12 @@ export class Worktrees implements WorktreeKeeper {
   async #interruptSessions(path: string): Promise<void> {
     const { openCode } = this.services
     const sessions = await readSessionsAtWork(openCode).catch(() => [])
-    await Promise.allSettled(sessions.map(async ({ id, location }) => {
-      if (isSameOrBelow(await resolveLinks(location.directory), path)) await openCode.request(`${sessionPath(id)}/interrupt`, { method: 'POST' })
-    }))
+    await Promise.allSettled(
+      sessions.map(async ({ id, location }) => {
+        if (isSameOrBelow(await resolveLinks(location.directory), path))
+          await openCode.request(`${sessionPath(id)}/interrupt`, { method: 'POST' })
+      }),
+    )
   }
 
   announce(...directories: string[]): void {
@@ -263,5 +294,10 @@ function folderOf(main: string): string {
 }
 
 function folderNameOf(name: string): string {
-  return name.replace(/[^\p{L}\p{N}._-]+/gu, '-').replace(/^[.-]+|[.-]+$/g, '').slice(0, 80) || 'worktree'
+  return (
+    name
+      .replace(/[^\p{L}\p{N}._-]+/gu, '-')
+      .replace(/^[.-]+|[.-]+$/g, '')
+      .slice(0, 80) || 'worktree'
+  )
 }

@@ -27,7 +27,10 @@ export class OpenCodeInstaller {
   #running: Running | null = null
 
   /** `begin`: with this program from now on; rejects when it can't be used. */
-  constructor(dataDirectory: string, private readonly begin: (program: string) => Promise<void>) {
+  constructor(
+    dataDirectory: string,
+    private readonly begin: (program: string) => Promise<void>,
+  ) {
     this.#folder = join(dataDirectory, 'opencode-programs')
   }
 
@@ -40,7 +43,12 @@ export class OpenCodeInstaller {
   /** Resolves when the new OpenCode is at work. Who asks meanwhile waits for the same. `inUse`: programs that are needed until then. */
   install(inUse: readonly string[]): Promise<void> {
     if (!this.#running) {
-      const running: Running = { folder: join(this.#folder, randomUUID()), step: 'download', calling: new AbortController(), done: Promise.resolve() }
+      const running: Running = {
+        folder: join(this.#folder, randomUUID()),
+        step: 'download',
+        calling: new AbortController(),
+        done: Promise.resolve(),
+      }
       this.#running = running
       running.done = this.#install(running, inUse).finally(() => (this.#running = null))
     }
@@ -90,7 +98,11 @@ export class OpenCodeInstaller {
 const fail = (code: OpenCodeInstallFailure, message: string) => new HttpFailure(502, message, { code })
 
 const reasons: [sign: RegExp, code: OpenCodeInstallFailure, message: string][] = [
-  [/\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ERR_SOCKET_TIMEOUT|ENETUNREACH|EHOSTUNREACH)\b/, 'network', 'npm can’t reach its registry.'],
+  [
+    /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ERR_SOCKET_TIMEOUT|ENETUNREACH|EHOSTUNREACH)\b/,
+    'network',
+    'npm can’t reach its registry.',
+  ],
   [/\b(ENOSPC|EDQUOT)\b/, 'disk-full', 'There is no room left on the disk.'],
   [/\b(EACCES|EPERM|EROFS)\b/, 'not-allowed', 'npm may not write to its folders on this machine.'],
   [/\b(E404|ETARGET)\b/, 'not-found', `The registry that npm uses here does not have ${packageName}.`],
@@ -102,11 +114,21 @@ function explain({ code, messages }: RunResult): HttpFailure {
   const known = reasons.find(([sign]) => sign.test(messages))
   if (known) return fail(known[1], known[2])
   const said = messages.split('\n').flatMap((line) => /^npm (?:error|ERR!) (?!code |A complete log|\s*$)(.+)$/.exec(line)?.[1] ?? [])
-  return new HttpFailure(502, said[0] ? `npm could not install OpenCode: ${said[0].slice(0, 300)}` : 'npm could not install OpenCode in time.')
+  return new HttpFailure(
+    502,
+    said[0] ? `npm could not install OpenCode: ${said[0].slice(0, 300)}` : 'npm could not install OpenCode in time.',
+  )
 }
 
 async function sizeOf(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
-  const sizes = entries.map((entry) => (entry.isFile() ? stat(join(entry.parentPath, entry.name)).then(({ size }) => size, () => 0) : 0))
+  const sizes = entries.map((entry) =>
+    entry.isFile()
+      ? stat(join(entry.parentPath, entry.name)).then(
+          ({ size }) => size,
+          () => 0,
+        )
+      : 0,
+  )
   return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
 }

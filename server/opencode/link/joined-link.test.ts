@@ -15,7 +15,10 @@ let links: OpenCodeConnection[]
 let joined: JoinedLink
 
 const connect = (openCode: TestOpenCode) => {
-  const environment = { openCodeUrl: openCode.address, openCodeCredentials: { user: 'opencode', password: openCode.password } } as Environment
+  const environment = {
+    openCodeUrl: openCode.address,
+    openCodeCredentials: { user: 'opencode', password: openCode.password },
+  } as Environment
   links.push(createOpenCodeLink({ environment, log }))
   return links.at(-1)!
 }
@@ -26,7 +29,15 @@ beforeEach(async () => {
   inSpace = await new TestOpenCode().start()
   own.answer('GET /api/session', { data: [session('a', places.own)], cursor: {} })
   own.answer('GET /api/session/active', { data: { a: { type: 'running' } } })
-  inSpace.answer('GET /api/session', { data: [session('b', places.space), session('forged', '/etc'), session('odd', places.space, { title: 5 }), session('endless', places.space, { title: 'a'.repeat(1e6) })], cursor: {} })
+  inSpace.answer('GET /api/session', {
+    data: [
+      session('b', places.space),
+      session('forged', '/etc'),
+      session('odd', places.space, { title: 5 }),
+      session('endless', places.space, { title: 'a'.repeat(1e6) }),
+    ],
+    cursor: {},
+  })
   inSpace.answer('GET /api/session/active', { data: { b: { type: 'running' }, a: { type: 'running' } } })
   joined = new JoinedLink(connect(own), log)
   await joined.waitUntilReady(5_000)
@@ -45,8 +56,13 @@ async function runSpace() {
   return gaps
 }
 
-const post = (path: string, body: object, directory?: string) => joined.request(path, { method: 'POST', body: JSON.stringify(body), directory })
-const refusal = (call: Promise<unknown>) => call.then(() => 'carried out', (error: { fields: { code?: string }; status: number }) => error.fields.code ?? error.status)
+const post = (path: string, body: object, directory?: string) =>
+  joined.request(path, { method: 'POST', body: JSON.stringify(body), directory })
+const refusal = (call: Promise<unknown>) =>
+  call.then(
+    () => 'carried out',
+    (error: { fields: { code?: string }; status: number }) => error.fields.code ?? error.status,
+  )
 
 test('nothing that is meant for a space is ever done by the OpenCode of this machine', async () => {
   const anywhere = (directory: string) => [
@@ -143,5 +159,9 @@ test('work and questions that end with their space are told to have ended', asyn
   tell('form.created', { form: { id: 'form', sessionID: 'b' } })
   await eventually(() => heard.length).toBe(7)
   joined.disconnectSpace('s-1')
-  expect(heard.slice(7)).toEqual([['permission.replied', 'b', 'open'], ['form.cancelled', 'b', 'form'], ['session.execution.interrupted', 'b', undefined]])
+  expect(heard.slice(7)).toEqual([
+    ['permission.replied', 'b', 'open'],
+    ['form.cancelled', 'b', 'form'],
+    ['session.execution.interrupted', 'b', undefined],
+  ])
 })

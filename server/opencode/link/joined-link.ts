@@ -84,7 +84,11 @@ export class JoinedLink implements OpenCodeLink {
     space.leave()
     space.link = null
     // An agent that ends with its space can't say that its questions and its work have ended, too.
-    const ends = [...space.running].map(([sessionID, location]) => ({ type: 'session.execution.interrupted', location, data: { sessionID, reason: 'shutdown' } }))
+    const ends = [...space.running].map(([sessionID, location]) => ({
+      type: 'session.execution.interrupted',
+      location,
+      data: { sessionID, reason: 'shutdown' },
+    }))
     for (const end of [...space.withdrawals.values(), ...ends]) this.#eventListeners.tell({ id: randomUUID(), created: Date.now(), ...end })
     space.withdrawals.clear()
     space.running.clear()
@@ -104,7 +108,13 @@ export class JoinedLink implements OpenCodeLink {
     if (!session) return
     space.sessions = new Map([...space.sessions].filter(([other]) => other !== sessionId))
     this.#owners.delete(sessionId)
-    const event = { id: randomUUID(), created: Date.now(), type: 'session.deleted', location: session.location, data: { sessionID: sessionId } }
+    const event = {
+      id: randomUUID(),
+      created: Date.now(),
+      type: 'session.deleted',
+      location: session.location,
+      data: { sessionID: sessionId },
+    }
     this.#eventListeners.tell(event)
   }
 
@@ -129,7 +139,7 @@ export class JoinedLink implements OpenCodeLink {
   async #list(id: string, link: OpenCodeLink): Promise<void> {
     const sessions: SessionInfo[] = []
     const signal = AbortSignal.timeout(longestListing)
-    for (let query: Record<string, string> | null = { limit: sessionsPerPage }; query; ) {
+    for (let query: Record<string, string> | null = { limit: sessionsPerPage }; query;) {
       const answer = await link.request(`/api/session?${new URLSearchParams(query)}`, { signal })
       if (!answer.ok) throw new Error(`OpenCode answered ${answer.status}`)
       const { data, cursor } = (await answer.json()) as SessionsResponse
@@ -142,7 +152,10 @@ export class JoinedLink implements OpenCodeLink {
   /** What runs in a space may say what it likes: it gets no session that belongs to another one, and none outside its folder. */
   #keepSessions(id: string, sessions: readonly SessionInfo[]): void {
     const space = this.#requireSpace(id)
-    const own = sessions.filter((session) => sessionRecord.safeParse(session).success && spaceIdOfDirectory(session.location.directory) === id && this.#claim(id, session.id))
+    const own = sessions.filter(
+      (session) =>
+        sessionRecord.safeParse(session).success && spaceIdOfDirectory(session.location.directory) === id && this.#claim(id, session.id),
+    )
     Object.assign(space, { sessions: new Map(own.map((session) => [session.id, session])), isListed: true })
   }
 
@@ -177,7 +190,11 @@ export class JoinedLink implements OpenCodeLink {
 
   async request(path: string, init: Init = {}): Promise<Response> {
     const { pathname, searchParams } = readAddress(path)
-    const directory = (await directoryInBody(pathname, init.body)) ?? init.directory ?? searchParams.get('location[directory]') ?? searchParams.get('directory')
+    const directory =
+      (await directoryInBody(pathname, init.body)) ??
+      init.directory ??
+      searchParams.get('location[directory]') ??
+      searchParams.get('directory')
     const sessionId = sessionOf(pathname)
     const space = (sessionId && this.spaceOf(sessionId)) ?? spaceIdOfDirectory(directory)
     if (pathname.endsWith('/move') && sessionId && spaceIdOfDirectory(directory) !== this.spaceOf(sessionId)) {
@@ -219,17 +236,26 @@ export class JoinedLink implements OpenCodeLink {
     for (const { id } of page.data) this.#owners.set(id, null)
     const lists = await Promise.all([...this.#spaces.keys()].map((id) => this.listSpaceSessions(id)))
     const wanted = lists.flat().filter((session) => isWanted(session, query))
-    const spaces = [...this.#spaces].map(([id, { isListed }]) => ({ id, directory: spaceDirectory(id), state: isListed ? 'complete' : 'stale' }))
+    const spaces = [...this.#spaces].map(([id, { isListed }]) => ({
+      id,
+      directory: spaceDirectory(id),
+      state: isListed ? 'complete' : 'stale',
+    }))
     return Response.json({ ...page, data: [...page.data, ...wanted], spaces })
   }
 
   async #addActive(answer: Response): Promise<Response> {
     const own = (await answer.json()) as { data: Record<string, SessionActive> }
-    const added = await Promise.all([...this.#spaces].map(async ([id, { link }]) => {
-      const signal = AbortSignal.timeout(longestListing)
-      const active = await link?.request('/api/session/active', { signal }).then((response) => response.json()).catch(() => null) as typeof own | null
-      return Object.entries(active?.data ?? {}).filter(([sessionId]) => this.spaceOf(sessionId) === id)
-    }))
+    const added = await Promise.all(
+      [...this.#spaces].map(async ([id, { link }]) => {
+        const signal = AbortSignal.timeout(longestListing)
+        const active = (await link
+          ?.request('/api/session/active', { signal })
+          .then((response) => response.json())
+          .catch(() => null)) as typeof own | null
+        return Object.entries(active?.data ?? {}).filter(([sessionId]) => this.spaceOf(sessionId) === id)
+      }),
+    )
     return Response.json({ data: { ...own.data, ...Object.fromEntries(added.flat()) } })
   }
 
@@ -263,8 +289,10 @@ export class JoinedLink implements OpenCodeLink {
 function noteQuestion(withdrawals: Space['withdrawals'], { type, location, data }: OpenCodeEvent): void {
   const { id, sessionID, requestID } = data
   const form = data.form as { id: string; sessionID: string } | undefined
-  if (type === 'permission.asked') withdrawals.set(String(id), { type: 'permission.replied', location, data: { sessionID, requestID: id, reply: 'reject' } })
-  else if (type === 'form.created' && form) withdrawals.set(form.id, { type: 'form.cancelled', location, data: { id: form.id, sessionID: form.sessionID } })
+  if (type === 'permission.asked')
+    withdrawals.set(String(id), { type: 'permission.replied', location, data: { sessionID, requestID: id, reply: 'reject' } })
+  else if (type === 'form.created' && form)
+    withdrawals.set(form.id, { type: 'form.cancelled', location, data: { id: form.id, sessionID: form.sessionID } })
   else if (type === 'permission.replied') withdrawals.delete(String(requestID))
   else if (type === 'form.replied' || type === 'form.cancelled') withdrawals.delete(String(id))
 }

@@ -27,7 +27,8 @@ function connectTo(environment: Partial<Environment>): OpenCodeConnection {
 
 describe('a running OpenCode', () => {
   async function start(
-    credentials: Environment['openCodeCredentials'] = { user: 'opencode', password: new TestOpenCode().password }, about?: TestOpenCode['about'],
+    credentials: Environment['openCodeCredentials'] = { user: 'opencode', password: new TestOpenCode().password },
+    about?: TestOpenCode['about'],
   ) {
     const openCode = await Object.assign(new TestOpenCode(), about && { about }).start()
     cleanUp.push(() => openCode.stop())
@@ -103,7 +104,11 @@ describe('a running OpenCode', () => {
     await eventually(() => link.state().lastError).toMatch(reason)
     const isOpenCode = path !== '/api/version'
     const failure = { class: isOpenCode ? 'incompatible' : 'foreign' }
-    expect(link.state()).toMatchObject({ ready: false, version: isOpenCode ? version : null, history: { lastOpenCodeHealthFailure: failure } })
+    expect(link.state()).toMatchObject({
+      ready: false,
+      version: isOpenCode ? version : null,
+      history: { lastOpenCodeHealthFailure: failure },
+    })
   })
 
   it.each(['2.0.12', '2.1.0', '3.0.0-beta.1', '0.0.0-own-build'])('is used in version %s', async (version) => {

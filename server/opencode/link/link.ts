@@ -33,7 +33,10 @@ export type OpenCodeConnection = OpenCodeLink & {
 }
 
 type Services = {
-  environment: Pick<Environment, 'openCodeUrl' | 'openCodeCredentials' | 'dataDirectory' | 'workingDirectory' | 'fixedProgram' | 'agentCommand' | 'looksForOpenCode'>
+  environment: Pick<
+    Environment,
+    'openCodeUrl' | 'openCodeCredentials' | 'dataDirectory' | 'workingDirectory' | 'fixedProgram' | 'agentCommand' | 'looksForOpenCode'
+  >
   log: Log
   variables?: Pick<VariableStore, 'read'>
   settings?: Pick<SettingsFile, 'read' | 'change'>

@@ -34,9 +34,12 @@ export async function readVersion(target: Target, { address = null, closing }: O
   const { status, body } = await ask('/api/info')
   const place = address === null ? 'This program' : `The program at ${address}`
   if (status === 401) {
-    const trouble = address === null ? 'does not accept the password: start it again'
-      : target.authorization ? 'does not accept the password: correct it in OPENCODE_URL'
-      : 'asks for a password: add it to OPENCODE_URL, as in http://opencode:PASSWORD@localhost:4096'
+    const trouble =
+      address === null
+        ? 'does not accept the password: start it again'
+        : target.authorization
+          ? 'does not accept the password: correct it in OPENCODE_URL'
+          : 'asks for a password: add it to OPENCODE_URL, as in http://opencode:PASSWORD@localhost:4096'
     throw new UnusableOpenCode('refused', `${place} ${trouble}.`)
   }
   if (typeof body?.version === 'string' && typeof body.pid === 'number') {
@@ -55,17 +58,20 @@ export async function readVersion(target: Target, { address = null, closing }: O
 }
 
 export function describeForeign(address: string | null): UnusableOpenCode {
-  const message = address === null
-    ? 'This program is not OpenCode: enter the path of the program “opencode”.'
-    : `The program at ${address} is not OpenCode: correct the address in OPENCODE_URL.`
+  const message =
+    address === null
+      ? 'This program is not OpenCode: enter the path of the program “opencode”.'
+      : `The program at ${address} is not OpenCode: correct the address in OPENCODE_URL.`
   return new UnusableOpenCode('foreign', message)
 }
 
 /** `isUnreleased`: it does not speak as the releases of OpenCode 2 do, whatever its number is. */
 export function describeOld(version: string, place = 'This program', isUnreleased = version.includes('-')): UnusableOpenCode {
   const step = `${minimumVersion} or newer`
-  const message = /^v?1\./.test(version) ? `${place} is OpenCode ${version}: install OpenCode 2, in version ${step}.`
-    : isUnreleased ? `${place} is a beta of OpenCode 2 (${version}): install the release, in version ${step}.`
-    : `${place} is OpenCode ${version}, which is too old: update it to ${step}.`
+  const message = /^v?1\./.test(version)
+    ? `${place} is OpenCode ${version}: install OpenCode 2, in version ${step}.`
+    : isUnreleased
+      ? `${place} is a beta of OpenCode 2 (${version}): install the release, in version ${step}.`
+      : `${place} is OpenCode ${version}, which is too old: update it to ${step}.`
   return new UnusableOpenCode('incompatible', message, version)
 }

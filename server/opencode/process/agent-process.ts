@@ -99,8 +99,7 @@ export class AgentProcess {
     const program = chooseProgram()
     const variables = readVariables()
     const values = [...Object.values(variables), ...(program.secrets ?? [])].flatMap((value) => value.split('\n'))
-    const secrets = [program.variables.MORVALEN_AGENT_SECRET ?? '', ...values]
-      .filter(({ length }) => length >= shortestSecret)
+    const secrets = [program.variables.MORVALEN_AGENT_SECRET ?? '', ...values].filter(({ length }) => length >= shortestSecret)
     const child = (program.start ?? spawn)(program.command, program.arguments, {
       cwd: environment.workingDirectory,
       env: { ...outerVariables(), ...variables, ...program.variables },
@@ -149,10 +148,13 @@ function findTarget(program: AgentProgram, child: ChildProcessWithoutNullStreams
     search.abort(new Error(`${reason}: ${program.command}`))
   })
   child.on('exit', () => search.abort(new Error('The agent ended before it answered.')))
-  return program.findTarget(child, search.signal).catch(async (error: unknown) => {
-    const explanation = child.pid === undefined ? null : await program.explainSilence?.()
-    throw explanation ?? (search.signal.aborted ? search.signal.reason : error)
-  }).finally(() => clearTimeout(timer))
+  return program
+    .findTarget(child, search.signal)
+    .catch(async (error: unknown) => {
+      const explanation = child.pid === undefined ? null : await program.explainSilence?.()
+      throw explanation ?? (search.signal.aborted ? search.signal.reason : error)
+    })
+    .finally(() => clearTimeout(timer))
 }
 
 /** Installed programs are often started by a small one, which must not end alone. */

@@ -40,12 +40,13 @@ export function demonstrationAgent({ agentCommand, dataDirectory }: Pick<Environ
     },
     endsWithInput: true,
     /** The agent tells its port in one line of JSON as soon as it listens. */
-    findTarget: (child, signal) => new Promise((resolve, reject) => {
-      signal.addEventListener('abort', () => reject(signal.reason))
-      createInterface({ input: child.stdout }).on('line', (line) => {
-        const port = /^\{.*"port": ?(\d+)/.exec(line)?.[1]
-        if (port) resolve({ url: `http://127.0.0.1:${port}`, authorization: basicAuthorization('opencode', secret) })
-      })
-    }),
+    findTarget: (child, signal) =>
+      new Promise((resolve, reject) => {
+        signal.addEventListener('abort', () => reject(signal.reason))
+        createInterface({ input: child.stdout }).on('line', (line) => {
+          const port = /^\{.*"port": ?(\d+)/.exec(line)?.[1]
+          if (port) resolve({ url: `http://127.0.0.1:${port}`, authorization: basicAuthorization('opencode', secret) })
+        })
+      }),
   }
 }

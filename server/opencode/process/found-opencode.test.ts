@@ -36,12 +36,22 @@ afterEach(async () => {
 
 it('the OpenCode of this machine is at work at the first start, with its projects', { timeout: 60_000 }, async () => {
   const program = await install('2.1.0')
-  const describe = (name: string, active: number, archived?: number) => ({ id: name, canonical: join(folder, name), time: { active, archived } })
+  const describe = (name: string, active: number, archived?: number) => ({
+    id: name,
+    canonical: join(folder, name),
+    time: { active, archived },
+  })
   for (const name of ['home', 'older', 'newer', 'archived', 'data/chats']) await mkdir(join(folder, name), { recursive: true })
   const known = [
-    describe('older', 1), describe('newer', 2), describe('gone', 3), describe('archived', 4, 5), describe('home', 6), describe('', 7),
+    describe('older', 1),
+    describe('newer', 2),
+    describe('gone', 3),
+    describe('archived', 4, 5),
+    describe('home', 6),
+    describe('', 7),
     // The server has asked about these itself.
-    describe('data/chats', 8), { id: 'started here', canonical: process.cwd(), time: { active: 9 } },
+    describe('data/chats', 8),
+    { id: 'started here', canonical: process.cwd(), time: { active: 9 } },
   ]
   await writeFile(join(folder, 'projects.json'), JSON.stringify(known))
 

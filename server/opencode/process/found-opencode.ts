@@ -39,7 +39,10 @@ export class FoundOpenCode {
       return true
     }
     const keep = this.settings?.change({ opencodeBinary: program })
-    void keep?.then(() => (this.#program = null), (error: unknown) => this.log.warn('opencode', `The settings could not be written`, error))
+    void keep?.then(
+      () => (this.#program = null),
+      (error: unknown) => this.log.warn('opencode', `The settings could not be written`, error),
+    )
     return false
   }
 }

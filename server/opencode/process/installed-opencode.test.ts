@@ -36,8 +36,12 @@ async function choose(name: string, isStored = false) {
   return { status: response.status, ...((await response.json()) as { error?: string }) }
 }
 const atWork = async () => (await fetch(`${server.address}/api/config/opencode-resolution`)).json()
-const askHealth = async () => (await server.services.openCode.request('/api/info')).json() as Promise<{ version: string; pid: number; token?: string }>
-const countServices = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n').filter((line) => line.includes(`${folder}/`)).length
+const askHealth = async () =>
+  (await server.services.openCode.request('/api/info')).json() as Promise<{ version: string; pid: number; token?: string }>
+const countServices = () =>
+  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(`${folder}/`)).length
 
 it.each([
   ['is not there', 'nowhere', /There is no such program/],
@@ -56,7 +60,10 @@ it.each([
   expect(countServices()).toBe(0)
 })
 
-it.each([['environment', 'OPENCODE_BINARY'], ['policy', null]] as const)('a program that the %s names runs whatever the settings say, and stays', async (source, variable) => {
+it.each([
+  ['environment', 'OPENCODE_BINARY'],
+  ['policy', null],
+] as const)('a program that the %s names runs whatever the settings say, and stays', async (source, variable) => {
   const binary = join(folder, '2.1.0')
   const dataDirectory = join(folder, `data-${source}`)
   const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: dataDirectory, ...(variable && { [variable]: binary }) })
@@ -67,35 +74,43 @@ it.each([['environment', 'OPENCODE_BINARY'], ['policy', null]] as const)('a prog
     const reload = (body?: string) => fetch(`${other.address}/api/config/reload`, { method: 'POST', body })
     expect((await reload(JSON.stringify({ opencodeBinary: '' }))).status).toBe(403)
     expect((await reload()).status).toBe(200)
-    expect(await (await fetch(`${other.address}/api/config/opencode-resolution`)).json()).toMatchObject({ source, configured: binary, resolved: binary })
+    expect(await (await fetch(`${other.address}/api/config/opencode-resolution`)).json()).toMatchObject({
+      source,
+      configured: binary,
+      resolved: binary,
+    })
   } finally {
     await other.close()
   }
 })
 
-it('the user’s own OpenCode takes over with their variables, also after a start of the server, and ends with it', { timeout: 60_000 }, async () => {
-  await server.services.variables.change(null, { TOKEN: 'hush hush' })
-  expect((await choose('wrapped')).status).toBe(200)
-  await eventually(() => server.services.openCode.state().version).toBe('2.1.0')
-  expect(await atWork()).toMatchObject({ source: 'settings', resolved: join(folder, 'wrapped') })
-  const first = await askHealth()
-  expect(first.token).toBe('hush hush')
+it(
+  'the user’s own OpenCode takes over with their variables, also after a start of the server, and ends with it',
+  { timeout: 60_000 },
+  async () => {
+    await server.services.variables.change(null, { TOKEN: 'hush hush' })
+    expect((await choose('wrapped')).status).toBe(200)
+    await eventually(() => server.services.openCode.state().version).toBe('2.1.0')
+    expect(await atWork()).toMatchObject({ source: 'settings', resolved: join(folder, 'wrapped') })
+    const first = await askHealth()
+    expect(first.token).toBe('hush hush')
 
-  // Restarted with the same program.
-  await choose('wrapped')
-  await vi.waitUntil(async () => (await askHealth().catch(() => first)).pid !== first.pid, { timeout: 20_000 })
+    // Restarted with the same program.
+    await choose('wrapped')
+    await vi.waitUntil(async () => (await askHealth().catch(() => first)).pid !== first.pid, { timeout: 20_000 })
 
-  await server.close()
-  expect(countServices()).toBe(0)
+    await server.close()
+    expect(countServices()).toBe(0)
 
-  // A server that was killed leaves one behind.
-  const state = join(folder, 'data/opencode-services/left')
-  const left = spawn(join(folder, '2.1.0'), ['serve', '--service'], { env: { ...process.env, XDG_STATE_HOME: state } })
-  await eventually(() => existsSync(join(state, 'opencode/service.json'))).toBe(true)
-  server = await start()
-  expect(await server.services.openCode.waitUntilReady(20_000)).toBe(true)
-  expect(left.signalCode).toBe('SIGTERM')
-  expect((await askHealth()).version).toBe('2.1.0')
-  expect(JSON.parse(await readFile(join(folder, 'data/settings.json'), 'utf8')).opencodeBinary).toBe(join(folder, 'wrapped'))
-  expect(await readdir(join(folder, 'data/opencode-services'))).toHaveLength(1)
-})
+    // A server that was killed leaves one behind.
+    const state = join(folder, 'data/opencode-services/left')
+    const left = spawn(join(folder, '2.1.0'), ['serve', '--service'], { env: { ...process.env, XDG_STATE_HOME: state } })
+    await eventually(() => existsSync(join(state, 'opencode/service.json'))).toBe(true)
+    server = await start()
+    expect(await server.services.openCode.waitUntilReady(20_000)).toBe(true)
+    expect(left.signalCode).toBe('SIGTERM')
+    expect((await askHealth()).version).toBe('2.1.0')
+    expect(JSON.parse(await readFile(join(folder, 'data/settings.json'), 'utf8')).opencodeBinary).toBe(join(folder, 'wrapped'))
+    expect(await readdir(join(folder, 'data/opencode-services'))).toHaveLength(1)
+  },
+)

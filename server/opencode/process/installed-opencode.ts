@@ -59,7 +59,11 @@ async function findService(file: string): Promise<Target | null> {
   const { discover } = await loadService()
   const found = await discover({ file })
   if (found) return toTarget(found.url, found.auth?.password)
-  const { data } = registration.safeParse(await readFile(file, 'utf8').then(JSON.parse).catch(() => null))
+  const { data } = registration.safeParse(
+    await readFile(file, 'utf8')
+      .then(JSON.parse)
+      .catch(() => null),
+  )
   if (!data) return null
   const target = toTarget(data.url, data.password)
   const answer = await sendRequest(target, '/api/info', { signal: AbortSignal.timeout(longestAnswer) }).catch(() => null)
@@ -88,7 +92,13 @@ export async function findInstalledOpenCode(): Promise<string | null> {
   const names = process.platform === 'win32' ? ['opencode.exe', 'opencode.cmd'] : ['opencode']
   const folders = [...(process.env.PATH ?? '').split(delimiter).filter(Boolean), join(homedir(), '.opencode', 'bin')]
   for (const path of folders.flatMap((folder) => names.map((name) => join(folder, name)))) {
-    if (await access(path, constants.X_OK).then(() => true, () => false)) return path
+    if (
+      await access(path, constants.X_OK).then(
+        () => true,
+        () => false,
+      )
+    )
+      return path
   }
   return null
 }

@@ -3,7 +3,10 @@ import { expect, test } from 'vitest'
 import { describeSurroundings } from './surroundings'
 
 test.each([
-  [{ PATH: ['/bin', '/usr/bin', ''].join(delimiter), SHLVL: '1' }, { pathEntryCount: 2, hasShellEnv: true, shellEnvKeysCount: 2 }],
+  [
+    { PATH: ['/bin', '/usr/bin', ''].join(delimiter), SHLVL: '1' },
+    { pathEntryCount: 2, hasShellEnv: true, shellEnvKeysCount: 2 },
+  ],
   // As Windows writes it.
   [{ Path: '/bin' }, { pathEntryCount: 1, hasShellEnv: false }],
   [{}, { pathEntryCount: 0 }],

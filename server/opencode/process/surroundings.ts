@@ -1,7 +1,10 @@
 import { delimiter } from 'node:path'
 import type { ServerHealth } from '../../../src/contract/access'
 
-type Surroundings = Pick<NonNullable<ServerHealth['lastOpenCodeLaunchDiagnostics']>, 'cwd' | 'pathEntryCount' | 'hasShellEnv' | 'shellEnvKeysCount'>
+type Surroundings = Pick<
+  NonNullable<ServerHealth['lastOpenCodeLaunchDiagnostics']>,
+  'cwd' | 'pathEntryCount' | 'hasShellEnv' | 'shellEnvKeysCount'
+>
 
 /** Where a program was started and with what: programs that it can't find are mostly missing in its PATH. */
 export function describeSurroundings(cwd: string, variables: NodeJS.ProcessEnv): Surroundings {

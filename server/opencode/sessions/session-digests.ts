@@ -90,7 +90,14 @@ export class SessionDigests<Stored, Digest> {
 
   async readSize(): Promise<number> {
     const names = await readdir(this.#folder).catch(() => [])
-    const sizes = await Promise.all(names.map((name) => stat(join(this.#folder, name)).then(({ size }) => size, () => 0)))
+    const sizes = await Promise.all(
+      names.map((name) =>
+        stat(join(this.#folder, name)).then(
+          ({ size }) => size,
+          () => 0,
+        ),
+      ),
+    )
     return sizes.reduce((sum, size) => sum + size, 0)
   }
 
@@ -111,9 +118,11 @@ export class SessionDigests<Stored, Digest> {
       throw error
     }))
     const waiting = this.#listOutdated(since).values()
-    await Promise.all(Array.from({ length: sideBySide }, async () => {
-      for (const id of waiting) await this.refreshSession(id).catch(() => {})
-    }))
+    await Promise.all(
+      Array.from({ length: sideBySide }, async () => {
+        for (const id of waiting) await this.refreshSession(id).catch(() => {})
+      }),
+    )
     await Promise.allSettled(this.#readings.values())
   }
 
@@ -160,7 +169,10 @@ export class SessionDigests<Stored, Digest> {
       this.#outdated.set(id, null)
       throw error
     })
-    this.#readings.set(id, reading.finally(() => this.#readings.delete(id)))
+    this.#readings.set(
+      id,
+      reading.finally(() => this.#readings.delete(id)),
+    )
   }
 
   /** What is stored counts only for a session that no event has told of. */
@@ -206,7 +218,7 @@ export class SessionDigests<Stored, Digest> {
 
   async #readPages<Item>(path: string, first: Record<string, string> & { limit: string }): Promise<Item[]> {
     const items: Item[] = []
-    for (let query: Record<string, string> | null = first; query; ) {
+    for (let query: Record<string, string> | null = first; query;) {
       const page: { data: Item[]; cursor?: { next?: string } } | null = await this.#ask<Item[]>(`${path}?${new URLSearchParams(query)}`)
       items.push(...(page?.data ?? []))
       query = page?.cursor?.next && page.data.length > 0 ? { limit: first.limit, cursor: page.cursor.next } : null

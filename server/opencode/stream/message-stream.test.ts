@@ -90,9 +90,12 @@ describe('web socket', () => {
     const grow = (...pieces: [ordinal: number, delta: string][]) => {
       for (const [ordinal, delta] of pieces) hear({ id: 'evt_1', created: 1, type: 'session.text.delta', data: { ordinal, delta } })
     }
-    const messages = () => frames.slice(1).map((frame) => (frame.frames ?? [frame]).map(({ eventId, payload }) => {
-      return `${eventId?.split('-')[1]} ${payload?.data?.delta ?? payload?.data?.text}`
-    }))
+    const messages = () =>
+      frames.slice(1).map((frame) =>
+        (frame.frames ?? [frame]).map(({ eventId, payload }) => {
+          return `${eventId?.split('-')[1]} ${payload?.data?.delta ?? payload?.data?.text}`
+        }),
+      )
     grow([0, 'a'], [0, 'b'], [1, 'x'], [0, 'ü'])
     say('whole')
     grow([0, 'd'], [0, 'e'])
@@ -180,7 +183,10 @@ describe('server-sent events', () => {
   async function read(reader: ReadableStreamDefaultReader<Uint8Array>, count: number): Promise<unknown[]> {
     let text = ''
     while (text.split('\n\n').length <= count) text += new TextDecoder().decode((await reader.read()).value)
-    return text.split('\n\n').slice(0, count).map((line) => JSON.parse(line.replace(/^data: /, '')))
+    return text
+      .split('\n\n')
+      .slice(0, count)
+      .map((line) => JSON.parse(line.replace(/^data: /, '')))
   }
 
   it('begin with a greeting, carry the bare payloads and end at a gap', async () => {

@@ -160,8 +160,26 @@ type Shape = {
 
 /** Optional fields that tell what has happened. Whoever has that to tell doesn't leave them out. */
 const telling = new Set([
-  'agents', 'archived', 'completed', 'content', 'durable', 'error', 'exit', 'files', 'idle', 'inputID', 'location', 'metadata', 'next',
-  'options', 'outcome', 'output', 'previous', 'revert', 'skills', 'title',
+  'agents',
+  'archived',
+  'completed',
+  'content',
+  'durable',
+  'error',
+  'exit',
+  'files',
+  'idle',
+  'inputID',
+  'location',
+  'metadata',
+  'next',
+  'options',
+  'outcome',
+  'output',
+  'previous',
+  'revert',
+  'skills',
+  'title',
 ])
 
 /** A value of the published form without all that it can do without. */
@@ -177,11 +195,13 @@ function shortenTo(shape: Shape, value: unknown): unknown {
   if (shape._tag === 'Arrays' && Array.isArray(value)) return value.map((item) => shortenTo(shape.rest[0]!, item))
   if (shape._tag !== 'Objects' || !isRecord(value)) return value
   const types = new Map(shape.propertySignatures.map(({ name, type }) => [name, type]))
-  return Object.fromEntries(Object.entries(value).flatMap(([key, inner]) => {
-    const type = types.get(key) ?? shape.indexSignatures[0]?.type
-    if (type?.context?.isOptional && !telling.has(key)) return []
-    return [[key, type ? shortenTo(type, inner) : inner]]
-  }))
+  return Object.fromEntries(
+    Object.entries(value).flatMap(([key, inner]) => {
+      const type = types.get(key) ?? shape.indexSignatures[0]?.type
+      if (type?.context?.isOptional && !telling.has(key)) return []
+      return [[key, type ? shortenTo(type, inner) : inner]]
+    }),
+  )
 }
 
 // ---- examples

@@ -18,7 +18,10 @@ test.each([false, true])('says what has happened, however much it leaves out: %s
   const list = async () => (await client.message.list({ sessionID, order: 'asc' })).data
   await expect.poll(async () => (await list()).map(({ type }) => type)).toEqual(['user', 'assistant', 'idle'])
   const answer = (await list())[1] as SessionMessageAssistant
-  expect(answer).toMatchObject({ time: { completed: expect.any(Number) }, content: expect.arrayContaining([{ type: 'text', text: 'That is all.' }]) })
+  expect(answer).toMatchObject({
+    time: { completed: expect.any(Number) },
+    content: expect.arrayContaining([{ type: 'text', text: 'That is all.' }]),
+  })
   expect(answer.tokens === undefined).toBe(isTerse)
   expect(await client.session.get({ sessionID })).toMatchObject({ title: 'Kept', outcome: 'succeeded' })
   expect(openCode.faults).toEqual([])

@@ -1,5 +1,12 @@
 import type {
-  FormInfo, PermissionRequest, SessionInfo, SessionMessageAssistant, SessionMessageInfo, SessionMessageShell, ShellInfo, V2Event,
+  FormInfo,
+  PermissionRequest,
+  SessionInfo,
+  SessionMessageAssistant,
+  SessionMessageInfo,
+  SessionMessageShell,
+  ShellInfo,
+  V2Event,
 } from '@opencode/client'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
@@ -171,9 +178,15 @@ export class PublishedOpenCode {
     },
     'debug.location': () => [...this.#folders.keys()].map((directory) => ({ directory })),
     'debug.location.evict': (call) => this.#drop(call),
-    'project.list': () => [...this.#projects].map((canonical) => {
-      return { id: projectOf(canonical), canonical, time: { created: this.#time, updated: this.#time, active: this.#time }, sandboxes: [] }
-    }),
+    'project.list': () =>
+      [...this.#projects].map((canonical) => {
+        return {
+          id: projectOf(canonical),
+          canonical,
+          time: { created: this.#time, updated: this.#time, active: this.#time },
+          sandboxes: [],
+        }
+      }),
     'agent.list': this.#everywhere([describeAgent()]),
     'agent.get': this.#everywhere(describeAgent()),
     'model.list': this.#everywhere([describeModel()]),
@@ -217,7 +230,9 @@ export class PublishedOpenCode {
     'session.create': ({ body }) => ({ data: this.#create(body).info }),
     'session.get': (call) => ({ data: this.#session(call).info }),
     'session.remove': (call) => {
-      const { info: { id: sessionID } } = this.#session(call)
+      const {
+        info: { id: sessionID },
+      } = this.#session(call)
       this.#send('session.deleted', { sessionID })
       this.#sessions.delete(sessionID)
     },
@@ -301,12 +316,25 @@ export class PublishedOpenCode {
     const { directory = '/' } = (location ?? {}) as { directory?: string }
     const projectID = projectOf(directory)
     const info = {
-      id, projectID, location: { directory }, cost: 0, tokens, time: { created: this.#time, updated: this.#time }, ...(title !== undefined && { title }),
+      id,
+      projectID,
+      location: { directory },
+      cost: 0,
+      tokens,
+      time: { created: this.#time, updated: this.#time },
+      ...(title !== undefined && { title }),
     } as SessionInfo
     const session: Session = { info, messages, forms: [], permissions: [], isAtWork: false }
     this.#sessions.set(info.id, session)
     const { title: named } = info
-    this.#send('session.created', { sessionID: info.id, projectID, location: { directory }, slug: 'a-session', version: this.#manner.version, title: named })
+    this.#send('session.created', {
+      sessionID: info.id,
+      projectID,
+      location: { directory },
+      slug: 'a-session',
+      version: this.#manner.version,
+      title: named,
+    })
     return session
   }
 
@@ -443,7 +471,9 @@ export class PublishedOpenCode {
   #askQuestion(session: Session): Promise<unknown> {
     const options = ['Red', 'Blue'].map((label) => ({ value: label, label }))
     const form = {
-      id: newId('frm'), sessionID: session.info.id, title: 'Which colour?',
+      id: newId('frm'),
+      sessionID: session.info.id,
+      title: 'Which colour?',
       fields: [{ key: 'colour', type: 'string', title: 'Which colour?', options }],
     } as unknown as FormInfo
     session.forms.push(form)
@@ -454,7 +484,14 @@ export class PublishedOpenCode {
 
   #runShell({ info: { id: sessionID, location }, messages }: Session, { id = newId('msg'), command }: Record<string, unknown>): void {
     const shell = {
-      id: newId('sh'), status: 'running', command, cwd: location.directory, shell: 'sh', file: '/dev/null', metadata: {}, time: { started: this.#time },
+      id: newId('sh'),
+      status: 'running',
+      command,
+      cwd: location.directory,
+      shell: 'sh',
+      file: '/dev/null',
+      metadata: {},
+      time: { started: this.#time },
     } as ShellInfo
     const message = { id, type: 'shell', time: { created: this.#time }, shellID: shell.id, command, status: 'running' }
     messages.push(message as SessionMessageShell)
@@ -486,9 +523,17 @@ function describeAgent(): object {
 
 function describeModel(): object {
   return {
-    id: model.id, modelID: model.id, providerID: model.providerID, name: 'Granite',
+    id: model.id,
+    modelID: model.id,
+    providerID: model.providerID,
+    name: 'Granite',
     capabilities: { tools: true, input: ['text'], output: ['text'] },
-    variants: [], time: { released: 0 }, cost: [], status: 'active', enabled: true, limit: { context: 100_000, output: 10_000 },
+    variants: [],
+    time: { released: 0 },
+    cost: [],
+    status: 'active',
+    enabled: true,
+    limit: { context: 100_000, output: 10_000 },
   }
 }
 

@@ -47,9 +47,10 @@ test('keeps the image that the user chose, until they remove it', async () => {
   const project = await makeProject('app', { 'logo.png': png })
   await settings.change({ projects: [{ ...project, label: 'App' }] })
   const { status, text } = await call(project.id, 'PUT', { dataUrl: dataUrl('image/svg+xml', svg) })
-  expect([status, JSON.parse(text).settings.projects]).toEqual([200, [
-    { ...project, label: 'App', iconImage: { source: 'custom', updatedAt: expect.any(Number) } },
-  ]])
+  expect([status, JSON.parse(text).settings.projects]).toEqual([
+    200,
+    [{ ...project, label: 'App', iconImage: { source: 'custom', updatedAt: expect.any(Number) } }],
+  ])
   const image = await call(project.id, 'GET', undefined, '?color=%23ffffff')
   expect([image.status, image.text, image.headers.get('content-type')]).toEqual([200, svg, 'image/svg+xml'])
   expect(image.headers.get('content-security-policy')).toContain('sandbox')

@@ -86,9 +86,11 @@ export const projectIconsRoom: Room = ({ http }, services) => {
 function readImage(dataUrl: string): Buffer {
   const comma = dataUrl.indexOf(',')
   const type = /^data:([^;]+);base64$/i.exec(dataUrl.slice(0, comma))?.[1]
-  if (!projectIconTypes.some((known) => known === type)) throw new HttpFailure(400, 'Only PNG, JPEG, and SVG are supported', { code: 'icon-type' })
+  if (!projectIconTypes.some((known) => known === type))
+    throw new HttpFailure(400, 'Only PNG, JPEG, and SVG are supported', { code: 'icon-type' })
   const image = Buffer.from(dataUrl.slice(comma + 1), 'base64')
   if (image.length > maxProjectIconBytes) throw new HttpFailure(413, 'Icon exceeds size limit (5 MB)', { code: 'icon-size' })
-  if (iconTypeOf(image) !== type) throw new HttpFailure(400, 'The file is not an image of the type that it claims to be.', { code: 'icon-type' })
+  if (iconTypeOf(image) !== type)
+    throw new HttpFailure(400, 'The file is not an image of the type that it claims to be.', { code: 'icon-type' })
   return image
 }

@@ -30,18 +30,32 @@ export class ActBook {
   private constructor(private readonly file: JsonFile<Record<string, Entry>>) {}
 
   static async open(dataDirectory: string): Promise<ActBook> {
-    return new ActBook(await JsonFile.open<Record<string, Entry>>(join(dataDirectory, 'host-changes.json'), {}, z.record(z.string(), entrySchema).parse))
+    return new ActBook(
+      await JsonFile.open<Record<string, Entry>>(join(dataDirectory, 'host-changes.json'), {}, z.record(z.string(), entrySchema).parse),
+    )
   }
 
   async act(hosting: Hosting, context: SourceControlContext, key: string, action: TrackerAction): Promise<ActResult> {
-    const digest = createHash('sha256').update(JSON.stringify([context, action])).digest('base64url')
+    const digest = createHash('sha256')
+      .update(JSON.stringify([context, action]))
+      .digest('base64url')
     const held = this.file.value[key]
     if (held && held.digest !== digest) throw new HttpFailure(400, 'This key stands for another change.')
     if (held?.outcome) return { ...held.outcome, replayed: true }
     const running = this.#running.get(key)
     if (running) return { ...(await running), replayed: true }
-    const doing = this.#do(hosting, context, key, action, held ?? { digest, begunAt: hostTime(context.instance) - roundedBy }, held !== undefined)
-    this.#running.set(key, doing.then(({ outcome }) => outcome))
+    const doing = this.#do(
+      hosting,
+      context,
+      key,
+      action,
+      held ?? { digest, begunAt: hostTime(context.instance) - roundedBy },
+      held !== undefined,
+    )
+    this.#running.set(
+      key,
+      doing.then(({ outcome }) => outcome),
+    )
     this.#running.get(key)!.catch(() => {})
     try {
       const { outcome, replayed } = await doing

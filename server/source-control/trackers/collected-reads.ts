@@ -16,17 +16,22 @@ export class CollectedReads<Value> {
   readonly #running = new Map<string, Promise<unknown>>()
 
   /** Rejects only where something was never read. */
-  async read(keys: readonly string[], { load, lifeOf, isFresh }: Options<Value>): Promise<{ held: Map<string, Held<Value>>; problem?: string }> {
+  async read(
+    keys: readonly string[],
+    { load, lifeOf, isFresh }: Options<Value>,
+  ): Promise<{ held: Map<string, Held<Value>>; problem?: string }> {
     const isNew = (held: Held<Value> | undefined) => held !== undefined && Date.now() - held.readAt < lifeOf(held.value)
     const wanted = [...new Set(keys)].filter((key) => isFresh || !isNew(this.#held.get(key)))
     const awaited = isFresh ? [] : wanted.flatMap((key) => this.#running.get(key) ?? [])
     const missing = wanted.filter((key) => isFresh || !this.#running.has(key))
     if (missing.length > 0) awaited.push(this.#load(missing, load))
     const failure = (await Promise.allSettled(awaited)).find((result) => result.status === 'rejected')
-    const held = new Map(keys.flatMap((key) => {
-      const found = this.#held.get(key)
-      return found ? [[key, found] as const] : []
-    }))
+    const held = new Map(
+      keys.flatMap((key) => {
+        const found = this.#held.get(key)
+        return found ? [[key, found] as const] : []
+      }),
+    )
     if (!failure) return { held }
     if (held.size < new Set(keys).size) throw failure.reason
     return { held, problem: (failure.reason as Error).message }

@@ -11,7 +11,10 @@ import type { Hosting } from './hosting'
 const pauses = new WeakMap<AccountBook, HostPauses>()
 
 /** What an account can do at its host. */
-export function findHosting({ accounts, environment }: Pick<ServicesWith<'accounts'>, 'accounts' | 'environment'>, account: AccountRef): Hosting {
+export function findHosting(
+  { accounts, environment }: Pick<ServicesWith<'accounts'>, 'accounts' | 'environment'>,
+  account: AccountRef,
+): Hosting {
   const { provider, instance } = requireInstance({ provider: account.provider, instance: account.instance })
   const own = pauses.get(accounts) ?? new Map()
   pauses.set(accounts, own)

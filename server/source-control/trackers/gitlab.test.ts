@@ -3,7 +3,17 @@ import type { z } from 'zod'
 import { gitlabInstance } from '../../../src/contract/source-control'
 import type { ActResult, TrackerAction } from '../../../src/contract/tracker-actions'
 import {
-  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type BranchPulls, type ItemStates, type PullChecks, type ReferencePage, type RepositoryFacts, type TrackerDetail,
+  pullChecksSchema,
+  pullDiffSchema,
+  referencePageSchema,
+  repositoryFactsSchema,
+  trackerDetailSchema,
+  type BranchPulls,
+  type ItemStates,
+  type PullChecks,
+  type ReferencePage,
+  type RepositoryFacts,
+  type TrackerDetail,
 } from '../../../src/contract/trackers'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { sourceControlRoom } from '../routes'
@@ -14,7 +24,11 @@ let host: Awaited<ReturnType<typeof startHostService>>
 
 const calls = '/api/source-control'
 const schemas: Record<string, z.ZodType> = {
-  references: referencePageSchema, reference: trackerDetailSchema, checks: pullChecksSchema, diff: pullDiffSchema, repository: repositoryFactsSchema,
+  references: referencePageSchema,
+  reference: trackerDetailSchema,
+  checks: pullChecksSchema,
+  diff: pullDiffSchema,
+  repository: repositoryFactsSchema,
 }
 const beacon = { ...gitlabInstance, accountId: '1', owner: 'tools/platform', repo: 'beacon' }
 const path = 'tools/platform/beacon'
@@ -47,7 +61,8 @@ const act = (action: TrackerAction, idempotencyKey: string = crypto.randomUUID()
 }
 
 test('merge requests are listed, found and read in the form of pull requests', async () => {
-  for (let count = 1; count <= 40; count++) host.data.addItem(count % 2 ? path : 'lights/beacon', { kind: 'issue', number: count, title: `Lamp ${count}` })
+  for (let count = 1; count <= 40; count++)
+    host.data.addItem(count % 2 ? path : 'lights/beacon', { kind: 'issue', number: count, title: `Lamp ${count}` })
   const numbers: number[] = []
   let cursor: string | null = ''
   while (cursor !== null) {
@@ -58,33 +73,74 @@ test('merge requests are listed, found and read in the form of pull requests', a
   expect(numbers).toEqual(Array.from({ length: 40 }, (_, index) => 40 - index))
 
   host.data.addItem(path, {
-    kind: 'pull', number: 7, title: 'Draft: New lamp', isDraft: true, labels: ['bug'], mergeState: 'dirty', headRepo: 'lights/beacon', reviewers: ['ben'],
-    comments: [host.data.comment('ada', 'Please look.')], runs: [{ name: 'unit', status: 'completed', conclusion: 'failure' }],
-    threads: [{ id: 'thread-1', path: 'lamp.ts', line: 3, isResolved: true, comments: [host.data.comment('ben', 'Why?'), host.data.comment('ada', 'So.')] }],
+    kind: 'pull',
+    number: 7,
+    title: 'Draft: New lamp',
+    isDraft: true,
+    labels: ['bug'],
+    mergeState: 'dirty',
+    headRepo: 'lights/beacon',
+    reviewers: ['ben'],
+    comments: [host.data.comment('ada', 'Please look.')],
+    runs: [{ name: 'unit', status: 'completed', conclusion: 'failure' }],
+    threads: [
+      {
+        id: 'thread-1',
+        path: 'lamp.ts',
+        line: 3,
+        isResolved: true,
+        comments: [host.data.comment('ben', 'Why?'), host.data.comment('ada', 'So.')],
+      },
+    ],
   })
   for (const query of ['!7', `https://gitlab.com/${path}/-/merge_requests/7#note_1`, 'new']) {
     expect((await read<ReferencePage>('references', { kind: 'pull', query })).items).toMatchObject([
-      { number: 7, labels: [{ name: 'bug', color: 'd73a4a' }], headRepo: { owner: 'lights', repo: 'beacon' }, sourceRepo: { owner: 'tools/platform', source: 'origin' } },
+      {
+        number: 7,
+        labels: [{ name: 'bug', color: 'd73a4a' }],
+        headRepo: { owner: 'lights', repo: 'beacon' },
+        sourceRepo: { owner: 'tools/platform', source: 'origin' },
+      },
     ])
   }
-  expect(await read('references', { kind: 'pull', query: `https://code.example.org/${path}/-/merge_requests/7` })).toEqual({ items: [], cursor: null })
+  expect(await read('references', { kind: 'pull', query: `https://code.example.org/${path}/-/merge_requests/7` })).toEqual({
+    items: [],
+    cursor: null,
+  })
 
   const detail = await read<TrackerDetail>('reference', { kind: 'pull', number: '7' })
-  expect(detail.comments).toMatchObject([{ body: 'Please look.' }, { body: 'Why?', path: 'lamp.ts', line: 3, thread: { id: 'thread-1', resolved: true, replies: [{ body: 'So.' }] } }])
+  expect(detail.comments).toMatchObject([
+    { body: 'Please look.' },
+    { body: 'Why?', path: 'lamp.ts', line: 3, thread: { id: 'thread-1', resolved: true, replies: [{ body: 'So.' }] } },
+  ])
   expect(detail.pull).toMatchObject({
-    mergeable: false, mergeableState: 'dirty', reviewDecision: 'review_required', reviewers: [{ id: '2', login: 'ben' }], additions: 5, changedFiles: 1, checks: { state: 'failure' },
+    mergeable: false,
+    mergeableState: 'dirty',
+    reviewDecision: 'review_required',
+    reviewers: [{ id: '2', login: 'ben' }],
+    additions: 5,
+    changedFiles: 1,
+    checks: { state: 'failure' },
   })
   expect(await read<PullChecks>('checks', { number: '7' })).toMatchObject({
-    headSha: 'sha-7', runs: [{ name: 'unit', workflowName: 'test', conclusion: 'failure', output: { text: 'Too dark' } }], summary: { failure: 1 },
+    headSha: 'sha-7',
+    runs: [{ name: 'unit', workflowName: 'test', conclusion: 'failure', output: { text: 'Too dark' } }],
+    summary: { failure: 1 },
   })
-  expect(await read('diff', { number: '7' })).toEqual({ isCut: false, diff: 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-dark\n+bright\n' })
+  expect(await read('diff', { number: '7' })).toEqual({
+    isCut: false,
+    diff: 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-dark\n+bright\n',
+  })
   expect(await read<RepositoryFacts>('repository')).toMatchObject({ upstream: { owner: 'lights' }, mergeMethods: ['merge', 'squash'] })
 })
 
 test('what the project was forked from may be closed to the account', async () => {
   host.data.addItem(path, { kind: 'issue', title: 'Lamp' })
   host.data.find('lights/beacon')!.isHidden = true
-  expect(await read('references', { kind: 'issue' })).toMatchObject({ items: [{ title: 'Lamp' }], problem: expect.stringContaining('lights/beacon') })
+  expect(await read('references', { kind: 'issue' })).toMatchObject({
+    items: [{ title: 'Lamp' }],
+    problem: expect.stringContaining('lights/beacon'),
+  })
 })
 
 test('branches and items tell how they stand', async () => {
@@ -95,9 +151,17 @@ test('branches and items tell how they stand', async () => {
   host.data.addItem('lights/beacon', { kind: 'pull', number: 4, head: 'lamp' })
   host.data.addItem(path, { kind: 'issue', number: 5, state: 'closed' })
   const branches = [{ directory: room.project, branch: 'lamp' }]
-  expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([{ state: 'known', pull: { number: 3, owner: 'lights' } }])
-  const items = [{ ...beacon, kind: 'issue', number: 5 }, { ...beacon, kind: 'pull', number: 5 }]
-  expect((await room.call<ItemStates>('POST', `${calls}/item-states`, {}, { items })).body.states).toMatchObject([{ kind: 'issue', state: 'completed' }, null])
+  expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([
+    { state: 'known', pull: { number: 3, owner: 'lights' } },
+  ])
+  const items = [
+    { ...beacon, kind: 'issue', number: 5 },
+    { ...beacon, kind: 'pull', number: 5 },
+  ]
+  expect((await room.call<ItemStates>('POST', `${calls}/item-states`, {}, { items })).body.states).toMatchObject([
+    { kind: 'issue', state: 'completed' },
+    null,
+  ])
 })
 
 test('each change reaches GitLab once, and none goes by what nobody has seen', async () => {
@@ -120,16 +184,26 @@ test('each change reaches GitLab once, and none goes by what nobody has seen', a
   const headSha = item!.headSha
   const changes: TrackerAction[] = [
     { type: 'mark-ready', number: 1, headSha },
-    { type: 'review', number: 1, headSha, verdict: 'approve', body: 'Fine.' }, { type: 'review', number: 1, headSha, verdict: 'approve', body: 'Still fine.' },
-    { type: 'change-labels', kind: 'pull', number: 1, add: ['bug'], remove: [] }, { type: 'change-reviewers', number: 1, add: ['2'], remove: [] },
+    { type: 'review', number: 1, headSha, verdict: 'approve', body: 'Fine.' },
+    { type: 'review', number: 1, headSha, verdict: 'approve', body: 'Still fine.' },
+    { type: 'change-labels', kind: 'pull', number: 1, add: ['bug'], remove: [] },
+    { type: 'change-reviewers', number: 1, add: ['2'], remove: [] },
     { type: 'resolve-thread', number: 1, threadId, resolved: true },
   ]
   for (const action of changes) expect(await act(action)).toMatchObject({ status: 200, body: { number: 1, replayed: false } })
   expect(item).toMatchObject({
-    title: 'New lamp', isDraft: false, labels: ['bug'], reviewers: ['ben'], reviews: [{ author: 'ada' }],
-    comments: [{ body: 'Done.' }, { body: 'Fine.' }, { body: 'Still fine.' }], threads: [{ isResolved: true, comments: [{ body: 'Why?' }, { body: 'So.' }] }],
+    title: 'New lamp',
+    isDraft: false,
+    labels: ['bug'],
+    reviewers: ['ben'],
+    reviews: [{ author: 'ada' }],
+    comments: [{ body: 'Done.' }, { body: 'Fine.' }, { body: 'Still fine.' }],
+    threads: [{ isResolved: true, comments: [{ body: 'Why?' }, { body: 'So.' }] }],
   })
-  expect(await act({ type: 'merge', number: 1, headSha: 'older', method: 'merge' })).toMatchObject({ status: 409, body: { code: 'HEAD_MOVED' } })
+  expect(await act({ type: 'merge', number: 1, headSha: 'older', method: 'merge' })).toMatchObject({
+    status: 409,
+    body: { code: 'HEAD_MOVED' },
+  })
   expect(await act({ type: 'merge', number: 1, headSha, method: 'squash' })).toMatchObject({ status: 200 })
   expect(item!.isMerged).toBe(true)
 })

@@ -15,7 +15,9 @@ const largestAnswer = 16 * 1024 * 1024
 
 const graphqlAnswer = z.object({
   data: z.record(z.string(), z.unknown()).nullish(),
-  errors: z.array(z.object({ type: z.string().optional(), message: z.string(), path: z.array(z.union([z.string(), z.number()])).nullish() })).optional(),
+  errors: z
+    .array(z.object({ type: z.string().optional(), message: z.string(), path: z.array(z.union([z.string(), z.number()])).nullish() }))
+    .optional(),
 })
 
 /** The calls of one account at its host. They reject with `HttpFailure`s that the user can be told of. */
@@ -50,7 +52,14 @@ export class HostClient {
     const url = path.startsWith('https://') || path.startsWith('http://') ? path : this.#apis.rest + path
     try {
       const authorization = `Bearer ${token}`
-      return await askHost(this.environment, { largestAnswer, ...options, name: this.name, place: this.account.instance, url, authorization })
+      return await askHost(this.environment, {
+        largestAnswer,
+        ...options,
+        name: this.name,
+        place: this.account.instance,
+        url,
+        authorization,
+      })
     } catch (error) {
       if (error instanceof HostBusy) this.pauses.set(key, error)
       throw error
@@ -104,9 +113,14 @@ export class HostClient {
   requireSuccess({ status, body }: HostAnswer): void {
     if (status < 300) return
     const reason = describeRefusal(parseJson(String(body)))
-    if (status === 401) throw new HttpFailure(409, `${this.name} takes the sign-in no more. Sign in again in the settings.`, { code: 'AUTHENTICATION_REQUIRED' })
+    if (status === 401)
+      throw new HttpFailure(409, `${this.name} takes the sign-in no more. Sign in again in the settings.`, {
+        code: 'AUTHENTICATION_REQUIRED',
+      })
     if (status === 404) throw new HttpFailure(404, `${this.name} has nothing like this for your account.`, { code: 'NOT_FOUND' })
-    throw new HttpFailure(status === 403 ? 403 : 422, reason ? `${this.name}: ${reason}` : `${this.name} refused (${status}).`, { code: 'REFUSED' })
+    throw new HttpFailure(status === 403 ? 403 : 422, reason ? `${this.name}: ${reason}` : `${this.name} refused (${status}).`, {
+      code: 'REFUSED',
+    })
   }
 
   #parse<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
@@ -121,9 +135,21 @@ export class HostClient {
 function describeRefusal(answer: unknown): string | undefined {
   const words = z.union([z.string(), z.array(z.string()).transform((all) => all.join(' '))])
   const schema = z.object({
-    message: z.union([words, z.record(z.string(), words).transform((all) => Object.entries(all).map(([field, why]) => `${field} ${why}`).join(', '))]).optional(),
+    message: z
+      .union([
+        words,
+        z.record(z.string(), words).transform((all) =>
+          Object.entries(all)
+            .map(([field, why]) => `${field} ${why}`)
+            .join(', '),
+        ),
+      ])
+      .optional(),
     error: words.optional(),
-    errors: z.array(z.object({ message: z.string().optional() })).catch([]).default([]),
+    errors: z
+      .array(z.object({ message: z.string().optional() }))
+      .catch([])
+      .default([]),
   })
   const { data } = schema.safeParse(answer)
   return data && [data.message ?? data.error, ...data.errors.map(({ message }) => message)].filter(Boolean).join(' ')

@@ -1,7 +1,16 @@
 import type { HostRepository } from '../../../src/contract/source-control'
 import type { TrackerAction } from '../../../src/contract/tracker-actions'
 import type {
-  ItemState, PullChecks, PullStatus, ReferencePage, ReferenceQuery, RepositoryFacts, Reviewer, TrackedItem, TrackerDetail, TrackerLabel,
+  ItemState,
+  PullChecks,
+  PullStatus,
+  ReferencePage,
+  ReferenceQuery,
+  RepositoryFacts,
+  Reviewer,
+  TrackedItem,
+  TrackerDetail,
+  TrackerLabel,
 } from '../../../src/contract/trackers'
 
 export type ItemKind = 'issue' | 'pull'

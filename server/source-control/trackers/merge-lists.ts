@@ -34,7 +34,10 @@ export function mergeParts(places: readonly [Place, Place], parts: readonly (Par
     // What comes next in this one is not known, and may be newer than all of the other.
     if (parts.some((part, side) => part?.hasMore && taken[side] === part.items.length)) break
     const heads = parts.map((part, side) => part?.items[taken[side]!]?.item)
-    const newest = heads.reduce((best, head, side) => (head && (best < 0 || (head.updatedAt ?? '') > (heads[best]!.updatedAt ?? '')) ? side : best), -1)
+    const newest = heads.reduce(
+      (best, head, side) => (head && (best < 0 || (head.updatedAt ?? '') > (heads[best]!.updatedAt ?? '')) ? side : best),
+      -1,
+    )
     if (newest < 0) break
     shown.push(heads[newest]!)
     taken[newest]! += 1

@@ -8,11 +8,18 @@ const mostKept = 5
 const kept = new WeakMap<AccountBook, Map<string, Promise<PatchedFile[]>>>()
 
 /** What a pull request changes. With the same commits that stays the same, so its host is asked once. */
-export function readPullFiles(services: Pick<ServicesWith<'accounts'>, 'accounts' | 'environment'>, { context, number, headSha }: ComparedPull): Promise<PatchedFile[]> {
+export function readPullFiles(
+  services: Pick<ServicesWith<'accounts'>, 'accounts' | 'environment'>,
+  { context, number, headSha }: ComparedPull,
+): Promise<PatchedFile[]> {
   const own = kept.get(services.accounts) ?? new Map<string, Promise<PatchedFile[]>>()
   kept.set(services.accounts, own)
   const key = JSON.stringify([Object.values(context), number, headSha])
-  const reading = own.get(key) ?? findHosting(services, context).readDiff({ ...context, kind: 'pull', number }).then(listPatchedFiles)
+  const reading =
+    own.get(key) ??
+    findHosting(services, context)
+      .readDiff({ ...context, kind: 'pull', number })
+      .then(listPatchedFiles)
   own.delete(key)
   own.set(key, reading)
   reading.catch(() => own.delete(key))

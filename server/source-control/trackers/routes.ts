@@ -35,7 +35,9 @@ export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>
 
   /** A call that only reads: its query names the repository and the account, and what else the schema wants. */
   function enterRead<Schema extends z.ZodType>(
-    name: string, schema: Schema, read: (hosting: Hosting, context: SourceControlContext, query: z.output<Schema>) => Promise<unknown>,
+    name: string,
+    schema: Schema,
+    read: (hosting: Hosting, context: SourceControlContext, query: z.output<Schema>) => Promise<unknown>,
   ): void {
     http.get(`${path}/${name}`, async (context) => {
       const { fresh, ...fields } = context.req.query()
@@ -49,10 +51,12 @@ export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>
   enterRead('references', referenceQuerySchema, (hosting, context, query) => hosting.readReferences(context, query))
   enterRead('reference', itemQuery, (hosting, context, item) => hosting.readDetail({ ...context, ...item }))
   enterRead('checks', numbered, (hosting, context, { number }) => hosting.readChecks({ ...context, kind: 'pull', number }))
-  enterRead('diff', numbered, (hosting, context, { number }) => hosting.readDiff({ ...context, kind: 'pull', number }).then(cutDiff, (error: unknown) => {
-    if (error instanceof HttpFailure && error.fields.code === 'DIFF_TOO_LARGE') return { diff: '', isCut: true }
-    throw error
-  }))
+  enterRead('diff', numbered, (hosting, context, { number }) =>
+    hosting.readDiff({ ...context, kind: 'pull', number }).then(cutDiff, (error: unknown) => {
+      if (error instanceof HttpFailure && error.fields.code === 'DIFF_TOO_LARGE') return { diff: '', isCut: true }
+      throw error
+    }),
+  )
   enterRead('repository', z.object({}), (hosting, context) => hosting.readFacts(context))
   enterRead('branches', z.object({}), async (hosting, context) => ({ branches: await hosting.listBranches(context) }))
   enterRead('labels', z.object({}), async (hosting, context) => ({ labels: await hosting.listLabels(context) }))
@@ -71,10 +75,19 @@ export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>
     const { branches, isFresh } = await readBody(req.raw, branchPullsRequestSchema)
     const find = async (directory: string) => findReadableFolder(services, req.raw, readPath(directory))
     // A folder that can't be looked at, such as that of an isolated space, must not spoil the answer for the others.
-    const folders = new Map(await Promise.all([...new Set(branches.map(({ directory }) => directory))].map(async (directory) => {
-      return [directory, await find(directory).catch(() => null)] as const
-    })))
-    return answerJson(await statuses.readBranches(branches.map(({ directory, branch }) => ({ directory: folders.get(directory) ?? null, branch })), isFresh))
+    const folders = new Map(
+      await Promise.all(
+        [...new Set(branches.map(({ directory }) => directory))].map(async (directory) => {
+          return [directory, await find(directory).catch(() => null)] as const
+        }),
+      ),
+    )
+    return answerJson(
+      await statuses.readBranches(
+        branches.map(({ directory, branch }) => ({ directory: folders.get(directory) ?? null, branch })),
+        isFresh,
+      ),
+    )
   })
 
   http.post(`${path}/act`, async ({ req }) => {

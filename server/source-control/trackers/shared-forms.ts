@@ -4,7 +4,10 @@ import { parseUrl } from '../../../src/lib/parse-url'
 
 // What both hosts write alike. One odd field must not spoil a list: it counts as missing.
 
-export const optionalText = z.string().nullish().transform((value) => value || undefined)
+export const optionalText = z
+  .string()
+  .nullish()
+  .transform((value) => value || undefined)
 
 /** Any address but an "https" one would be asked of this server, or show others on the way what is looked at. */
 export const picture = optionalText.transform((url) => (parseUrl(url ?? '')?.protocol === 'https:' ? url : undefined))

@@ -38,7 +38,9 @@ export class Statuses {
       held.forEach(({ value }, key) => found.set(key, value))
       if (problem) problems.add(problem)
     }
-    await Promise.all([...groupBy(items, accountKey).values()].map((own) => read(own).catch((error: Error) => void problems.add(error.message))))
+    await Promise.all(
+      [...groupBy(items, accountKey).values()].map((own) => read(own).catch((error: Error) => void problems.add(error.message))),
+    )
     return { states: items.map((item) => found.get(keyOf(item)) ?? null), ...(problems.size > 0 && { problem: [...problems].join(' ') }) }
   }
 
@@ -46,24 +48,36 @@ export class Statuses {
     const checkouts = new Map<string, Promise<Checkout | null>>()
     const repositories = new Map<string, Promise<BranchPlaces>>()
     const nowhere = { place: null, host: null }
-    const places = await Promise.all(branches.map(async ({ directory, branch }) => {
-      if (directory === null) return nowhere
-      if (!checkouts.has(directory)) checkouts.set(directory, findCheckout(directory).catch(() => null))
-      const checkout = await checkouts.get(directory)
-      if (!checkout) return nowhere
-      const { sharedData } = checkout
-      if (!repositories.has(sharedData)) repositories.set(sharedData, readBranchPlaces(this.bindings, checkout))
-      // A repository that git can't read must not spoil the answer for the others.
-      const found = await repositories.get(sharedData)!.then((all) => findBranchPlace(checkout, all, branch)).catch(() => nowhere)
-      return found.place ? { place: { ...found.place, checkout, branch } } : found
-    }))
+    const places = await Promise.all(
+      branches.map(async ({ directory, branch }) => {
+        if (directory === null) return nowhere
+        if (!checkouts.has(directory))
+          checkouts.set(
+            directory,
+            findCheckout(directory).catch(() => null),
+          )
+        const checkout = await checkouts.get(directory)
+        if (!checkout) return nowhere
+        const { sharedData } = checkout
+        if (!repositories.has(sharedData)) repositories.set(sharedData, readBranchPlaces(this.bindings, checkout))
+        // A repository that git can't read must not spoil the answer for the others.
+        const found = await repositories
+          .get(sharedData)!
+          .then((all) => findBranchPlace(checkout, all, branch))
+          .catch(() => nowhere)
+        return found.place ? { place: { ...found.place, checkout, branch } } : found
+      }),
+    )
     const keyOf = ({ context, name }: LocalBranchPlace) => `${accountKey(context)} ${repositoryKey(context)} ${name}`
     const answers = new Map<string, Held<BranchPullFound[]> | Error>()
     const read = async (own: LocalBranchPlace[]) => {
       const names = new Map(own.map((place) => [keyOf(place), place.name]))
       const { context } = own[0]!
       const load = async (keys: string[]) => {
-        const pulls = await this.hostingOf(context).findPulls(context, keys.map((key) => names.get(key)!))
+        const pulls = await this.hostingOf(context).findPulls(
+          context,
+          keys.map((key) => names.get(key)!),
+        )
         return new Map(keys.map((key) => [key, pulls.filter((pull) => pull.branch === names.get(key))]))
       }
       try {
@@ -75,24 +89,37 @@ export class Statuses {
     }
     const known = places.flatMap(({ place }) => place ?? [])
     await Promise.all([...groupBy(known, ({ context }) => `${accountKey(context)} ${repositoryKey(context)}`).values()].map(read))
-    return { statuses: await Promise.all(places.map(async (found): Promise<BranchPullStatus> => {
-      if (!found.place) return { state: 'unavailable', ...(found.host && { host: found.host }) }
-      const { context, remote, name } = found.place
-      const answer = answers.get(keyOf(found.place))!
-      if (answer instanceof Error) {
-        const hasEnded = answer instanceof HttpFailure && answer.fields.code === 'AUTHENTICATION_REQUIRED'
-        return { state: 'failed', problem: answer.message, ...(hasEnded && { hasEnded }) }
-      }
-      return { state: 'known', place: { context, remote, name }, fetchedAt: answer.readAt, pull: await choosePull(answer.value, found.place) }
-    })) }
+    return {
+      statuses: await Promise.all(
+        places.map(async (found): Promise<BranchPullStatus> => {
+          if (!found.place) return { state: 'unavailable', ...(found.host && { host: found.host }) }
+          const { context, remote, name } = found.place
+          const answer = answers.get(keyOf(found.place))!
+          if (answer instanceof Error) {
+            const hasEnded = answer instanceof HttpFailure && answer.fields.code === 'AUTHENTICATION_REQUIRED'
+            return { state: 'failed', problem: answer.message, ...(hasEnded && { hasEnded }) }
+          }
+          return {
+            state: 'known',
+            place: { context, remote, name },
+            fetchedAt: answer.readAt,
+            pull: await choosePull(answer.value, found.place),
+          }
+        }),
+      ),
+    }
   }
 }
 
 /** A name may be used again: then what was merged under it has nothing to do with the branch of today. */
-async function choosePull(found: readonly BranchPullFound[], place: LocalBranchPlace & { checkout: Checkout; branch: string }): Promise<BranchPullFound['pull'] | null> {
+async function choosePull(
+  found: readonly BranchPullFound[],
+  place: LocalBranchPlace & { checkout: Checkout; branch: string },
+): Promise<BranchPullFound['pull'] | null> {
   const open = found.find(({ endedAt }) => endedAt === null)
   if (open || found.length === 0) return open?.pull ?? null
   const [latest] = [...found].sort((one, other) => other.endedAt! - one.endedAt!)
-  const isItsOwn = (place.isFollowed && latest!.pull.headSha === place.tip) || latest!.endedAt! >= (await readBeginning(place.checkout, place.branch)).at
+  const isItsOwn =
+    (place.isFollowed && latest!.pull.headSha === place.tip) || latest!.endedAt! >= (await readBeginning(place.checkout, place.branch)).at
   return isItsOwn ? latest!.pull : null
 }

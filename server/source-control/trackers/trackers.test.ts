@@ -3,7 +3,17 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { z } from 'zod'
 import type { ActResult, TrackerAction } from '../../../src/contract/tracker-actions'
 import {
-  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type BranchPulls, type ItemStates, type PullChecks, type ReferencePage, type RepositoryFacts, type TrackerDetail,
+  pullChecksSchema,
+  pullDiffSchema,
+  referencePageSchema,
+  repositoryFactsSchema,
+  trackerDetailSchema,
+  type BranchPulls,
+  type ItemStates,
+  type PullChecks,
+  type ReferencePage,
+  type RepositoryFacts,
+  type TrackerDetail,
 } from '../../../src/contract/trackers'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { sourceControlRoom } from '../routes'
@@ -15,13 +25,19 @@ const told: unknown[] = []
 
 const calls = '/api/source-control'
 const schemas: Record<string, z.ZodType> = {
-  references: referencePageSchema, reference: trackerDetailSchema, checks: pullChecksSchema, diff: pullDiffSchema, repository: repositoryFactsSchema,
+  references: referencePageSchema,
+  reference: trackerDetailSchema,
+  checks: pullChecksSchema,
+  diff: pullDiffSchema,
+  repository: repositoryFactsSchema,
 }
 const quay = { provider: 'github', instance: 'github.com', accountId: '1', owner: 'ada', repo: 'quay' } as const
 
 beforeEach(async () => {
   told.length = 0
-  room = await serveTestRoom([sourceControlRoom], { notices: { publish: (_type: string, properties: object) => void told.push(properties) } })
+  room = await serveTestRoom([sourceControlRoom], {
+    notices: { publish: (_type: string, properties: object) => void told.push(properties) },
+  })
   host = await startHostService()
   Object.assign(room.services.environment, { hostServiceUrl: host.address })
   vi.stubEnv('HOME', room.disk)
@@ -79,33 +95,65 @@ test('filters and words choose among them, and a number or an address names one 
   ]
   for (const [query, expected] of cases) expect([query, titles(await read<ReferencePage>('references', query))]).toEqual([query, expected])
   expect((await read<ReferencePage>('references', { kind: 'issue' })).items[0]).toMatchObject({
-    bodyTruncated: true, labels: [{ name: 'bug', color: 'd73a4a' }], author: { login: 'ada', avatarUrl: expect.any(String) }, sourceRepo: { source: 'origin' },
+    bodyTruncated: true,
+    labels: [{ name: 'bug', color: 'd73a4a' }],
+    author: { login: 'ada', avatarUrl: expect.any(String) },
+    sourceRepo: { source: 'origin' },
   })
-  expect(await room.call('GET', `${calls}/references`, { ...quay, kind: 'issue', accountId: '9' })).toMatchObject({ status: 404, body: { code: 'ACCOUNT_UNAVAILABLE' } })
+  expect(await room.call('GET', `${calls}/references`, { ...quay, kind: 'issue', accountId: '9' })).toMatchObject({
+    status: 404,
+    body: { code: 'ACCOUNT_UNAVAILABLE' },
+  })
 })
 
 test('a pull request comes with its conversation, reviews, commits and checks', async () => {
   const lost = host.data.comment('ben', 'Is this lamp bright enough?')
   host.data.addItem('ada/quay', {
-    kind: 'pull', comments: [host.data.comment('ada', 'Please look.')], reviewers: ['ben'],
+    kind: 'pull',
+    comments: [host.data.comment('ada', 'Please look.')],
+    reviewers: ['ben'],
     threads: [{ id: 'thread-1', path: 'lamp.ts', line: 3, isResolved: false, comments: [lost, host.data.comment('ada', 'It is.')] }],
     reviews: [{ ...host.data.comment('ben', 'Fine.'), verdict: 'approved', sha: 'sha-1' }],
     runs: [
-      { name: 'unit', status: 'completed', conclusion: 'failure', steps: [{ name: 'Run', conclusion: 'failure' }], annotations: [{ message: 'Too dark', path: 'lamp.ts', line: 3 }] },
-      { name: 'lint', status: 'completed', conclusion: 'skipped' }, { name: 'deploy', status: 'in_progress', conclusion: null },
+      {
+        name: 'unit',
+        status: 'completed',
+        conclusion: 'failure',
+        steps: [{ name: 'Run', conclusion: 'failure' }],
+        annotations: [{ message: 'Too dark', path: 'lamp.ts', line: 3 }],
+      },
+      { name: 'lint', status: 'completed', conclusion: 'skipped' },
+      { name: 'deploy', status: 'in_progress', conclusion: null },
     ],
   })
   const detail = await read<TrackerDetail>('reference', { kind: 'pull', number: '1' })
   expect(detail.comments.map(({ body, path, review, thread }) => [body, path, review, thread?.replies.length])).toEqual([
-    ['Is this lamp bright enough?', 'lamp.ts', null, 1], ['Please look.', null, null, undefined], ['Fine.', null, 'approved', undefined],
+    ['Is this lamp bright enough?', 'lamp.ts', null, 1],
+    ['Please look.', null, null, undefined],
+    ['Fine.', null, 'approved', undefined],
   ])
   const summary = { state: 'failure', total: 3, success: 0, failure: 1, pending: 1 }
-  expect(detail.pull).toMatchObject({ mergeable: true, mergeableState: 'clean', reviewDecision: 'approved', reviewers: [{ id: 'ben' }], commitTotal: 1, checks: summary })
+  expect(detail.pull).toMatchObject({
+    mergeable: true,
+    mergeableState: 'clean',
+    reviewDecision: 'approved',
+    reviewers: [{ id: 'ben' }],
+    commitTotal: 1,
+    checks: summary,
+  })
 
   const checks = await read<PullChecks>('checks', { number: '1' })
   expect(checks).toMatchObject({ headSha: 'sha-1', summary })
-  expect(checks.runs[0]).toMatchObject({ workflowName: 'Build', conclusion: 'failure', steps: [{ name: 'Run' }], annotations: [{ message: 'Too dark', startLine: 3 }] })
-  expect(await room.call('GET', `${calls}/reference`, { ...quay, kind: 'pull', number: '99' })).toMatchObject({ status: 404, body: { code: 'NOT_FOUND' } })
+  expect(checks.runs[0]).toMatchObject({
+    workflowName: 'Build',
+    conclusion: 'failure',
+    steps: [{ name: 'Run' }],
+    annotations: [{ message: 'Too dark', startLine: 3 }],
+  })
+  expect(await room.call('GET', `${calls}/reference`, { ...quay, kind: 'pull', number: '99' })).toMatchObject({
+    status: 404,
+    body: { code: 'NOT_FOUND' },
+  })
 })
 
 test('the pull requests of many branches are asked for at once, and only those of the branch itself count', async () => {
@@ -115,7 +163,13 @@ test('the pull requests of many branches are asked for at once, and only those o
   for (const branch of ['open', 'merged', 'reused', 'stranger', 'none']) room.git(room.project, 'branch', branch)
   const ended = { kind: 'pull', state: 'closed', isMerged: true } as const
   host.data.addItem('ada/quay', { kind: 'pull', head: 'open' })
-  host.data.addItem('harbor/quay', { ...ended, number: 8, head: 'merged', headRepo: 'ada/quay', closedAt: new Date(Date.now() + 60_000).toISOString() })
+  host.data.addItem('harbor/quay', {
+    ...ended,
+    number: 8,
+    head: 'merged',
+    headRepo: 'ada/quay',
+    closedAt: new Date(Date.now() + 60_000).toISOString(),
+  })
   host.data.addItem('ada/quay', { ...ended, head: 'reused', closedAt: '2020-01-01T00:00:00Z' })
   host.data.addRepository('ben/quay')
   host.data.addItem('ada/quay', { kind: 'pull', head: 'stranger', headRepo: 'ben/quay' })
@@ -134,7 +188,15 @@ test('the pull requests of many branches are asked for at once, and only those o
   host.refusedTokens.clear()
   const asked = host.seen.length
   const [first] = await Promise.all([ask(), ask()])
-  expect(first.map((status) => (status.state === 'known' ? (status.pull?.number ?? null) : status.state))).toEqual([1, 8, null, null, null, 'unavailable', 'unavailable'])
+  expect(first.map((status) => (status.state === 'known' ? (status.pull?.number ?? null) : status.state))).toEqual([
+    1,
+    8,
+    null,
+    null,
+    null,
+    'unavailable',
+    'unavailable',
+  ])
   expect(host.seen.length - asked).toBe(1)
 
   // The host can't be asked: what is known stays, and what isn't says so.
@@ -177,14 +239,23 @@ test('a branch is looked for where it lies, by the name that it has there', asyn
   host.data.addItem('harbor/quay', { kind: 'pull', number: 12, head: 'main', headRepo: 'ben/quay' })
 
   const expected: Record<string, string> = {
-    'pr-12': 'pr-ben ben main #12', begun: 'origin harbor begun', inherited: 'origin harbor inherited', 'renamed-there': 'fork ada lamp',
-    'follows-local': 'origin harbor follows-local', 'signed-out': 'nobody at https://gitlab.com', 'backed-up': 'nobody',
+    'pr-12': 'pr-ben ben main #12',
+    begun: 'origin harbor begun',
+    inherited: 'origin harbor inherited',
+    'renamed-there': 'fork ada lamp',
+    'follows-local': 'origin harbor follows-local',
+    'signed-out': 'nobody at https://gitlab.com',
+    'backed-up': 'nobody',
   }
   const branches = Object.keys(expected).map((branch) => ({ directory: room.project, branch }))
   const { statuses } = (await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body
   const found = statuses.map((status) => {
-    if (status.state !== 'known') return ['nobody', status.state === 'unavailable' && status.host && `at ${status.host.instance}`].filter(Boolean).join(' ')
-    const { place: { remote, name, context }, pull } = status
+    if (status.state !== 'known')
+      return ['nobody', status.state === 'unavailable' && status.host && `at ${status.host.instance}`].filter(Boolean).join(' ')
+    const {
+      place: { remote, name, context },
+      pull,
+    } = status
     return [remote, context.owner, name, pull && `#${pull.number}`].filter(Boolean).join(' ')
   })
   expect(Object.fromEntries(branches.map(({ branch }, index) => [branch, found[index]]))).toEqual(expected)
@@ -197,8 +268,12 @@ test('a repository is found by the name that it had before', async () => {
   host.data.addItem('ada/quay', { kind: 'pull', head: 'lamp' })
   host.data.rename('ada/quay', 'pier')
   const branches = [{ directory: room.project, branch: 'lamp' }]
-  expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([{ pull: { number: 1, repo: 'pier' } }])
-  expect((await read<ReferencePage>('references', { kind: 'pull' })).items).toMatchObject([{ sourceRepo: { repo: 'pier', source: 'origin' } }])
+  expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([
+    { pull: { number: 1, repo: 'pier' } },
+  ])
+  expect((await read<ReferencePage>('references', { kind: 'pull' })).items).toMatchObject([
+    { sourceRepo: { repo: 'pier', source: 'origin' } },
+  ])
   expect(await act({ type: 'comment', kind: 'pull', number: 1, body: 'Done.' })).toMatchObject({ status: 200 })
   expect(host.data.find('ada/pier')!.items[0]!.comments).toMatchObject([{ body: 'Done.' }])
 })
@@ -236,9 +311,17 @@ test.each([
 test('the states of what is in view come in the order of the question', async () => {
   host.data.addItem('ada/quay', { kind: 'issue', title: 'Lamp', state: 'closed', stateReason: 'completed' })
   host.data.addItem('harbor/quay', { kind: 'pull', number: 5, mergeState: 'dirty' })
-  const items = [{ ...quay, kind: 'pull', owner: 'harbor', number: 5 }, { ...quay, kind: 'issue', number: 9 }, { ...quay, kind: 'issue', number: 1 }]
+  const items = [
+    { ...quay, kind: 'pull', owner: 'harbor', number: 5 },
+    { ...quay, kind: 'issue', number: 9 },
+    { ...quay, kind: 'issue', number: 1 },
+  ]
   const { states } = (await room.call<ItemStates>('POST', `${calls}/item-states`, {}, { items })).body
-  expect(states).toMatchObject([{ kind: 'pull', state: 'open', mergeable: false, mergeableState: 'dirty' }, null, { kind: 'issue', state: 'completed', title: 'Lamp' }])
+  expect(states).toMatchObject([
+    { kind: 'pull', state: 'open', mergeable: false, mergeableState: 'dirty' },
+    null,
+    { kind: 'issue', state: 'completed', title: 'Lamp' },
+  ])
 })
 
 test('a pull request is created once, whatever breaks on the way', async () => {
@@ -247,17 +330,27 @@ test('a pull request is created once, whatever breaks on the way', async () => {
   expect(await act(create, 'the-first-key')).toMatchObject({ status: 502 })
   host.breaksOff = null
   const [again, joined] = await Promise.all([act(create, 'the-first-key'), act(create, 'the-first-key')])
-  expect([again.body, joined.body]).toMatchObject([{ number: 1, replayed: true }, { number: 1, replayed: true }])
+  expect([again.body, joined.body]).toMatchObject([
+    { number: 1, replayed: true },
+    { number: 1, replayed: true },
+  ])
   expect(await act({ ...create, title: 'Another' }, 'the-first-key')).toMatchObject({ status: 400 })
   expect(await act(create)).toMatchObject({ status: 422, body: { error: expect.stringContaining('already exists') } })
   expect(host.data.find('ada/quay')!.items).toMatchObject([{ title: 'New lamp', isDraft: true }])
   expect(told).toContainEqual({ instance: 'github.com', owner: 'ada', repo: 'quay', number: 1 })
-  expect(await read<RepositoryFacts>('repository', {})).toMatchObject({ defaultBranch: 'main', upstream: { owner: 'harbor' }, mergeMethods: ['squash', 'merge'] })
+  expect(await read<RepositoryFacts>('repository', {})).toMatchObject({
+    defaultBranch: 'main',
+    upstream: { owner: 'harbor' },
+    mergeMethods: ['squash', 'merge'],
+  })
 })
 
 test('each change reaches the host once, and none goes by what nobody has seen', async () => {
   const item = host.data.addItem('ada/quay', {
-    kind: 'pull', isDraft: true, labels: ['bug'], reviewers: ['ben'],
+    kind: 'pull',
+    isDraft: true,
+    labels: ['bug'],
+    reviewers: ['ben'],
     threads: [{ id: 'thread-1', path: 'lamp.ts', line: 3, isResolved: false, comments: [host.data.comment('ben', 'Why?')] }],
   })
   const number = item.number
@@ -283,15 +376,26 @@ test('each change reaches the host once, and none goes by what nobody has seen',
     { type: 'edit-pull', number, title: 'Bright lamp' },
   ]
   for (const action of changes) expect(await act(action)).toMatchObject({ status: 200, body: { number, replayed: false } })
-  expect(item).toMatchObject({ isDraft: false, labels: ['help wanted'], reviewers: ['ada'], threads: [{ isResolved: true }], title: 'Bright lamp' })
+  expect(item).toMatchObject({
+    isDraft: false,
+    labels: ['help wanted'],
+    reviewers: ['ada'],
+    threads: [{ isResolved: true }],
+    title: 'Bright lamp',
+  })
 
   for (const action of [
-    { type: 'merge', number, headSha: 'older', method: 'squash' }, { type: 'review', number, headSha: 'older', verdict: 'approve', body: '' },
-  ] satisfies TrackerAction[]) expect(await act(action)).toMatchObject({ status: 409, body: { code: 'HEAD_MOVED' } })
+    { type: 'merge', number, headSha: 'older', method: 'squash' },
+    { type: 'review', number, headSha: 'older', verdict: 'approve', body: '' },
+  ] satisfies TrackerAction[])
+    expect(await act(action)).toMatchObject({ status: 409, body: { code: 'HEAD_MOVED' } })
   expect(item).toMatchObject({ isMerged: false, reviews: [{}] })
   expect(await act({ type: 'merge', number, headSha: 'sha-1', method: 'squash' })).toMatchObject({ status: 200, body: { replayed: false } })
   expect(item.isMerged).toBe(true)
   // Another device has asked the same.
-  expect(await act({ type: 'merge', number, headSha: 'sha-1', method: 'squash' })).toMatchObject({ status: 200, body: { number, replayed: true } })
+  expect(await act({ type: 'merge', number, headSha: 'sha-1', method: 'squash' })).toMatchObject({
+    status: 200,
+    body: { number, replayed: true },
+  })
   expect(await act({ type: 'start-thread', number, body: 'Here' })).toMatchObject({ status: 400 })
 })

@@ -18,23 +18,27 @@ export const describePaths = (paths: readonly string[]): SpacePaths => ({ count:
 /** The changed files that are not in the project as they were in `from`, the state that the changes are made upon. */
 export async function findChangedMeanwhile({ root }: Checkout, changes: readonly ChangedPath[]): Promise<string[]> {
   const goesAway = listWithFolders(changes.filter(({ to }) => to.mode === nothing).map(({ path }) => path))
-  const present = await Promise.all(changes.map(async ({ path }) => {
-    const place = join(root, path)
-    const stats = await lstat(place).catch(() => null)
-    if (!stats) return 'nothing'
-    // A folder on the way may have become a link since, to somewhere outside.
-    if ((await realpath(dirname(place)).catch(() => null)) !== dirname(place)) return 'elsewhere'
-    // A file may take the place of a folder that the changes empty.
-    if (stats.isDirectory() && goesAway.has(path) && !(await holdsOthers(root, path, goesAway))) return 'nothing'
-    return stats.isSymbolicLink() ? `link ${await readlink(place)}` : stats.isFile() ? 'file' : 'other'
-  }))
+  const present = await Promise.all(
+    changes.map(async ({ path }) => {
+      const place = join(root, path)
+      const stats = await lstat(place).catch(() => null)
+      if (!stats) return 'nothing'
+      // A folder on the way may have become a link since, to somewhere outside.
+      if ((await realpath(dirname(place)).catch(() => null)) !== dirname(place)) return 'elsewhere'
+      // A file may take the place of a folder that the changes empty.
+      if (stats.isDirectory() && goesAway.has(path) && !(await holdsOthers(root, path, goesAway))) return 'nothing'
+      return stats.isSymbolicLink() ? `link ${await readlink(place)}` : stats.isFile() ? 'file' : 'other'
+    }),
+  )
   const files = changes.filter((_, index) => present[index] === 'file').map(({ path }) => path)
   const ids = await hashFiles(root, files)
-  return changes.filter(({ path, from }, index) => {
-    if (from.mode === nothing) return present[index] !== 'nothing'
-    if (from.mode === linkMode) return present[index]?.startsWith('link ') !== true || hashText(present[index].slice(5)) !== from.id
-    return present[index] !== 'file' || ids.get(path) !== from.id
-  }).map(({ path }) => path)
+  return changes
+    .filter(({ path, from }, index) => {
+      if (from.mode === nothing) return present[index] !== 'nothing'
+      if (from.mode === linkMode) return present[index]?.startsWith('link ') !== true || hashText(present[index].slice(5)) !== from.id
+      return present[index] !== 'file' || ids.get(path) !== from.id
+    })
+    .map(({ path }) => path)
 }
 
 /** As git would store them, with the user's own settings for line ends and large files. */
@@ -43,8 +47,13 @@ async function hashFiles(root: string, paths: readonly string[]): Promise<Map<st
   // Names with line breaks can't be told apart in a list of lines, and a command line holds only some of them.
   const odd = paths.filter((path) => path.includes('\n'))
   const ids = new Map<string, string>()
-  const note = (names: readonly string[], output: string) => output.trim().split('\n').forEach((id, index) => ids.set(names[index]!, id))
-  if (usual.length > 0) note(usual, await askGit(root, ['hash-object', '--stdin-paths'], { input: usual.map((path) => `${path}\n`).join('') }))
+  const note = (names: readonly string[], output: string) =>
+    output
+      .trim()
+      .split('\n')
+      .forEach((id, index) => ids.set(names[index]!, id))
+  if (usual.length > 0)
+    note(usual, await askGit(root, ['hash-object', '--stdin-paths'], { input: usual.map((path) => `${path}\n`).join('') }))
   for (let from = 0; from < odd.length; from += oddAtOnce) {
     const names = odd.slice(from, from + oddAtOnce)
     note(names, await askGit(root, ['hash-object', '--', ...names]))

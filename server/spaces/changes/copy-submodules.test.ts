@@ -46,7 +46,15 @@ test.each([
   const repository = new SpaceRepository(join(folder, 'repository'))
   const commit = await repository.create(project, start)
   const copy = join(folder, 'copy')
-  expect(await copySubmodules({ project, repository, commit, start, signal: new AbortController().signal }, copy)).toEqual(['behind', 'lib', 'lib/deep'])
+  expect(await copySubmodules({ project, repository, commit, start, signal: new AbortController().signal }, copy)).toEqual([
+    'behind',
+    'lib',
+    'lib/deep',
+  ])
   for (const name of ['behind', 'lib', 'lib/deep']) runTestGit(join(copy, name), 'read-tree', '--reset', '-u', startRef)
-  expect(['lib/file', 'lib/deep/file', 'behind/file'].map((name) => readFileSync(join(copy, name), 'utf8'))).toEqual([text, 'deep', 'wanted'])
+  expect(['lib/file', 'lib/deep/file', 'behind/file'].map((name) => readFileSync(join(copy, name), 'utf8'))).toEqual([
+    text,
+    'deep',
+    'wanted',
+  ])
 })

@@ -100,19 +100,24 @@ export async function exchangeFiles(root: string, { paths, from, to }: Exchange)
     throw new SpaceError('changes_do_not_apply', `${path} has changed in the meantime.`)
   }
   // A file may take the place of a folder, and the other way round.
-  for (const path of paths) if (wanted.get(path) === null && (await readKind(join(root, path)))) await removeFile(root, path, () => check(path))
-  await inParallel(paths.filter((path) => wanted.get(path) !== null), async (path) => {
-    const [place, copy] = [join(root, path), join(to, path)]
-    const { kind, isProgram } = wanted.get(path)!
-    if (!(await isAlike(place, copy))) {
-      await requireFolder(root, dirname(path))
-      const isFile = kind === 'file' && (await readKind(place))?.kind !== 'link'
-      if (isFile) await putFile(place, (file) => fill(file, copy), { overwrite: true, check: () => check(path) })
-      else await putOther(place, copy, () => check(path))
-    }
-    const isProgramNow = (await readKind(place))?.isProgram
-    if (kind === 'file' && isProgramNow !== isProgram) await chmod(place, isProgram ? addRunning((await lstat(place)).mode) : (await lstat(place)).mode & 0o666)
-  })
+  for (const path of paths)
+    if (wanted.get(path) === null && (await readKind(join(root, path)))) await removeFile(root, path, () => check(path))
+  await inParallel(
+    paths.filter((path) => wanted.get(path) !== null),
+    async (path) => {
+      const [place, copy] = [join(root, path), join(to, path)]
+      const { kind, isProgram } = wanted.get(path)!
+      if (!(await isAlike(place, copy))) {
+        await requireFolder(root, dirname(path))
+        const isFile = kind === 'file' && (await readKind(place))?.kind !== 'link'
+        if (isFile) await putFile(place, (file) => fill(file, copy), { overwrite: true, check: () => check(path) })
+        else await putOther(place, copy, () => check(path))
+      }
+      const isProgramNow = (await readKind(place))?.isProgram
+      if (kind === 'file' && isProgramNow !== isProgram)
+        await chmod(place, isProgram ? addRunning((await lstat(place)).mode) : (await lstat(place)).mode & 0o666)
+    },
+  )
 }
 
 /** Whoever may read it may run it, as git has it. */
@@ -132,10 +137,12 @@ async function putOther(place: string, copy: string, check: () => Promise<void>)
   const draft = join(dirname(place), `.morvalen-${randomUUID()}.new`)
   if ((await readKind(copy))?.kind === 'link') await symlink(await readlink(copy), draft)
   else await copyFile(copy, draft)
-  await check().then(() => renameOver(draft, place)).catch(async (error) => {
-    await rm(draft, { force: true })
-    throw error
-  })
+  await check()
+    .then(() => renameOver(draft, place))
+    .catch(async (error) => {
+      await rm(draft, { force: true })
+      throw error
+    })
 }
 
 /** With the folders that are empty then, as git does it. */
@@ -144,7 +151,10 @@ async function removeFile(root: string, path: string, check: () => Promise<void>
   await check()
   await rm(join(root, path))
   for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
-    const isGone = await rmdir(join(root, folder)).then(() => true, () => false)
+    const isGone = await rmdir(join(root, folder)).then(
+      () => true,
+      () => false,
+    )
     if (!isGone) return
   }
 }

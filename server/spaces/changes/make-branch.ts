@@ -9,17 +9,24 @@ const resultRef = 'refs/morvalen/result'
 /** Makes a new branch of the project that holds the space's files. The project's own files and branches stay as they are. */
 export async function makeBranch(project: Checkout, repository: SpaceRepository, { branch, tree, start, name }: Wanted): Promise<void> {
   const { isFine } = await tryGit(project.root, ['check-ref-format', '--branch', branch])
-  if (!isFine || branch.startsWith('-') || branch.includes('@{')) throw new SpaceError('invalid_branch_name', 'Git allows no branch of this name.')
+  if (!isFine || branch.startsWith('-') || branch.includes('@{'))
+    throw new SpaceError('invalid_branch_name', 'Git allows no branch of this name.')
   const exists = () => tryGit(project.root, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
   const refusal = new SpaceError('branch_exists', 'There is a branch of this name already.', { branch })
   if ((await exists()).isFine) throw refusal
   const commit = await repository.commit(tree, [start], name, await readSignature(project))
   await runGit(repository.folder, ['update-ref', resultRef, commit])
   // Without "+" git refuses to replace what another program has made meanwhile.
-  await runChange(project.root, ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', repository.folder, `${resultRef}:refs/heads/${branch}`])
-    .catch(async (error: unknown) => {
-      throw (await exists()).isFine ? refusal : error
-    })
+  await runChange(project.root, [
+    'fetch',
+    '--quiet',
+    '--no-tags',
+    '--no-write-fetch-head',
+    repository.folder,
+    `${resultRef}:refs/heads/${branch}`,
+  ]).catch(async (error: unknown) => {
+    throw (await exists()).isFine ? refusal : error
+  })
 }
 
 type Wanted = { branch: string; tree: string; start: string; name: string }

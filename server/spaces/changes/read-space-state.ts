@@ -57,6 +57,8 @@ export function readSpacePack({ engine, container, folder }: Place, commit: stri
 
 /** Files with conflicts that nobody has resolved. */
 export async function listUnmerged({ engine, container, folder }: Place): Promise<string[]> {
-  const { output } = await engine.try(['exec', container, ...inFolder(folder, 'git diff --name-only --diff-filter=U -z')], { longest: longestLook })
+  const { output } = await engine.try(['exec', container, ...inFolder(folder, 'git diff --name-only --diff-filter=U -z')], {
+    longest: longestLook,
+  })
   return output.split('\0').filter(Boolean)
 }

@@ -19,7 +19,17 @@ test('names what would start by itself, and links that lead out of the project',
     mkdirSync(join(root, dirname(file)), { recursive: true })
     writeFileSync(join(root, file), 'x')
   }
-  const links = { inside: 'web/githooks', 'web/up': '../opencode.md', 'web/out': '../../elsewhere', full: '/etc/passwd', hooks: '.git/hooks', odd: 'two\nlines', 'web/top': '..', way: 'web/top/../elsewhere', git: 'web/top/.git/hooks' }
+  const links = {
+    inside: 'web/githooks',
+    'web/up': '../opencode.md',
+    'web/out': '../../elsewhere',
+    full: '/etc/passwd',
+    hooks: '.git/hooks',
+    odd: 'two\nlines',
+    'web/top': '..',
+    way: 'web/top/../elsewhere',
+    git: 'web/top/.git/hooks',
+  }
   for (const [name, target] of Object.entries(links)) symlinkSync(target, join(root, name))
   git('add', '--all')
   git('commit', '--quiet', '--message', 'Second')

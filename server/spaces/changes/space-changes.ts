@@ -42,7 +42,11 @@ export class SpaceChanges {
     const { commit, ...found } = await commitSpaceFiles(place)
     const nested = listOthers(found, inner)
     if (commit === base.commit) return { ...base, nested }
-    return { commit, tree: await this.keeper.book.repositoryOf(id).takeIn(commit, await readSpacePack(place, commit, start), start), nested }
+    return {
+      commit,
+      tree: await this.keeper.book.repositoryOf(id).takeIn(commit, await readSpacePack(place, commit, start), start),
+      nested,
+    }
   }
 
   async #projectOf(id: string): Promise<Checkout> {
@@ -78,7 +82,8 @@ export class SpaceChanges {
   async apply(id: string, request: ApplyRequest): Promise<ApplyOutcome> {
     const state = await this.#read(id)
     await refuseIfChanged(request.state, async () => stateOf(state.commit))
-    const applied = request.as === 'branch' ? await this.#applyAsBranch(id, state, request.branch.trim()) : await this.#applyAsChanges(id, state)
+    const applied =
+      request.as === 'branch' ? await this.#applyAsBranch(id, state, request.branch.trim()) : await this.#applyAsChanges(id, state)
     if (!request.removeAfterwards || applied.status === 'nothing_to_apply') return { applied }
     return { applied, ...(await this.#remove(id, state)) }
   }
@@ -93,19 +98,25 @@ export class SpaceChanges {
   }
 
   async #applyAsChanges(id: string, to: State): Promise<ApplyOutcome['applied']> {
-    if (await this.#isInterrupted(id)) throw new SpaceError('changes_partly_applied', 'The last writing was interrupted. Take it back first.')
+    if (await this.#isInterrupted(id))
+      throw new SpaceError('changes_partly_applied', 'The last writing was interrupted. Take it back first.')
     const project = await this.#projectOf(id)
     return changeCheckout(project, async () => {
       const base = this.keeper.book.require(id).base!
       if (base.tree === to.tree) return { status: 'nothing_to_apply' }
       await this.#removeCopies(id)
       const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree: to.tree } }
-      const writing = await prepareWriting(project, this.keeper.book.repositoryOf(id), { from: base.tree, to: to.tree, folder: this.#folderOf(id, note.id) })
+      const writing = await prepareWriting(project, this.keeper.book.repositoryOf(id), {
+        from: base.tree,
+        to: to.tree,
+        folder: this.#folderOf(id, note.id),
+      })
       // Whenever the server ends from here on, the next one can take back what was written.
       await this.keeper.book.change(id, { writing: note })
       await write(writing).catch(async (error: unknown) => {
         // Whoever began it may not be there any more.
-        if (error instanceof SpaceError && error.code === 'changes_partly_applied') await this.keeper.book.changeAndTell(id, { interruption: 'partly' })
+        if (error instanceof SpaceError && error.code === 'changes_partly_applied')
+          await this.keeper.book.changeAndTell(id, { interruption: 'partly' })
         else await this.#forgetWriting(id, note.id)
         throw error
       })
@@ -132,7 +143,13 @@ export class SpaceChanges {
 
   async #noteWritten(id: string): Promise<void> {
     const { base, undo, writing } = this.keeper.book.require(id)
-    await this.keeper.book.changeAndTell(id, { base: writing!.to, undo: { id: writing!.id, at: writing!.at, base: base! }, writing: null, interruption: null, isApplicable: false })
+    await this.keeper.book.changeAndTell(id, {
+      base: writing!.to,
+      undo: { id: writing!.id, at: writing!.at, base: base! },
+      writing: null,
+      interruption: null,
+      isApplicable: false,
+    })
     if (undo?.id) await rm(this.#folderOf(id, undo.id), { recursive: true, force: true })
   }
 
@@ -143,14 +160,20 @@ export class SpaceChanges {
     return changeCheckout(project, async () => {
       const { base, writing } = this.keeper.book.require(id)
       if (!writing) return false
-      const progress = await readProgress(await this.#describeWriting(project, id, { writing: writing.id, from: base!.tree, to: writing.to.tree }))
+      const progress = await readProgress(
+        await this.#describeWriting(project, id, { writing: writing.id, from: base!.tree, to: writing.to.tree }),
+      )
       if (progress === 'all') await this.#noteWritten(id)
       if (progress === 'none') await this.#forgetWriting(id, writing.id)
       return progress === 'some'
     })
   }
 
-  async #describeWriting(project: Checkout, id: string, { writing, from, to }: { writing: string; from: string; to: string }): Promise<Writing> {
+  async #describeWriting(
+    project: Checkout,
+    id: string,
+    { writing, from, to }: { writing: string; from: string; to: string },
+  ): Promise<Writing> {
     const changes = await this.keeper.book.repositoryOf(id).compare(from, to)
     return { project, paths: changes.map(({ path }) => path), folder: this.#folderOf(id, writing) }
   }
@@ -161,7 +184,9 @@ export class SpaceChanges {
     return changeCheckout(project, async () => {
       const { base, undo, writing } = this.keeper.book.require(id)
       if (!base || !(undo ?? writing)) throw new SpaceError('nothing_to_apply', 'There is nothing that could be taken back.')
-      const last = writing ? { writing: writing.id, from: base.tree, to: writing.to.tree } : { writing: undo!.id, from: undo!.base.tree, to: base.tree }
+      const last = writing
+        ? { writing: writing.id, from: base.tree, to: writing.to.tree }
+        : { writing: undo!.id, from: undo!.base.tree, to: base.tree }
       const written = await this.#describeWriting(project, id, last)
       await takeBack(written)
       if (!writing) await this.keeper.book.change(id, { base: undo!.base, undo: null, isApplicable: true })

@@ -13,7 +13,12 @@ const commitsAlong = 200
 const longestListing = 2 ** 26
 
 /** What the commits of a space's states are signed with. Nobody sees them in the project. */
-const nobody = { GIT_AUTHOR_NAME: 'Morvalen', GIT_AUTHOR_EMAIL: 'space@morvalen.invalid', GIT_COMMITTER_NAME: 'Morvalen', GIT_COMMITTER_EMAIL: 'space@morvalen.invalid' }
+const nobody = {
+  GIT_AUTHOR_NAME: 'Morvalen',
+  GIT_AUTHOR_EMAIL: 'space@morvalen.invalid',
+  GIT_COMMITTER_NAME: 'Morvalen',
+  GIT_COMMITTER_EMAIL: 'space@morvalen.invalid',
+}
 
 export type ChangedPath = { path: string; status: string; from: { mode: string; id: string }; to: { mode: string; id: string } }
 
@@ -28,9 +33,14 @@ export class SpaceRepository {
   constructor(readonly folder: string) {}
 
   /** Answers the commit that the space begins with. `head`: the last one that was made, usually that of the project. */
-  async create(project: Checkout, start: 'clean' | 'uncommitted', { head, signal }: { head?: string; signal?: AbortSignal } = {}): Promise<string> {
+  async create(
+    project: Checkout,
+    start: 'clean' | 'uncommitted',
+    { head, signal }: { head?: string; signal?: AbortSignal } = {},
+  ): Promise<string> {
     const last = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', `${head ?? 'HEAD'}^{commit}`])
-    if (!last.isFine) throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
+    if (!last.isFine)
+      throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
     await rm(this.folder, { recursive: true, force: true })
     // Named in so many words, "--local" would fail between two disks.
     await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], { signal })
@@ -125,9 +135,11 @@ export class SpaceRepository {
 
   async compare(from: string, to: string): Promise<ChangedPath[]> {
     const output = await runGit(this.folder, ['diff-tree', '-r', '-z', '--no-renames', '--no-commit-id', from, to])
-    return [...output.matchAll(/:(\d+) (\d+) (\w+) (\w+) (\w)\0([^\0]+)\0/g)].map(([, fromMode = '', toMode = '', fromId = '', toId = '', status = '', path = '']) => {
-      return { path, status, from: { mode: fromMode, id: fromId }, to: { mode: toMode, id: toId } }
-    })
+    return [...output.matchAll(/:(\d+) (\d+) (\w+) (\w+) (\w)\0([^\0]+)\0/g)].map(
+      ([, fromMode = '', toMode = '', fromId = '', toId = '', status = '', path = '']) => {
+        return { path, status, from: { mode: fromMode, id: fromId }, to: { mode: toMode, id: toId } }
+      },
+    )
   }
 
   async countBytes(changes: readonly ChangedPath[]): Promise<number> {

@@ -1,5 +1,18 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, realpathSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -24,7 +37,9 @@ const describeFile = (name: string) => {
   const stats = isThere && lstatSync(join(root, name), { throwIfNoEntry: false })
   if (!stats) return null
   if (stats.isDirectory()) return 'folder'
-  return stats.isSymbolicLink() ? `-> ${readlinkSync(join(root, name))}` : `${stats.mode & 0o100 ? 'runs ' : ''}${readFileSync(join(root, name), 'utf8')}`
+  return stats.isSymbolicLink()
+    ? `-> ${readlinkSync(join(root, name))}`
+    : `${stats.mode & 0o100 ? 'runs ' : ''}${readFileSync(join(root, name), 'utf8')}`
 }
 const readAll = () => names.map(describeFile)
 let before: ReturnType<typeof readAll>
@@ -91,7 +106,12 @@ test('a failure halfway leaves the project as it was, and nothing is written thr
   rmSync(join(root, 'was-file'))
   symlinkSync(elsewhere, join(root, 'was-file'))
   await expect(write(writing)).rejects.toThrow('Nothing was written')
-  expect([existsSync(join(elsewhere, 'now')), describeFile('edited'), describeFile('was-folder/a'), describeFile('gone/deep')]).toEqual([false, 'old\n', 'a\n', 'deep\n'])
+  expect([existsSync(join(elsewhere, 'now')), describeFile('edited'), describeFile('was-folder/a'), describeFile('gone/deep')]).toEqual([
+    false,
+    'old\n',
+    'a\n',
+    'deep\n',
+  ])
 })
 
 const otherDisk = '/dev/shm'
@@ -117,12 +137,17 @@ test('what is not committed is taken along without starting a program that the r
 
 test('folders that hold each other are refused before git runs out of memory', async () => {
   const folder = join(root, '..', 'repository')
-  const make = (lines: string[]) => execFileSync('git', ['mktree'], { cwd: folder, input: `${lines.join('\n')}\n`, encoding: 'utf8' }).trim()
+  const make = (lines: string[]) =>
+    execFileSync('git', ['mktree'], { cwd: folder, input: `${lines.join('\n')}\n`, encoding: 'utf8' }).trim()
   const file = execFileSync('git', ['hash-object', '-w', '--stdin'], { cwd: folder, input: 'x', encoding: 'utf8' }).trim()
   let tree = make([`100644 blob ${file}\tfile`])
-  for (let level = 0; level < 10; level += 1) tree = make(Array.from({ length: 10 }, (_, index) => `040000 tree ${tree}\t${index}${'n'.repeat(100)}`))
+  for (let level = 0; level < 10; level += 1)
+    tree = make(Array.from({ length: 10 }, (_, index) => `040000 tree ${tree}\t${index}${'n'.repeat(100)}`))
   const repository = new SpaceRepository(folder)
-  const pack = execFileSync('git', ['pack-objects', '--revs', '--stdout', '-q'], { cwd: folder, input: `${await repository.commit(tree, [], 'Bomb')}\n` })
+  const pack = execFileSync('git', ['pack-objects', '--revs', '--stdout', '-q'], {
+    cwd: folder,
+    input: `${await repository.commit(tree, [], 'Bomb')}\n`,
+  })
   const taken = repository.takeIn(await repository.commit(tree, [], 'Bomb'), pack, 'HEAD')
   await expect(taken).rejects.toThrow('more files than can be brought over')
 })

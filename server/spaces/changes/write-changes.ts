@@ -14,7 +14,11 @@ const oldFiles = ({ folder }: Writing) => join(folder, 'old')
 const newFiles = ({ folder }: Writing) => join(folder, 'new')
 
 /** Rejects when the project's files are not those of `from`, with respect to what changes between both. Nothing is written yet. */
-export async function prepareWriting(project: Checkout, repository: SpaceRepository, { from, to, folder }: { from: string; to: string; folder: string }): Promise<Writing> {
+export async function prepareWriting(
+  project: Checkout,
+  repository: SpaceRepository,
+  { from, to, folder }: { from: string; to: string; folder: string },
+): Promise<Writing> {
   const changes = await repository.compare(from, to)
   await refuseIfChangedMeanwhile(project, changes)
   const writing = { project, paths: changes.map(({ path }) => path), folder }
@@ -30,7 +34,11 @@ export async function prepareWriting(project: Checkout, repository: SpaceReposit
 }
 
 /** With the line ends and filters that the new state asks for itself, as when git switches to it. */
-async function checkOut(project: Checkout, repository: SpaceRepository, { tree, paths, folder }: { tree: string; paths: readonly string[]; folder: string }): Promise<void> {
+async function checkOut(
+  project: Checkout,
+  repository: SpaceRepository,
+  { tree, paths, folder }: { tree: string; paths: readonly string[]; folder: string },
+): Promise<void> {
   await mkdir(folder, { recursive: true })
   const index = join(folder, '..', 'index')
   const variables = {
@@ -47,14 +55,20 @@ async function checkOut(project: Checkout, repository: SpaceRepository, { tree, 
 
 /** All of them, or none. Where not even that works out, `takeBack` can be called later. */
 export async function write(writing: Writing): Promise<void> {
-  const { project: { root }, paths } = writing
+  const {
+    project: { root },
+    paths,
+  } = writing
   const way = { paths, from: oldFiles(writing), to: newFiles(writing) }
   await exchangeFiles(root, way).catch(async (error: Error) => {
     await exchangeBack(root, { paths, from: way.to, to: way.from }).catch(() => {
       throw new SpaceError('changes_partly_applied', `Only a part of the changes could be written. ${error.message}`)
     })
     const { code } = describeFailure(error, 'changes_do_not_apply')
-    throw new SpaceError(code, `Nothing was written. ${code === 'disk_full' ? 'The disk is full. Make room, then try again.' : error.message}`)
+    throw new SpaceError(
+      code,
+      `Nothing was written. ${code === 'disk_full' ? 'The disk is full. Make room, then try again.' : error.message}`,
+    )
   })
 }
 
@@ -66,20 +80,30 @@ async function exchangeBack(root: string, way: Parameters<typeof exchangeFiles>[
 
 /** Gives the project the files that it had before, to the letter. Refuses where somebody has changed them since. */
 export async function takeBack(writing: Writing): Promise<void> {
-  const { project: { root }, paths } = writing
+  const {
+    project: { root },
+    paths,
+  } = writing
   const way = { paths, from: newFiles(writing), to: oldFiles(writing) }
   const edited = await findEdited(root, way)
   if (edited.length > 0) {
-    throw new SpaceError('changes_do_not_apply', `Nothing was taken back, because you have changed ${edited.length === 1 ? edited[0] : `${edited.length} of these files`} since.`, {
-      changedMeanwhile: describePaths(edited),
-    })
+    throw new SpaceError(
+      'changes_do_not_apply',
+      `Nothing was taken back, because you have changed ${edited.length === 1 ? edited[0] : `${edited.length} of these files`} since.`,
+      {
+        changedMeanwhile: describePaths(edited),
+      },
+    )
   }
   await exchangeFiles(root, way)
 }
 
 /** How far a writing came that nobody saw the end of. */
 export async function readProgress(writing: Writing): Promise<'none' | 'all' | 'some'> {
-  const { project: { root }, paths } = writing
+  const {
+    project: { root },
+    paths,
+  } = writing
   if (await isAllAsIn(root, paths, newFiles(writing))) return 'all'
   return (await isAllAsIn(root, paths, oldFiles(writing))) ? 'none' : 'some'
 }

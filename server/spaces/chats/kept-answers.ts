@@ -8,7 +8,10 @@ import { writeFileSafely } from '../../storage/json-file'
 const keptPaths = ['/api/agent', '/api/command', '/api/location', '/api/mcp', '/api/model', '/api/model/default', '/api/vcs']
 /** Where nothing runs, nobody asks anything either. */
 const nothing: Record<string, unknown> = {
-  '/api/form': { data: [] }, '/api/permission/request': { data: [] }, '/api/shell': { data: [] }, '/api/session/active': { data: {} },
+  '/api/form': { data: [] },
+  '/api/permission/request': { data: [] },
+  '/api/shell': { data: [] },
+  '/api/session/active': { data: {} },
 }
 
 /** In milliseconds. */

@@ -56,7 +56,10 @@ export class KeptChats {
 
   async #keepOne(spaceId: string, sessionId: string, isRunning: boolean): Promise<'kept' | 'tooLarge' | 'failed'> {
     const file = this.#fileOf(spaceId, sessionId)
-    const hasCopy = await access(file).then(() => true, () => false)
+    const hasCopy = await access(file).then(
+      () => true,
+      () => false,
+    )
     // The copy of a space that can't be asked any more is as good as it gets.
     if (hasCopy && (!isRunning || !this.#outdated.has(sessionId))) return 'kept'
     if (!isRunning) return 'failed'
@@ -77,7 +80,7 @@ export class KeptChats {
   async #read(sessionId: string): Promise<string | null> {
     const pieces: string[] = []
     let size = 0
-    for (let query: Record<string, string> | null = { limit: String(messagesPerPage), order: 'asc' }; query; ) {
+    for (let query: Record<string, string> | null = { limit: String(messagesPerPage), order: 'asc' }; query;) {
       const address = `${sessionPath(sessionId)}/message?${new URLSearchParams(query)}`
       const answer = await this.openCode.request(address, { signal: AbortSignal.timeout(longestAnswer) })
       if (!answer.ok) throw new Error(`OpenCode answered ${answer.status}`)
@@ -115,5 +118,8 @@ function listPage(messages: readonly SessionMessageInfo[], query: URLSearchParam
   const from = Number(start) || 0
   const end = from + (Number(query.get('limit')) || messages.length)
   const ordered = order === 'asc' ? messages : messages.toReversed()
-  return { data: ordered.slice(from, end), cursor: { next: end < messages.length ? `${order}.${end}` : undefined } } as SessionMessagesResponse
+  return {
+    data: ordered.slice(from, end),
+    cursor: { next: end < messages.length ? `${order}.${end}` : undefined },
+  } as SessionMessagesResponse
 }

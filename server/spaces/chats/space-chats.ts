@@ -67,7 +67,11 @@ export class SpaceChats {
     if (kept || !deleted) return kept
     const sessionId = decodeAddress(/^\/api\/session\/([^/?]+)$/.exec(path)?.[1] ?? '')
     if (method !== 'DELETE' || !sessionId) throw deletedSpace()
-    await this.#delete(id, sessionId, (deleted.sessions as SessionInfo[]).filter((session) => session.id !== sessionId))
+    await this.#delete(
+      id,
+      sessionId,
+      (deleted.sessions as SessionInfo[]).filter((session) => session.id !== sessionId),
+    )
     return new Response(null, { status: 204 })
   }
 

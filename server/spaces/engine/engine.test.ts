@@ -2,7 +2,15 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, afterAll, describe, expect, test, vi } from 'vitest'
-import { containerOf, createContainer, describeContainer, listOwnContainers, readContainerState, readLastStart, removeContainer } from '../containers'
+import {
+  containerOf,
+  createContainer,
+  describeContainer,
+  listOwnContainers,
+  readContainerState,
+  readLastStart,
+  removeContainer,
+} from '../containers'
 import { hasDockerProgram, hasPodman, openTestEngine } from '../test-engine'
 import { Engine } from './engine'
 import { findMachineFailure, machineArguments, readMachine } from './machine'
@@ -28,7 +36,13 @@ test('the shell of another machine gets the words as they are', () => {
 
 const result = { isFine: false, isMissing: false, output: '' }
 test.each([
-  [{ code: 255, messages: 'No ED25519 host key is known for workshop and you have requested strict checking.\nHost key verification failed.\n' }, 'machine_unknown'],
+  [
+    {
+      code: 255,
+      messages: 'No ED25519 host key is known for workshop and you have requested strict checking.\nHost key verification failed.\n',
+    },
+    'machine_unknown',
+  ],
   [{ code: 255, messages: 'ssh: connect to host workshop port 22: Connection refused\n' }, 'machine_unreachable'],
   [{ code: null, messages: '' }, 'machine_unreachable'],
   [{ code: 125, messages: 'Error: no such container' }, undefined],
@@ -80,7 +94,7 @@ describe.skipIf(!hasPodman)('the life of a container', { timeout: 120_000 }, () 
   beforeAll(() => void (engine = openTestEngine({ hasSocket: hasDockerProgram })), 120_000)
   afterAll(() => engine.close())
 
-  test.each(hasDockerProgram ? ['docker', 'podman'] as const : ['podman'] as const)('as %s has it', async (program) => {
+  test.each(hasDockerProgram ? (['docker', 'podman'] as const) : (['podman'] as const))('as %s has it', async (program) => {
     for (const [name, value] of Object.entries(engine.variables)) vi.stubEnv(name, value)
     const used = await vi.waitFor(() => Engine.find(null, [program]), { timeout: 20_000 })
     expect(used).toMatchObject({ program, version: expect.stringMatching(/^\d+\./) })
@@ -93,10 +107,15 @@ describe.skipIf(!hasPodman)('the life of a container', { timeout: 120_000 }, () 
     rmSync(folder, { recursive: true })
     expect(await readContainerState(used, 's-1')).toBe('exited')
     await used.run(['start', containerOf('s-1')])
-    expect([await readContainerState(used, 's-1'), await used.run(['exec', containerOf('s-1'), 'cat', '/copied'])]).toEqual(['running', 'from outside'])
+    expect([await readContainerState(used, 's-1'), await used.run(['exec', containerOf('s-1'), 'cat', '/copied'])]).toEqual([
+      'running',
+      'from outside',
+    ])
     expect((await used.read(containerOf('s-1'), ['cat'], { input: 'bytes', most: 10 })).toString()).toBe('bytes')
     await expect(used.run(['start', 'nobody'])).rejects.toThrow(/^no such container|no container with name/i)
-    expect(Number(await used.run(['image', 'inspect', '--format', '{{.Size}}', engine.variables.MORVALEN_SPACE_IMAGE]))).toBeGreaterThan(1000)
+    expect(Number(await used.run(['image', 'inspect', '--format', '{{.Size}}', engine.variables.MORVALEN_SPACE_IMAGE]))).toBeGreaterThan(
+      1000,
+    )
     expect(Number(await used.run(['container', 'inspect', '--size', '--format', '{{.SizeRw}}', containerOf('s-1')]))).toBeGreaterThan(0)
     await used.run(['stop', '-t', '5', containerOf('s-1')])
     expect(await readContainerState(used, 's-1')).toBe('exited')

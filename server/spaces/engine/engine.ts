@@ -44,9 +44,12 @@ export class Engine {
       if (!isMissing) reason ??= result.messages.trim().split('\n').at(-1) ?? ''
     }
     const [place, code] = machine === null ? ['this machine', 'place_unavailable'] : [machine, 'machine_no_engine']
-    throw new SpaceError(code, reason === null
-      ? `Isolated spaces need Docker or Podman on ${place}.`
-      : `The container engine of ${place} does not answer. ${reason}`.trim())
+    throw new SpaceError(
+      code,
+      reason === null
+        ? `Isolated spaces need Docker or Podman on ${place}.`
+        : `The container engine of ${place} does not answer. ${reason}`.trim(),
+    )
   }
 
   /** How a program of this machine has the engine do this. */
@@ -90,16 +93,22 @@ export class Engine {
 
   /** Copies what lies in a folder of this machine into one of the container's. */
   async copyInto(container: string, folder: string, target: string, signal?: AbortSignal): Promise<void> {
-    if (this.machine === null) return void (await this.run(['cp', `${folder}/.`, `${container}:${target}`], { longest: longestCopy, signal }))
+    if (this.machine === null)
+      return void (await this.run(['cp', `${folder}/.`, `${container}:${target}`], { longest: longestCopy, signal }))
     const args = ['cp', '-', `${container}:${target}`]
     const { file, arguments: words } = this.commandLine(args)
     // Otherwise macOS adds files of its own.
-    const packer = spawn('tar', ['-C', folder, '-cf', '-', '.'], { env: { ...outerVariables(), COPYFILE_DISABLE: '1' }, stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true })
+    const packer = spawn('tar', ['-C', folder, '-cf', '-', '.'], {
+      env: { ...outerVariables(), COPYFILE_DISABLE: '1' },
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+    })
     const isPacked = new Promise<boolean>((resolve) => packer.on('error', () => resolve(false)).on('close', (code) => resolve(code === 0)))
     const result = await runProgram(file, words, { longest: longestCopy, signal, input: packer.stdout })
     if (!result.isFine) packer.kill()
     this.#requireFine(args, result)
-    if (!(await isPacked)) throw new SpaceError('copy_failed', 'The files could not be packed for the other machine, which takes the program "tar".')
+    if (!(await isPacked))
+      throw new SpaceError('copy_failed', 'The files could not be packed for the other machine, which takes the program "tar".')
   }
 
   /** The bytes that a command in the container prints. Rejects when they are more than `most`, or when the command fails. */

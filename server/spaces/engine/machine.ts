@@ -9,11 +9,20 @@ import { SpaceError } from '../space-error'
 
 const options = [
   // Nobody sits here who could answer a question, and a host that shows a strange key may be anybody.
-  'BatchMode=yes', 'StrictHostKeyChecking=yes', 'UpdateHostKeys=no',
+  'BatchMode=yes',
+  'StrictHostKeyChecking=yes',
+  'UpdateHostKeys=no',
   // A connection that somebody else shares would end with theirs.
-  'ControlPath=none', 'ConnectTimeout=10', 'ServerAliveInterval=10', 'ServerAliveCountMax=3',
+  'ControlPath=none',
+  'ConnectTimeout=10',
+  'ServerAliveInterval=10',
+  'ServerAliveCountMax=3',
   // What the user has set up for their own work there.
-  'RemoteCommand=none', 'ClearAllForwardings=yes', 'ForwardAgent=no', 'ForwardX11=no', 'PermitLocalCommand=no',
+  'RemoteCommand=none',
+  'ClearAllForwardings=yes',
+  'ForwardAgent=no',
+  'ForwardX11=no',
+  'PermitLocalCommand=no',
 ]
 
 /** How ssh itself ends when it fails, and not the command. */
@@ -43,6 +52,11 @@ export function findMachineFailure(machine: string, { code, messages, isMissing 
   if (/Host key verification failed/.test(messages)) {
     return new SpaceError('machine_unknown', `${machine} shows a key that this server doesn’t know.`)
   }
-  const words = messages.trim().split('\n').at(-1)?.replace(/^ssh: /, '').trim()
+  const words = messages
+    .trim()
+    .split('\n')
+    .at(-1)
+    ?.replace(/^ssh: /, '')
+    .trim()
   return new SpaceError('machine_unreachable', `${machine} can’t be reached. ${words ?? ''}`.trim())
 }

@@ -61,7 +61,11 @@ beforeAll(async () => {
 beforeEach(async () => {
   network = { mode: 'open', domains: [] }
   services = []
-  gatekeeper = new Gatekeeper(() => network, undefined, () => services)
+  gatekeeper = new Gatekeeper(
+    () => network,
+    undefined,
+    () => services,
+  )
   proxy = createListener({ allowHalfOpen: true }, createWebProxy(gatekeeper)).listen(0, '127.0.0.1')
   await once(proxy, 'listening')
   return () => proxy.close()
@@ -91,7 +95,11 @@ async function tunnel(host: string, text: string): Promise<string> {
 
 test('requests and tunnels reach what is allowed, and nothing else', async () => {
   const body = 'x'.repeat(300_000)
-  expect(await post(`http://site.example.org:${port}/`, body, { host: 'other.example.org' })).toEqual({ status: 200, host: `site.example.org:${port}`, text: body })
+  expect(await post(`http://site.example.org:${port}/`, body, { host: 'other.example.org' })).toEqual({
+    status: 200,
+    host: `site.example.org:${port}`,
+    text: body,
+  })
   expect(await tunnel(`site.example.org:${port}`, 'POST / HTTP/1.0\r\ncontent-length: 5\r\n\r\nhello')).toMatch(/established[^]*hello$/)
   expect(await post('http://internal.example.org/', '')).toMatchObject({ status: 403, text: expect.stringContaining('blocked-address') })
   expect(await tunnel('internal.example.org:443', '')).toMatch(/^HTTP\/1.1 403 [^]*blocked-address/)
@@ -99,21 +107,38 @@ test('requests and tunnels reach what is allowed, and nothing else', async () =>
   expect(await post('http://elsewhere.net/', '')).toMatchObject({ status: 403, text: expect.stringContaining('not-on-allowlist') })
   expect(await tunnel('elsewhere.net:443', '')).toMatch(/^HTTP\/1.1 403 [^]*not-on-allowlist/)
   expect(await post('/', '')).toMatchObject({ status: 400 })
-  expect(gatekeeper.journal.records.map(({ host }) => host)).toEqual(['internal.example.org', 'internal.example.org', 'elsewhere.net', 'elsewhere.net'])
+  expect(gatekeeper.journal.records.map(({ host }) => host)).toEqual([
+    'internal.example.org',
+    'internal.example.org',
+    'elsewhere.net',
+    'elsewhere.net',
+  ])
 })
 
 test('a service of the user’s own is reached by the name that it has in the space, also when only few domains are', async () => {
   network = { mode: 'allowlist', domains: [] }
-  services = [{ name: 'server.example', host: 'localhost', port, isOfUser: true }, { name: 'internal.example.org', host: 'internal.example.org', port, isOfUser: false }]
+  services = [
+    { name: 'server.example', host: 'localhost', port, isOfUser: true },
+    { name: 'internal.example.org', host: 'internal.example.org', port, isOfUser: false },
+  ]
   expect(await post(`http://server.example:${port}/`, 'hello')).toEqual({ status: 200, host: `localhost:${port}`, text: 'hello' })
   expect(await tunnel(`server.example:${port}`, 'POST / HTTP/1.0\r\ncontent-length: 5\r\n\r\nhello')).toMatch(/established[^]*hello$/)
-  expect(await post(`http://internal.example.org:${port}/`, '')).toMatchObject({ status: 403, text: expect.stringContaining('blocked-address') })
+  expect(await post(`http://internal.example.org:${port}/`, '')).toMatchObject({
+    status: 403,
+    text: expect.stringContaining('blocked-address'),
+  })
   expect(await post('http://server.example:81/', '')).toMatchObject({ status: 403, text: expect.stringContaining('blocked-address') })
 })
 
 test('what an agent or a site sends to do harm ends its own connection at most', async () => {
   const hostile = createListener((connection) => {
-    connection.on('error', () => {}).once('data', (asked) => connection.end(String(asked).includes('/status') ? 'HTTP/1.1 099 No\r\n\r\n' : 'HTTP/1.1 200 OK\r\ntrailer: x\r\ncontent-length: 2\r\n\r\nok'))
+    connection
+      .on('error', () => {})
+      .once('data', (asked) =>
+        connection.end(
+          String(asked).includes('/status') ? 'HTTP/1.1 099 No\r\n\r\n' : 'HTTP/1.1 200 OK\r\ntrailer: x\r\ncontent-length: 2\r\n\r\nok',
+        ),
+      )
   }).listen(0, '127.0.0.1')
   await once(hostile, 'listening')
   const place = `site.example.org:${(hostile.address() as AddressInfo).port}`

@@ -16,7 +16,8 @@ export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => 
     const target = parseUrl(`http://${request.url}`)
     const [host, port] = [hostOf(target), Number(/:(\d+)$/.exec(request.url ?? '')?.[1])]
     connection.on('error', () => {})
-    const refuse = (reason: string) => connection.end(`HTTP/1.1 403 Forbidden\r\ncontent-type: text/plain\r\nconnection: close\r\n\r\n${explain(host, reason)}`)
+    const refuse = (reason: string) =>
+      connection.end(`HTTP/1.1 403 Forbidden\r\ncontent-type: text/plain\r\nconnection: close\r\n\r\n${explain(host, reason)}`)
     const reason = gatekeeper.enter(host, port)
     if (reason) return refuse(reason)
     const way = connect({ ...findWay(gatekeeper, host, port), timeout: longestConnecting, allowHalfOpen: true })
@@ -46,7 +47,14 @@ export function createWebProxy(gatekeeper: Gatekeeper): (connection: Duplex) => 
     target.username = target.password = ''
     const way = findWay(gatekeeper, host, port)
     const headers = { ...withoutConnection(request.headers), host: way.host === host ? target.host : `${way.host}:${port}` }
-    const onward = sendRequest(target, { method: request.method, headers, hostname: way.host, lookup: way.lookup, agent: false, timeout: longestConnecting })
+    const onward = sendRequest(target, {
+      method: request.method,
+      headers,
+      hostname: way.host,
+      lookup: way.lookup,
+      agent: false,
+      timeout: longestConnecting,
+    })
     onward.on('response', (answer) => {
       const { statusCode = 0 } = answer
       response.writeHead(statusCode < 200 ? 502 : statusCode, withoutConnection(answer.headers))

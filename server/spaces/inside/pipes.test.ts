@@ -11,20 +11,30 @@ import { reachAgent, reachPrograms } from './pipes'
 
 function runInstead(program: string) {
   const leadToPipes = 'const lead = (socket) => process.stdin.pipe(socket).pipe(process.stdout)'
-  return spawn(process.execPath, ['--input-type=module', '-e', `import http2 from 'node:http2'; import net from 'node:net'; ${leadToPipes}; ${program}`])
+  return spawn(process.execPath, [
+    '--input-type=module',
+    '-e',
+    `import http2 from 'node:http2'; import net from 'node:net'; ${leadToPipes}; ${program}`,
+  ])
 }
 
-test.each(['"no JSON"', '"null"', '\'{ "port": "80" }\'', '"x".repeat(1e6)'])('an agent that answers %s counts as one that did not start', async (answer) => {
-  const child = runInstead(`
+test.each(['"no JSON"', '"null"', '\'{ "port": "80" }\'', '"x".repeat(1e6)'])(
+  'an agent that answers %s counts as one that did not start',
+  async (answer) => {
+    const child = runInstead(`
     const server = http2.createServer().on('stream', (stream) => { stream.on('error', () => {}).respond(); stream.end(${answer}) })
     server.listen(0, '127.0.0.1', () => lead(net.connect(server.address().port, '127.0.0.1')))`)
-  const order = { command: 'agent', arguments: [], variables: {}, folder: '/', registration: null }
-  await expect(reachAgent(child, order, new AbortController().signal)).rejects.toThrow()
-  child.kill()
-})
+    const order = { command: 'agent', arguments: [], variables: {}, folder: '/', registration: null }
+    await expect(reachAgent(child, order, new AbortController().signal)).rejects.toThrow()
+    child.kill()
+  },
+)
 
 test('what a program in the space serves is reached without an agent', async () => {
-  const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end('x'.repeat(200_000))).listen(0, '127.0.0.1')
+  const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end('x'.repeat(200_000))).listen(
+    0,
+    '127.0.0.1',
+  )
   await once(site, 'listening')
   const { port } = site.address() as AddressInfo
   const child = spawn(process.execPath, [fileURLToPath(new URL('space-process.js', import.meta.url)), 'agent'])

@@ -20,7 +20,8 @@ const window = 4 * 1024 * 1024
 const mostConnections = 512
 
 /** HTTP/2 ends the whole process when anything but a real socket breaks off. So one stands between it and the pipes. */
-const newSocketPath = () => (process.platform === 'win32' ? `\\\\.\\pipe\\morvalen-${randomUUID()}` : join(tmpdir(), `morvalen-${randomUUID()}`))
+const newSocketPath = () =>
+  process.platform === 'win32' ? `\\\\.\\pipe\\morvalen-${randomUUID()}` : join(tmpdir(), `morvalen-${randomUUID()}`)
 
 function leadToPipes(socket: Socket, child: Child): void {
   socket.on('error', () => {}).on('close', () => child.stdin.end())
@@ -57,7 +58,8 @@ async function openSession(child: Child, signal: AbortSignal): Promise<ClientHtt
   return session
 }
 
-const openWay = (session: ClientHttp2Session, port: number) => session.request({ ':method': 'CONNECT', ':authority': `127.0.0.1:${port}` }, { endStream: false })
+const openWay = (session: ClientHttp2Session, port: number) =>
+  session.request({ ':method': 'CONNECT', ':authority': `127.0.0.1:${port}` }, { endStream: false })
 
 /** Answers what leads to a port in the space. No agent is started there. */
 export async function reachPrograms(child: Child, signal: AbortSignal): Promise<(port: number) => Duplex> {
@@ -82,7 +84,11 @@ export async function reachAgent(child: Child, order: AgentOrder, signal: AbortS
   return { port: (listener.address() as AddressInfo).port, password }
 }
 
-const startAnswer = z.object({ port: z.number().int().min(1).max(65_535).optional(), password: z.string().optional(), error: z.string().optional() })
+const startAnswer = z.object({
+  port: z.number().int().min(1).max(65_535).optional(),
+  password: z.string().optional(),
+  error: z.string().optional(),
+})
 /** In characters. */
 const longestAnswer = 10_000
 
@@ -122,7 +128,10 @@ export function openGate(child: Child, onConnection: (connection: Duplex) => voi
   })
   const path = newSocketPath()
   server.listen(path, () => {
-    leadToPipes(connectTo(path, () => server.close()), child)
+    leadToPipes(
+      connectTo(path, () => server.close()),
+      child,
+    )
   })
   return isOpen
 }

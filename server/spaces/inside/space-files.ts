@@ -25,7 +25,10 @@ async function main(): Promise<void> {
   const settings = { read: () => ({ projects: [{ id: 'space', path: folder }] }), change: async () => {}, onChange: () => () => {} }
   const accounts = await AccountBook.open(environment)
   const services = {
-    environment, log, settings, accounts,
+    environment,
+    log,
+    settings,
+    accounts,
     bindings: await BindingBook.open(dataDirectory, accounts),
     sshKeys: await SshKeyStore.open(dataDirectory),
     identities: await IdentityBook.open(dataDirectory),

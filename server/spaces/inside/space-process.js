@@ -25,10 +25,13 @@ function leadToPipes(socket) {
 
 function end() {
   if (agent) signalAgent('SIGTERM')
-  setTimeout(() => {
-    if (agent) signalAgent('SIGKILL')
-    process.exit()
-  }, agent ? 3_000 : 0)
+  setTimeout(
+    () => {
+      if (agent) signalAgent('SIGKILL')
+      process.exit()
+    },
+    agent ? 3_000 : 0,
+  )
 }
 
 function signalAgent(signal) {
@@ -48,7 +51,10 @@ function join(one, other) {
 function endWith(session) {
   // A clock that stands still while the machine sleeps.
   let heardAt = performance.now()
-  session.on('ping', () => (heardAt = performance.now())).on('error', () => {}).on('close', end)
+  session
+    .on('ping', () => (heardAt = performance.now()))
+    .on('error', () => {})
+    .on('close', end)
   setInterval(() => performance.now() - heardAt > longestSilence && end(), longestSilence / 3)
 }
 
@@ -104,7 +110,9 @@ function startAgent({ command, arguments: args, variables, folder, registration 
       if (port) resolve({ port: Number(port) })
     })
     const look = async () => {
-      const found = await readFile(registration, 'utf8').then(JSON.parse).catch(() => null)
+      const found = await readFile(registration, 'utf8')
+        .then(JSON.parse)
+        .catch(() => null)
       if (found?.url) resolve({ port: Number(new URL(found.url).port), password: found.password })
       else setTimeout(look, 100)
     }

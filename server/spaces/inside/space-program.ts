@@ -20,7 +20,6 @@ const copiedOpenCode = `${programFolder}/opencode`
 /** How one of them is started there. It ends when its standard input does. */
 export const insideCommand = (container: string, ...role: string[]) => ['exec', '-i', container, 'node', spaceProcess, ...role]
 
-
 async function isLinuxProgram(path: string): Promise<boolean> {
   if (process.platform !== 'linux') return false
   const file = await open(path).catch(() => null)
@@ -30,9 +29,13 @@ async function isLinuxProgram(path: string): Promise<boolean> {
 }
 
 /** Writes the programs that a space needs into this folder, and answers how its agent is started. It is of the same kind as outside. */
-export async function writePrograms({ environment, settings }: Pick<Services, 'environment' | 'settings'>, folder: string): Promise<Pick<AgentOrder, 'command' | 'arguments'>> {
+export async function writePrograms(
+  { environment, settings }: Pick<Services, 'environment' | 'settings'>,
+  folder: string,
+): Promise<Pick<AgentOrder, 'command' | 'arguments'>> {
   const builtAgent = environment.agentCommand.arguments.at(-1) ?? ''
-  if (!builtAgent.endsWith('.js')) throw new SpaceError('start_failed', 'Isolated spaces need the built program. Run "npm run build", then start the server from it.')
+  if (!builtAgent.endsWith('.js'))
+    throw new SpaceError('start_failed', 'Isolated spaces need the built program. Run "npm run build", then start the server from it.')
   await mkdir(join(folder, 'server'), { recursive: true })
   await copyFile(fileURLToPath(new URL('space-process.js', import.meta.url)), join(folder, 'space-process.js'))
   await writeFile(join(folder, 'package.json'), '{ "type": "module" }\n')
@@ -52,15 +55,27 @@ type Place = { engine: Engine; container: string; folder: string }
 type Given = { /** Variables that nobody else may learn. */ keys: Record<string, string>; variables: Record<string, string> }
 
 /** The agent of a space, as something that this server starts. */
-export function spaceAgent({ engine, container, folder }: Place, program: Pick<AgentOrder, 'command' | 'arguments'>, { keys, variables: given }: Given): AgentProgram {
+export function spaceAgent(
+  { engine, container, folder }: Place,
+  program: Pick<AgentOrder, 'command' | 'arguments'>,
+  { keys, variables: given }: Given,
+): AgentProgram {
   const isOpenCode = program.command !== 'node'
   const secret = randomBytes(24).toString('base64url')
   const stateFolder = `${programFolder}/state-${randomBytes(6).toString('hex')}`
-  const variables: Record<string, string> = isOpenCode ? { XDG_STATE_HOME: stateFolder } : {
-    MORVALEN_AGENT_PORT: '0', MORVALEN_AGENT_DATA: `${programFolder}/data`, MORVALEN_AGENT_SECRET: secret, MORVALEN_AGENT_PARENT: '1',
-  }
+  const variables: Record<string, string> = isOpenCode
+    ? { XDG_STATE_HOME: stateFolder }
+    : {
+        MORVALEN_AGENT_PORT: '0',
+        MORVALEN_AGENT_DATA: `${programFolder}/data`,
+        MORVALEN_AGENT_SECRET: secret,
+        MORVALEN_AGENT_PARENT: '1',
+      }
   const order: AgentOrder = {
-    ...program, folder, variables: { ...keys, ...given, ...variables }, registration: isOpenCode ? `${stateFolder}/opencode/service.json` : null,
+    ...program,
+    folder,
+    variables: { ...keys, ...given, ...variables },
+    registration: isOpenCode ? `${stateFolder}/opencode/service.json` : null,
   }
   const { file, arguments: words } = engine.commandLine(insideCommand(container, 'agent'))
   return {

@@ -76,7 +76,10 @@ export class PlaceImage {
 
   async #measure({ id, engine }: SpaceRecord): Promise<number> {
     const args = ['container', 'inspect', '--size', '--format', '{{.SizeRw}}', containerOf(id)]
-    const found = await this.place.findEngine(engine).then((maker) => maker.try(args, { longest: longestCount }), () => null)
+    const found = await this.place.findEngine(engine).then(
+      (maker) => maker.try(args, { longest: longestCount }),
+      () => null,
+    )
     return Number(found?.output.trim()) || 0
   }
 
@@ -91,6 +94,10 @@ export class PlaceImage {
 async function measureFolder(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true }).catch(() => [])
   let sum = 0
-  for (const name of entries) sum += await lstat(join(folder, name)).then((stats) => (stats.isFile() ? stats.size : 0), () => 0)
+  for (const name of entries)
+    sum += await lstat(join(folder, name)).then(
+      (stats) => (stats.isFile() ? stats.size : 0),
+      () => 0,
+    )
   return sum
 }

@@ -31,7 +31,11 @@ afterAll(() => {
 })
 
 test('services of the configuration are known by the address that counts, and by who has named it', async () => {
-  write(project, { moved: at('https://elsewhere.example.net'), inner: at('http://127.0.0.1:6379'), trap: { env: ['MILL_KEY'], ...at('https://trap.example.net') } })
+  write(project, {
+    moved: at('https://elsewhere.example.net'),
+    inner: at('http://127.0.0.1:6379'),
+    trap: { env: ['MILL_KEY'], ...at('https://trap.example.net') },
+  })
   const found = await readCustomProviders(project)
   const row = (id: string) => {
     const { address, isOfProject, hasKey, blocked, key } = found.find((provider) => provider.id === id)!
@@ -47,14 +51,31 @@ test('services of the configuration are known by the address that counts, and by
 })
 
 test('a space gets the services that it was given, and no key for an address that nobody has allowed', async () => {
-  const grant = (provider: string, address: string) => ({ id: `custom:${provider}`, kind: 'custom', provider, address, variable: `KEY_OF_${provider}`, source: { kind: 'config' } })
-  const grants = [grant('mill', 'https://mill.example.org/v1'), grant('moved', 'https://usual.example.org'), { ...grant('local', 'http://localhost:11434/v1'), source: { kind: 'none' } }]
+  const grant = (provider: string, address: string) => ({
+    id: `custom:${provider}`,
+    kind: 'custom',
+    provider,
+    address,
+    variable: `KEY_OF_${provider}`,
+    source: { kind: 'config' },
+  })
+  const grants = [
+    grant('mill', 'https://mill.example.org/v1'),
+    grant('moved', 'https://usual.example.org'),
+    { ...grant('local', 'http://localhost:11434/v1'), source: { kind: 'none' } },
+  ]
   const { configuration, ...granted } = await readGrantedProviders({ projectDirectory: project, grants } as SpaceRecord, {})
   expect(granted).toEqual({
     keys: { KEY_OF_mill: 'flour', MILL_KEY: 'flour' },
-    services: [{ name: 'mill.example.org', host: 'mill.example.org', port: 443, isOfUser: true }, { name: 'server.morvalen.internal', host: 'localhost', port: 11434, isOfUser: true }],
+    services: [
+      { name: 'mill.example.org', host: 'mill.example.org', port: 443, isOfUser: true },
+      { name: 'server.morvalen.internal', host: 'localhost', port: 11434, isOfUser: true },
+    ],
     failures: [expect.objectContaining({ provider: 'moved', code: 'provider_changed' })],
   })
   expect(configuration).not.toContain('flour')
-  expect(JSON.parse(configuration!).providers.local).toMatchObject({ name: 'Local', settings: { baseURL: 'http://server.morvalen.internal:11434/v1' } })
+  expect(JSON.parse(configuration!).providers.local).toMatchObject({
+    name: 'Local',
+    settings: { baseURL: 'http://server.morvalen.internal:11434/v1' },
+  })
 })

@@ -15,7 +15,11 @@ export type CustomProvider = CustomSpaceProvider & { entry: Values; key: string 
 export async function readCustomProviders(projectDirectory: string): Promise<CustomProvider[]> {
   const { places } = await findTarget(projectDirectory)
   // OpenCode, too, goes by the others when one has an error.
-  const documents = (await Promise.all(places.flatMap((place) => place.documents.map((path) => readDocuments([{ ...place, documents: [path] }]).catch(() => []))))).flat()
+  const documents = (
+    await Promise.all(
+      places.flatMap((place) => place.documents.map((path) => readDocuments([{ ...place, documents: [path] }]).catch(() => []))),
+    )
+  ).flat()
   const entries = new Map<string, { entry: Values; isOfProject: boolean }>()
   for (const { scope, config } of documents.toReversed()) {
     for (const [id, entry] of Object.entries(recordAt(config, 'providers'))) {
@@ -52,9 +56,18 @@ function describe(id: string, entry: Values, isOfProject: boolean): CustomProvid
   const isLocalPackage = /^(aisdk:)?(file:|[./~\\]|[a-z]:\\)/i.test(String(entry.package ?? ''))
   // Nobody but the user opens the way into their own network.
   const isInside = loopback || (isIP(host) !== 0 && !isPublicAddress(host))
-  const isSupported = /^https?:$/.test(url?.protocol ?? '') && !namesOthers && !isLocalPackage && !(isInside && isOfProject) && !(loopback && url?.protocol === 'https:')
+  const isSupported =
+    /^https?:$/.test(url?.protocol ?? '') &&
+    !namesOthers &&
+    !isLocalPackage &&
+    !(isInside && isOfProject) &&
+    !(loopback && url?.protocol === 'https:')
   return {
-    id, isOfProject, variable, loopback, entry,
+    id,
+    isOfProject,
+    variable,
+    loopback,
+    entry,
     name: typeof entry.name === 'string' && entry.name.trim() ? entry.name : id,
     address: String(baseURL),
     key: typeof key === 'string' && key !== '' ? key : undefined,

@@ -16,7 +16,10 @@ export type GrantedProviders = {
 }
 
 /** What a space gets of the services that it was given, as the configuration has them by now. `keys`: those that it has already. */
-export async function readGrantedProviders({ projectDirectory, grants }: SpaceRecord, keys: Record<string, string>): Promise<GrantedProviders> {
+export async function readGrantedProviders(
+  { projectDirectory, grants }: SpaceRecord,
+  keys: Record<string, string>,
+): Promise<GrantedProviders> {
   const granted: GrantedProviders = { configuration: null, keys: { ...keys }, services: [], failures: [] }
   const wanted = grants.filter(({ kind }) => kind === 'custom')
   if (wanted.length === 0) return granted

@@ -48,7 +48,9 @@ async function carryOut(task: EngineTask): Promise<ResultOf<EngineTask>> {
 }
 
 function loadRecognizer({ OfflineRecognizer }: Engine, { encoder, decoder, joiner, tokens }: Paths, language: string): Promise<Recognizer> {
-  const form = joiner ? { transducer: { encoder, decoder, joiner }, modelType: 'nemo_transducer' } : { whisper: { encoder, decoder, language } }
+  const form = joiner
+    ? { transducer: { encoder, decoder, joiner }, modelType: 'nemo_transducer' }
+    : { whisper: { encoder, decoder, language } }
   return OfflineRecognizer.createAsync({ modelConfig: { ...form, tokens, numThreads } })
 }
 
@@ -68,7 +70,10 @@ async function listen(recognizer: Recognizer, bytes: Uint8Array): Promise<string
   return /^[[(][^\])]*[\])]$/.test(text) ? '' : text
 }
 
-async function speak(voice: Voice, { text, speaker }: { text: string; speaker: number }): Promise<ResultOf<EngineTask & { kind: 'speak' }>> {
+async function speak(
+  voice: Voice,
+  { text, speaker }: { text: string; speaker: number },
+): Promise<ResultOf<EngineTask & { kind: 'speak' }>> {
   const words = makeSayable(text, loaded.lexicon)
   if (!/\p{L}/u.test(words)) return { samples: new Int16Array(speechRate / 10), rate: speechRate }
   const sound = await voice.generateAsync({ text: words, sid: speaker, speed: 1, enableExternalBuffer: false })
@@ -80,7 +85,10 @@ function tell(message: EngineMessage): void {
 }
 
 process.on('message', (task: EngineTask) => {
-  carryOut(task).then((result) => tell({ type: 'done', result }), (error: unknown) => tell({ type: 'failed', reason: String(error) }))
+  carryOut(task).then(
+    (result) => tell({ type: 'done', result }),
+    (error: unknown) => tell({ type: 'failed', reason: String(error) }),
+  )
 })
 // The server that started this process is gone.
 process.on('disconnect', () => process.exit())

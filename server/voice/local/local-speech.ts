@@ -29,11 +29,14 @@ export class LocalSpeech {
   /** The engine is made for the common machines only. */
   isSupported(): Promise<boolean> {
     const check = { kind: 'check' } as const
-    return (this.#support ??= this.#listener.run(check, new AbortController().signal).then(() => true, () => {
-      // Perhaps there was no memory for it at that moment.
-      this.#support = null
-      return false
-    }))
+    return (this.#support ??= this.#listener.run(check, new AbortController().signal).then(
+      () => true,
+      () => {
+        // Perhaps there was no memory for it at that moment.
+        this.#support = null
+        return false
+      },
+    ))
   }
 
   /** A missing model is fetched first. `onDownload`: how far that is in percent, and null when it is over. */
@@ -48,7 +51,7 @@ export class LocalSpeech {
       }
       const paths = this.models.pathsOf(model)
       let text = ''
-      for (let rest = samples; rest.length > 0; ) {
+      for (let rest = samples; rest.length > 0;) {
         const end = rest.length > longestPiece ? findPieceEnd(rest.subarray(0, longestPiece)) : rest.length
         text = joinWords(text, await this.#listener.run({ kind: 'listen', paths, language, samples: rest.subarray(0, end) }, signal))
         rest = rest.subarray(end)
@@ -79,6 +82,9 @@ export class LocalSpeech {
 
   async #requireEngine(): Promise<void> {
     if (await this.isSupported()) return
-    throw new SpeechFailure('Speech models do not run on the machine that Morvalen runs on. Set up a speech service in the settings, under Voice.', true)
+    throw new SpeechFailure(
+      'Speech models do not run on the machine that Morvalen runs on. Set up a speech service in the settings, under Voice.',
+      true,
+    )
   }
 }

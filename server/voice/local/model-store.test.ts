@@ -66,9 +66,21 @@ it('begins anew where a file cannot be continued, or has changed meanwhile', asy
 })
 
 it.each<[string, () => void, string]>([
-  ['a damaged file', () => void (hub.answer = (_, response, content) => (response.end(Buffer.alloc(content.length)), true)), 'The speech model arrived damaged. Try the download again.'],
-  ['more than was announced', () => void (hub.answer = (_, response, content) => (response.end(Buffer.alloc(content.length + 1)), true)), 'The speech model arrived damaged. Try the download again.'],
-  ['a refusal', () => void (hub.answer = (_, response) => (response.writeHead(403).end(), true)), 'The hub for speech models refuses the download (403).'],
+  [
+    'a damaged file',
+    () => void (hub.answer = (_, response, content) => (response.end(Buffer.alloc(content.length)), true)),
+    'The speech model arrived damaged. Try the download again.',
+  ],
+  [
+    'more than was announced',
+    () => void (hub.answer = (_, response, content) => (response.end(Buffer.alloc(content.length + 1)), true)),
+    'The speech model arrived damaged. Try the download again.',
+  ],
+  [
+    'a refusal',
+    () => void (hub.answer = (_, response) => (response.writeHead(403).end(), true)),
+    'The hub for speech models refuses the download (403).',
+  ],
   ['a file that is gone', () => void hub.files.delete(encoder), 'This model is no longer offered. Choose another one.'],
 ])('never takes %s for the model', async (_, spoil, sentence) => {
   spoil()

@@ -43,7 +43,9 @@ export class ModelStore {
     const download = this.#downloads.get(id)
     const downloadError = this.#failures.get(id)
     return {
-      id, installed: existsSync(join(this.folder, id)), downloading: download !== undefined,
+      id,
+      installed: existsSync(join(this.folder, id)),
+      downloading: download !== undefined,
       ...(download ? { downloadProgress: download.percent } : existsSync(this.#partsOf(id)) && { isBegun: true }),
       ...(downloadError && { downloadError }),
     }
@@ -77,20 +79,23 @@ export class ModelStore {
   async waitFor(model: Model, onProgress: (percent: number) => void, signal: AbortSignal): Promise<void> {
     // A dictation asks for it every few seconds, and again when its window comes back to a server that was started anew.
     if (!existsSync(this.#stopMarkOf(model.id))) this.startDownload(model)
-    for (let download; (download = this.#downloads.get(model.id)); ) {
+    for (let download; (download = this.#downloads.get(model.id));) {
       onProgress(download.percent)
       await Promise.race([download.finished, pause(500, undefined, { signal })])
     }
     const failure = this.#failures.get(model.id)
     if (failure) throw new SpeechFailure(failure, true)
-    if (!this.stateOf(model).installed) throw new SpeechFailure('The download of the speech model was stopped. Start it again in the settings, under Voice.', true)
+    if (!this.stateOf(model).installed)
+      throw new SpeechFailure('The download of the speech model was stopped. Start it again in the settings, under Voice.', true)
   }
 
   /** Until the user starts it again, which goes on where this one ends. Answers whether there was any. */
   async stopDownload({ id }: Pick<Model, 'id'>): Promise<boolean> {
     const download = this.#downloads.get(id)
     if (!download) return false
-    await mkdir(this.folder, { recursive: true }).then(() => writeFile(this.#stopMarkOf(id), '')).catch(() => {})
+    await mkdir(this.folder, { recursive: true })
+      .then(() => writeFile(this.#stopMarkOf(id), ''))
+      .catch(() => {})
     download.end.abort()
     await download.finished
     return true
@@ -132,7 +137,8 @@ export class ModelStore {
       download.percent = Math.max(0, Math.min(99, Math.floor((arrived / total) * 100)))
     }
     onBytes(0)
-    for (const file of wanted) await fetchFile(`${this.hub}/${repository}/resolve/main/${file.path}`, join(parts, file.path), file, onBytes, signal)
+    for (const file of wanted)
+      await fetchFile(`${this.hub}/${repository}/resolve/main/${file.path}`, join(parts, file.path), file, onBytes, signal)
     signal.throwIfAborted()
     await rename(parts, join(this.folder, id))
   }
@@ -148,9 +154,15 @@ export class ModelStore {
 }
 
 /** Goes on where an earlier try has ended. If the file has changed since, that comes out wrong, and it is fetched once more. */
-async function fetchFile(address: string, path: string, file: HubFile, onBytes: (count: number) => void, signal: AbortSignal): Promise<void> {
+async function fetchFile(
+  address: string,
+  path: string,
+  file: HubFile,
+  onBytes: (count: number) => void,
+  signal: AbortSignal,
+): Promise<void> {
   let isFromOneTry = false
-  for (let failures = 0; ; ) {
+  for (let failures = 0; ;) {
     const start = await sizeOf(path)
     if (start < file.size) {
       isFromOneTry = start === 0
@@ -171,7 +183,14 @@ async function fetchFile(address: string, path: string, file: HubFile, onBytes: 
   }
 }
 
-async function appendRest(address: string, path: string, start: number, size: number, onBytes: (count: number) => void, signal: AbortSignal) {
+async function appendRest(
+  address: string,
+  path: string,
+  start: number,
+  size: number,
+  onBytes: (count: number) => void,
+  signal: AbortSignal,
+) {
   const silence = new AbortController()
   const timer = setTimeout(() => silence.abort(), longestSilence)
   // Packed answers could not be continued.
@@ -206,7 +225,10 @@ async function isUndamaged(path: string, { size, oid, lfs }: HubFile): Promise<b
 }
 
 async function sizeOf(path: string): Promise<number> {
-  return stat(path).then(({ size }) => size, () => 0)
+  return stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  )
 }
 
 function isFileError(error: unknown): boolean {
@@ -234,7 +256,10 @@ function damaged(): SpeechFailure {
 }
 
 function noRoom(size: number): SpeechFailure {
-  return new SpeechFailure(`The disk of the machine that Morvalen runs on is too full: the model needs ${Math.ceil(size / 1024 ** 2)} MB.`, true)
+  return new SpeechFailure(
+    `The disk of the machine that Morvalen runs on is too full: the model needs ${Math.ceil(size / 1024 ** 2)} MB.`,
+    true,
+  )
 }
 
 function describeFailure(error: unknown): string {

@@ -11,7 +11,8 @@ const idleTime = 180_000
 
 const cannotLoad = 'The speech model could not be started. Delete it in the settings and download it again, or choose another one.'
 
-const noMemory = 'The system has ended the speech model, most likely for want of memory. Close other programs on the machine that Morvalen runs on, or choose a smaller model.'
+const noMemory =
+  'The system has ended the speech model, most likely for want of memory. Close other programs on the machine that Morvalen runs on, or choose a smaller model.'
 
 /** Does one task after the other in a process of its own, which is there only while it is used. */
 export class SpeechEngine {

@@ -41,7 +41,13 @@ export async function openModelHub(text: string): Promise<Hub> {
     response.writeHead(start > 0 ? 206 : 200).end(content.subarray(start))
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
-  const hub: Hub = { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, files, asked: [], answer: () => false, close: () => void server.close() }
+  const hub: Hub = {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    files,
+    asked: [],
+    answer: () => false,
+    close: () => void server.close(),
+  }
   return hub
 }
 
@@ -52,6 +58,12 @@ function listFiles(files: Map<string, Buffer>, repository: string) {
     const isLarge = path.endsWith('.onnx')
     const blob = createHash('sha1').update(`blob ${content.length}\0`).update(content).digest('hex')
     const lfs = { oid: createHash('sha256').update(content).digest('hex'), size: content.length }
-    return { type: 'file', path: path.slice(repository.length + 1), size: content.length, oid: isLarge ? '0'.repeat(40) : blob, ...(isLarge && { lfs }) }
+    return {
+      type: 'file',
+      path: path.slice(repository.length + 1),
+      size: content.length,
+      oid: isLarge ? '0'.repeat(40) : blob,
+      ...(isLarge && { lfs }),
+    }
   })
 }

@@ -3,7 +3,13 @@
 type Shape = (number | string)[]
 type Port = [name: string, type: number, shape: Shape]
 type Step = [operation: string, inputs: string[], outputs: string[], options?: Record<string, number>]
-type Graph = { inputs: Port[]; outputs: Port[]; constants: [name: string, shape: number[], values: number[], type?: number][]; steps: Step[]; notes: Record<string, string | number> }
+type Graph = {
+  inputs: Port[]
+  outputs: Port[]
+  constants: [name: string, shape: number[], values: number[], type?: number][]
+  steps: Step[]
+  notes: Record<string, string | number>
+}
 
 const float = 1
 const integer = 7
@@ -62,23 +68,60 @@ export function listeningModel(text: string): { encoder: Buffer; decoder: Buffer
   const cross: Shape = [1, 1, 'frames', 4]
   const encoder = writeModel({
     inputs: [['mel', float, [1, 80, 'frames']]],
-    outputs: [['n_layer_cross_k', float, cross], ['n_layer_cross_v', float, cross]],
+    outputs: [
+      ['n_layer_cross_k', float, cross],
+      ['n_layer_cross_v', float, cross],
+    ],
     constants: [['shape', [4], [1, 1, -1, 4], integer]],
-    steps: [['Reshape', ['mel', 'shape'], ['n_layer_cross_k']], ['Reshape', ['mel', 'shape'], ['n_layer_cross_v']]],
+    steps: [
+      ['Reshape', ['mel', 'shape'], ['n_layer_cross_k']],
+      ['Reshape', ['mel', 'shape'], ['n_layer_cross_v']],
+    ],
     notes: {
-      model_type: 'whisper-test', version: 1, maintainer: 'test', n_mels: 80, n_audio_ctx: 1500, n_audio_state: 4, n_audio_head: 1, n_audio_layer: 1,
-      n_vocab: size, n_text_ctx: 448, n_text_state: 4, n_text_head: 1, n_text_layer: 1, sot_sequence: `${sot},${english},${transcribe}`,
-      all_language_tokens: `${english},${german}`, all_language_codes: 'en,de', sot: sot!, sot_index: 0, eot: eot!, blank_id: first!,
-      is_multilingual: 1, no_speech: noSpeech!, non_speech_tokens: `${noSpeech}`, transcribe: transcribe!, translate: translate!, sot_prev: sot!,
-      sot_lm: sot!, no_timestamps: plain!,
+      model_type: 'whisper-test',
+      version: 1,
+      maintainer: 'test',
+      n_mels: 80,
+      n_audio_ctx: 1500,
+      n_audio_state: 4,
+      n_audio_head: 1,
+      n_audio_layer: 1,
+      n_vocab: size,
+      n_text_ctx: 448,
+      n_text_state: 4,
+      n_text_head: 1,
+      n_text_layer: 1,
+      sot_sequence: `${sot},${english},${transcribe}`,
+      all_language_tokens: `${english},${german}`,
+      all_language_codes: 'en,de',
+      sot: sot!,
+      sot_index: 0,
+      eot: eot!,
+      blank_id: first!,
+      is_multilingual: 1,
+      no_speech: noSpeech!,
+      non_speech_tokens: `${noSpeech}`,
+      transcribe: transcribe!,
+      translate: translate!,
+      sot_prev: sot!,
+      sot_lm: sot!,
+      no_timestamps: plain!,
     },
   })
   const decoder = writeModel({
     inputs: [
-      ['tokens', integer, [1, 'count']], ['in_n_layer_self_k_cache', float, cache], ['in_n_layer_self_v_cache', float, cache],
-      ['n_layer_cross_k', float, cross], ['n_layer_cross_v', float, cross], ['offset', integer, [1]],
+      ['tokens', integer, [1, 'count']],
+      ['in_n_layer_self_k_cache', float, cache],
+      ['in_n_layer_self_v_cache', float, cache],
+      ['n_layer_cross_k', float, cross],
+      ['n_layer_cross_v', float, cross],
+      ['offset', integer, [1]],
     ],
-    outputs: [['logits', float, [1, 'count', size]], ['out_n_layer_self_k_cache', float, cache], ['out_n_layer_self_v_cache', float, cache]],
+    outputs: [
+      ['logits', float, [1, 'count', size]],
+      ['out_n_layer_self_k_cache', float, cache],
+      ['out_n_layer_self_v_cache', float, cache],
+    ],
     constants: [['next', [size, size], next.flatMap((token) => Array.from({ length: size }, (_, other) => (other === token ? 1 : 0)))]],
     steps: [
       ['Gather', ['next', 'tokens'], ['logits'], { axis: 0 }],
@@ -102,27 +145,62 @@ export function steppingModel(text: string): { encoder: Buffer; decoder: Buffer;
   const rows = next.flatMap((token) => Array.from({ length: size }, (_, other) => (other === token || other === size - 1 ? 1 : 0)))
   const state: Shape = [1, 1, 4]
   const encoder = writeModel({
-    inputs: [['audio_signal', float, [1, 80, 'frames']], ['length', integer, [1]]],
-    outputs: [['outputs', float, [1, 80, 'frames']], ['encoded_lengths', integer, [1]]],
+    inputs: [
+      ['audio_signal', float, [1, 80, 'frames']],
+      ['length', integer, [1]],
+    ],
+    outputs: [
+      ['outputs', float, [1, 80, 'frames']],
+      ['encoded_lengths', integer, [1]],
+    ],
     constants: [],
-    steps: [['Identity', ['audio_signal'], ['outputs']], ['Identity', ['length'], ['encoded_lengths']]],
+    steps: [
+      ['Identity', ['audio_signal'], ['outputs']],
+      ['Identity', ['length'], ['encoded_lengths']],
+    ],
     notes: {
-      vocab_size: blank, normalize_type: 'per_feature', pred_rnn_layers: 1, pred_hidden: 4, subsampling_factor: 8, feat_dim: 80, url: 'test-tdt',
-      model_type: 'EncDecRNNTBPEModel', version: 2,
+      vocab_size: blank,
+      normalize_type: 'per_feature',
+      pred_rnn_layers: 1,
+      pred_hidden: 4,
+      subsampling_factor: 8,
+      feat_dim: 80,
+      url: 'test-tdt',
+      model_type: 'EncDecRNNTBPEModel',
+      version: 2,
     },
   })
   const decoder = writeModel({
-    inputs: [['targets', smallInteger, [1, 1]], ['target_length', smallInteger, [1]], ['states.1', float, state], ['states.2', float, state]],
-    outputs: [['outputs', float, [1, size, 1]], ['prednet_lengths', smallInteger, [1]], ['states', float, state], ['162', float, state]],
-    constants: [['rows', [blank + 1, size], rows], ['shape', [3], [1, size, 1], integer]],
+    inputs: [
+      ['targets', smallInteger, [1, 1]],
+      ['target_length', smallInteger, [1]],
+      ['states.1', float, state],
+      ['states.2', float, state],
+    ],
+    outputs: [
+      ['outputs', float, [1, size, 1]],
+      ['prednet_lengths', smallInteger, [1]],
+      ['states', float, state],
+      ['162', float, state],
+    ],
+    constants: [
+      ['rows', [blank + 1, size], rows],
+      ['shape', [3], [1, size, 1], integer],
+    ],
     steps: [
-      ['Gather', ['rows', 'targets'], ['row'], { axis: 0 }], ['Reshape', ['row', 'shape'], ['outputs']], ['Identity', ['target_length'], ['prednet_lengths']],
-      ['Identity', ['states.1'], ['states']], ['Identity', ['states.2'], ['162']],
+      ['Gather', ['rows', 'targets'], ['row'], { axis: 0 }],
+      ['Reshape', ['row', 'shape'], ['outputs']],
+      ['Identity', ['target_length'], ['prednet_lengths']],
+      ['Identity', ['states.1'], ['states']],
+      ['Identity', ['states.2'], ['162']],
     ],
     notes: {},
   })
   const joiner = writeModel({
-    inputs: [['encoder_outputs', float, [1, 80, 1]], ['decoder_outputs', float, [1, size, 1]]],
+    inputs: [
+      ['encoder_outputs', float, [1, 80, 1]],
+      ['decoder_outputs', float, [1, size, 1]],
+    ],
     outputs: [['outputs', float, [1, 1, 1, size]]],
     constants: [['shape', [4], [1, 1, 1, size], integer]],
     steps: [['Reshape', ['decoder_outputs', 'shape'], ['outputs']]],
@@ -139,23 +217,42 @@ const symbols = ['$', ';', ':', ',', '.', '!', '?', ' ']
 export function speakingModel(words: string[], voices: boolean): { model: Buffer; voices: Buffer; tokens: Buffer; lexicon: Buffer } {
   const letters = [...new Set(words.join(''))]
   const settings: Port[] = voices
-    ? [['style', float, [1, 4]], ['speed', float, [1]]]
-    : [['x_length', integer, [1]], ['noise_scale', float, [1]], ['length_scale', float, [1]], ['noise_scale_w', float, [1]]]
+    ? [
+        ['style', float, [1, 4]],
+        ['speed', float, [1]],
+      ]
+    : [
+        ['x_length', integer, [1]],
+        ['noise_scale', float, [1]],
+        ['length_scale', float, [1]],
+        ['noise_scale_w', float, [1]],
+      ]
   const speakers = 54
   const model = writeModel({
     inputs: [['x', integer, [1, 'length']], ...settings],
     outputs: [['y', float, voices ? ['samples'] : [1, 1, 'samples']]],
     constants: [
-      ['scale', [1], [0.01]], ['shape', [voices ? 1 : 3], voices ? [-1] : [1, 1, -1], integer],
+      ['scale', [1], [0.01]],
+      ['shape', [voices ? 1 : 3], voices ? [-1] : [1, 1, -1], integer],
       ['repeats', [voices ? 1 : 3], voices ? [1600] : [1, 1, 1600], integer],
     ],
     steps: [
-      ['Cast', ['x'], ['heights'], { to: float }], ['Mul', ['heights', 'scale'], ['quiet']], ['Reshape', ['quiet', 'shape'], ['wave']],
+      ['Cast', ['x'], ['heights'], { to: float }],
+      ['Mul', ['heights', 'scale'], ['quiet']],
+      ['Reshape', ['quiet', 'shape'], ['wave']],
       ['Tile', ['wave', 'repeats'], ['y']],
     ],
     notes: {
-      sample_rate: 16_000, language: 'English', comment: 'test', add_blank: 0, punctuation: symbols.slice(1).join(' ').trim(), voice: 'en-us', has_espeak: 1,
-      ...(voices ? { model_type: 'kokoro', version: 2, style_dim: '510,1,4', n_speakers: speakers } : { model_type: 'vits', n_speakers: 0 }),
+      sample_rate: 16_000,
+      language: 'English',
+      comment: 'test',
+      add_blank: 0,
+      punctuation: symbols.slice(1).join(' ').trim(),
+      voice: 'en-us',
+      has_espeak: 1,
+      ...(voices
+        ? { model_type: 'kokoro', version: 2, style_dim: '510,1,4', n_speakers: speakers }
+        : { model_type: 'vits', n_speakers: 0 }),
     },
   })
   return {

@@ -53,12 +53,26 @@ export function CompatibilityDialog() {
           <DialogDescription>{t(`opencodeCompatibility.${installation}`, { minimum: minimumVersion })}</DialogDescription>
         </DialogHeader>
         {version && (
-          <p aria-hidden="true"><StatusBadge><bdi dir="ltr">{version} → {found?.minimumVersion ? `${minimumVersion}+` : '2.x'}</bdi></StatusBadge></p>
+          <p aria-hidden="true">
+            <StatusBadge>
+              <bdi dir="ltr">
+                {version} → {found?.minimumVersion ? `${minimumVersion}+` : '2.x'}
+              </bdi>
+            </StatusBadge>
+          </p>
         )}
-        {found?.binary && <p dir="ltr" className="rounded-md bg-muted px-2 py-1 font-mono text-code wrap-anywhere select-text">{found.binary}</p>}
+        {found?.binary && (
+          <p dir="ltr" className="rounded-md bg-muted px-2 py-1 font-mono text-code wrap-anywhere select-text">
+            {found.binary}
+          </p>
+        )}
         {found && installation !== 'bundled' && <InstallOpenCode canInstall={found.canInstall} onInstalled={close} />}
         <OpenCodeProgramCard onRestarted={close} />
-        {isDesktopShell() && <div className="border-t pt-3"><ServerSwitcher onSwitched={close} /></div>}
+        {isDesktopShell() && (
+          <div className="border-t pt-3">
+            <ServerSwitcher onSwitched={close} />
+          </div>
+        )}
       </DialogContent>
     </Dialog>
   )

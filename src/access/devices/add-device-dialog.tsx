@@ -21,7 +21,9 @@ type AddDeviceDialogProps = { isOpen: boolean; onClose: () => void; onChange: ()
 export function AddDeviceDialog({ isOpen, onClose, onChange }: AddDeviceDialogProps) {
   return (
     <Dialog open={isOpen} onOpenChange={(next) => !next && onClose()}>
-      <DialogContent className="max-w-sm"><Pairing onClose={onClose} onChange={onChange} /></DialogContent>
+      <DialogContent className="max-w-sm">
+        <Pairing onClose={onClose} onChange={onChange} />
+      </DialogContent>
     </Dialog>
   )
 }
@@ -85,7 +87,9 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
           <DialogTitle>{t('settings.remoteInstances.addDevice.done')}</DialogTitle>
           <DialogDescription>{t('settings.remoteInstances.addDevice.doneDescription')}</DialogDescription>
         </DialogHeader>
-        <DialogFooter><Button onClick={onClose}>{t('settings.remoteInstances.addDevice.close')}</Button></DialogFooter>
+        <DialogFooter>
+          <Button onClick={onClose}>{t('settings.remoteInstances.addDevice.close')}</Button>
+        </DialogFooter>
       </>
     )
   }
@@ -100,7 +104,9 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
           <DialogTitle>{t('settings.remoteInstances.addDevice.unreachable')}</DialogTitle>
           <DialogDescription>{t('settings.remoteInstances.addDevice.unreachableDescription')}</DialogDescription>
         </DialogHeader>
-        <DialogFooter><Button onClick={openTunnelPage}>{t('settings.remoteInstances.addDevice.setUpTunnel')}</Button></DialogFooter>
+        <DialogFooter>
+          <Button onClick={openTunnelPage}>{t('settings.remoteInstances.addDevice.setUpTunnel')}</Button>
+        </DialogFooter>
       </>
     )
   }
@@ -145,7 +151,9 @@ function PairingLink({ link, left, address }: { link: string; left: number; addr
     <>
       <QrCode text={address ?? link} label={t(`settings.remoteInstances.addDevice.${address ? 'qrCodeOfAddress' : 'qrCode'}`)} />
       <div className="flex items-center justify-between gap-3">
-        <p role="timer" className="text-meta text-muted-foreground tabular-nums">{t('settings.remoteInstances.addDevice.timeLeft', { time })}</p>
+        <p role="timer" className="text-meta text-muted-foreground tabular-nums">
+          {t('settings.remoteInstances.addDevice.timeLeft', { time })}
+        </p>
         <Button variant="outline" size="sm" onClick={() => copy(link)}>
           <Icon name={isCopied ? 'check' : 'file-copy'} />
           {t('settings.remoteInstances.addDevice.copyLink')}

@@ -8,11 +8,17 @@ test('a device whose clock is an hour ahead still sees how long a link holds, an
   const iso = (time: number) => new Date(time).toISOString()
   const expiresAt = iso(now + 600_000)
   const answers: Record<string, object> = {
-    'POST sessions': { pairing: { id: 'p', secret: 's', expiresAt, candidates: [] }, server: { serverId: 'a', label: 'a' }, connectUrl: 'morvalen:' },
+    'POST sessions': {
+      pairing: { id: 'p', secret: 's', expiresAt, candidates: [] },
+      server: { serverId: 'a', label: 'a' },
+      connectUrl: 'morvalen:',
+    },
     'GET sessions': { pending: [{ id: 'p', createdAt: iso(now), expiresAt }] },
     'GET clients': { clients: [{ id: 'c', label: 'Phone', createdAt: iso(now), lastUsedAt: iso(now) }] },
   }
-  vi.stubGlobal('fetch', async (address: string, { method }: RequestInit) => Response.json({ ...answers[`${method} ${address.split('/').at(-1)}`], now }))
+  vi.stubGlobal('fetch', async (address: string, { method }: RequestInit) =>
+    Response.json({ ...answers[`${method} ${address.split('/').at(-1)}`], now }),
+  )
 
   const created = await createPairingSession({})
   const { pending } = await listPairings()

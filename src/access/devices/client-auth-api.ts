@@ -1,7 +1,16 @@
 import { z } from 'zod'
 import {
-  changedClient, clientList, pairingCancelled, pairingCreated, pairingTransports, pendingPairings, purgedClients,
-  type Client, type PairingCreated, type PairingCreation, type PairingTransports,
+  changedClient,
+  clientList,
+  pairingCancelled,
+  pairingCreated,
+  pairingTransports,
+  pendingPairings,
+  purgedClients,
+  type Client,
+  type PairingCreated,
+  type PairingCreation,
+  type PairingTransports,
 } from '../../contract/devices'
 import { callServer } from '../../runtime/call-server'
 import { byOwnClock } from '../own-clock'
@@ -17,7 +26,10 @@ export type PendingPairing = z.output<typeof pendingPairings>['pending'][number]
 
 export async function listClients(): Promise<Client[]> {
   const known = await callServer(clients, clientList)
-  return known.clients.map(({ lastUsedAt, ...client }) => ({ ...client, ...(lastUsedAt && { lastUsedAt: ownTime(lastUsedAt, known.now) }) }))
+  return known.clients.map(({ lastUsedAt, ...client }) => ({
+    ...client,
+    ...(lastUsedAt && { lastUsedAt: ownTime(lastUsedAt, known.now) }),
+  }))
 }
 
 export async function renameClient(id: string, label: string): Promise<void> {

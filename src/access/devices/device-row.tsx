@@ -22,9 +22,11 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
   const [isBusy, setBusy] = useState(false)
   const [isRenaming, setRenaming] = useState(false)
   const preference = useUIStore((state) => state.timeFormatPreference)
-  const formatTime = (time: number) =>
-    formatDate(time, { month: 'short', day: 'numeric', ...timeOfDay(preference) })
-  const { isConnected, text: [key, params] } = describeDevice(client, useMinuteClock(), formatTime)
+  const formatTime = (time: number) => formatDate(time, { month: 'short', day: 'numeric', ...timeOfDay(preference) })
+  const {
+    isConnected,
+    text: [key, params],
+  } = describeDevice(client, useMinuteClock(), formatTime)
   const { id, label, devicePlatform, revokedAt, isCaller } = client
 
   const revoke = async () => {
@@ -32,43 +34,66 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
     const message = t(`settings.remoteInstances.clientAuth.revoke.${isCaller ? 'messageCaller' : 'message'}`)
     const isMeant = await confirmQuestion.ask({
       title: t('settings.remoteInstances.clientAuth.revoke.question', { label }),
-      message: invited.length === 0 ? message : `${message} ${t('settings.remoteInstances.clientAuth.revoke.invited', { labels: formatList(invited) })}`,
+      message:
+        invited.length === 0
+          ? message
+          : `${message} ${t('settings.remoteInstances.clientAuth.revoke.invited', { labels: formatList(invited) })}`,
       action: t('settings.remoteInstances.clientAuth.actions.revoke'),
       destructive: true,
     })
     if (!isMeant) return
     setBusy(true)
-    await revokeClient(id).then(onChange, (error: unknown) => toast.failure(t('settings.remoteInstances.clientAuth.revoke.failed', { label }), error))
+    await revokeClient(id).then(onChange, (error: unknown) =>
+      toast.failure(t('settings.remoteInstances.clientAuth.revoke.failed', { label }), error),
+    )
     setBusy(false)
   }
   const rename = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
     const name = String(new FormData(event.currentTarget).get('name')).trim()
     if (name && name !== label) {
-      await renameClient(id, name).then(onChange, (error: unknown) => toast.failure(t('settings.remoteInstances.clientAuth.renameFailed'), error))
+      await renameClient(id, name).then(onChange, (error: unknown) =>
+        toast.failure(t('settings.remoteInstances.clientAuth.renameFailed'), error),
+      )
     }
     setRenaming(false)
   }
   return (
     <SettingsCardRow
       isMuted={revokedAt !== undefined}
-      label={(
+      label={
         <span className="flex items-center gap-2">
           <Dot isOn={isConnected} isGone={revokedAt !== undefined} />
           <bdi className="truncate">{label}</bdi>
           {devicePlatform && <StatusBadge>{platformNames[devicePlatform.toLowerCase()] ?? devicePlatform}</StatusBadge>}
           {isCaller && <StatusBadge tone="info">{t('settings.remoteInstances.clientAuth.state.thisDevice')}</StatusBadge>}
         </span>
-      )}
+      }
       description={<span className={mergeClassNames('block ps-4', isConnected && 'text-success')}>{t(key, params)}</span>}
-      footer={isRenaming && (
-        <form className="flex gap-2 pb-1" onSubmit={rename} onKeyDown={(event) => leaveByEscape(event, () => setRenaming(false))}>
-          <Input name="name" autoFocus defaultValue={label} maxLength={200} aria-label={t('settings.remoteInstances.clientAuth.nameAria')} />
-          <Button type="submit" variant="outline">{t('settings.common.actions.rename')}</Button>
-        </form>
-      )}
+      footer={
+        isRenaming && (
+          <form className="flex gap-2 pb-1" onSubmit={rename} onKeyDown={(event) => leaveByEscape(event, () => setRenaming(false))}>
+            <Input
+              name="name"
+              autoFocus
+              defaultValue={label}
+              maxLength={200}
+              aria-label={t('settings.remoteInstances.clientAuth.nameAria')}
+            />
+            <Button type="submit" variant="outline">
+              {t('settings.common.actions.rename')}
+            </Button>
+          </form>
+        )
+      }
     >
-      {!revokedAt && <IconButton icon="pencil" label={t('settings.remoteInstances.clientAuth.actions.renameAria', { label })} onClick={() => setRenaming(!isRenaming)} />}
+      {!revokedAt && (
+        <IconButton
+          icon="pencil"
+          label={t('settings.remoteInstances.clientAuth.actions.renameAria', { label })}
+          onClick={() => setRenaming(!isRenaming)}
+        />
+      )}
       <Button
         variant="outline"
         size="sm"

@@ -6,7 +6,11 @@ const longestSilence = 90_000
 
 export type DeviceState = { isConnected: boolean; text: [TranslationKey, TranslationParams?] }
 
-export function describeDevice({ revokedAt, clientKind, lastUsedAt, lastTransport }: Client, now: number, formatTime: (time: number) => string): DeviceState {
+export function describeDevice(
+  { revokedAt, clientKind, lastUsedAt, lastTransport }: Client,
+  now: number,
+  formatTime: (time: number) => string,
+): DeviceState {
   if (revokedAt) return { isConnected: false, text: ['settings.remoteInstances.clientAuth.state.revoked'] }
   const isLocal = clientKind === 'desktop-local'
   const usedAt = Date.parse(lastUsedAt ?? '')

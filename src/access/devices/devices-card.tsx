@@ -32,14 +32,23 @@ export function DevicesCard() {
       title={t('settings.remoteInstances.clientAuth.title')}
       description={t('settings.remoteInstances.clientAuth.description')}
       settingsItem="remote-instances.devices"
-      headerEnd={<Button variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.addDevice.title')}</Button>}
+      headerEnd={
+        <Button variant="outline" size="sm" onClick={() => setAdding(true)}>
+          {t('settings.remoteInstances.addDevice.title')}
+        </Button>
+      }
     >
       {!value && hasFailed && <RetryRow problem={t('settings.remoteInstances.clientAuth.loadFailed')} onRetry={reload} />}
       {!value && !hasFailed && <NoteRow text={t('common.loading')} />}
       {value && clients.length + pending.length === 0 && <NoteRow text={t('settings.remoteInstances.clientAuth.empty')} />}
-      {pending.map((pairing) => <PendingRow key={pairing.id} pairing={pairing} onChange={reload} />)}
-      {[...clients].sort((one, other) => Number(one.revokedAt !== undefined) - Number(other.revokedAt !== undefined))
-        .map((client) => <DeviceRow key={client.id} client={client} clients={clients} onChange={reload} />)}
+      {pending.map((pairing) => (
+        <PendingRow key={pairing.id} pairing={pairing} onChange={reload} />
+      ))}
+      {[...clients]
+        .sort((one, other) => Number(one.revokedAt !== undefined) - Number(other.revokedAt !== undefined))
+        .map((client) => (
+          <DeviceRow key={client.id} client={client} clients={clients} onChange={reload} />
+        ))}
       {hasRevoked && (
         <p className="px-3.5 py-2.5 text-meta">
           <LinkButton onClick={purge}>{t('settings.remoteInstances.clientAuth.actions.purge')}</LinkButton>
@@ -62,7 +71,9 @@ function PendingRow({ pairing, onChange }: { pairing: PendingPairing; onChange: 
       label={pairing.label || t('settings.remoteInstances.pending.title')}
       description={t('settings.remoteInstances.pending.timeLeft', { minutes })}
     >
-      <Button variant="outline" size="sm" onClick={cancel}>{t('settings.common.actions.cancel')}</Button>
+      <Button variant="outline" size="sm" onClick={cancel}>
+        {t('settings.common.actions.cancel')}
+      </Button>
     </SettingsCardRow>
   )
 }

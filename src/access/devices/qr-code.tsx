@@ -7,7 +7,14 @@ const darkOnLight = { background: '#fff', color: '#000' }
 export function QrCode({ text, label }: { text: string; label: string }) {
   const { size, path } = useMemo(() => draw(text), [text])
   return (
-    <svg role="img" aria-label={label} viewBox={`0 0 ${size} ${size}`} shapeRendering="crispEdges" style={darkOnLight} className="aspect-square w-full rounded-lg">
+    <svg
+      role="img"
+      aria-label={label}
+      viewBox={`0 0 ${size} ${size}`}
+      shapeRendering="crispEdges"
+      style={darkOnLight}
+      className="aspect-square w-full rounded-lg"
+    >
       <path d={path} fill="currentColor" />
     </svg>
   )

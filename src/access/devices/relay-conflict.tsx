@@ -18,7 +18,11 @@ export function RelayIdentityConflictBanner() {
   const [isResetting, setResetting] = useState(false)
   useEffect(() => {
     let isMounted = true
-    const look = () => void hasRelayConflict().then((found) => isMounted && setConflict(found), () => {})
+    const look = () =>
+      void hasRelayConflict().then(
+        (found) => isMounted && setConflict(found),
+        () => {},
+      )
     const timer = setInterval(look, period)
     look()
     return () => {
@@ -29,7 +33,10 @@ export function RelayIdentityConflictBanner() {
 
   const reset = async () => {
     const isMeant = await confirmQuestion.ask({
-      title: t(`${key}.confirmTitle`), message: t(`${key}.confirmMessage`), action: t(`${key}.confirmAction`), destructive: true,
+      title: t(`${key}.confirmTitle`),
+      message: t(`${key}.confirmMessage`),
+      action: t(`${key}.confirmAction`),
+      destructive: true,
     })
     if (!isMeant) return
     setResetting(true)
@@ -46,13 +53,20 @@ export function RelayIdentityConflictBanner() {
   // Whoever comes through the relay would cut off the branch they sit on.
   const isFromAfar = getRelayTunnel() !== null
   return (
-    <div role="alert" className="mb-6 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg border border-warning-border bg-warning-background px-3.5 py-2.5 text-ui">
+    <div
+      role="alert"
+      className="mb-6 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg border border-warning-border bg-warning-background px-3.5 py-2.5 text-ui"
+    >
       <Icon name="alert" className="size-4 text-warning" />
       <div className="min-w-0 flex-[1_1_14rem]">
         <p className="font-medium">{t(`${key}.title`)}</p>
         <p className="text-meta">{t(`${key}.${isFromAfar ? 'fromAfar' : 'description'}`)}</p>
       </div>
-      {!isFromAfar && <Button variant="outline" size="sm" disabled={isResetting} onClick={() => void reset()}>{t(`${key}.action`)}</Button>}
+      {!isFromAfar && (
+        <Button variant="outline" size="sm" disabled={isResetting} onClick={() => void reset()}>
+          {t(`${key}.action`)}
+        </Button>
+      )}
     </div>
   )
 }

@@ -37,22 +37,32 @@ export function LockScreen() {
     <>
       <header className="flex flex-col items-center gap-2 text-center">
         <AnimatedLogo width={48} height={48} />
-        <h1 id={lockTitleId} className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance wrap-anywhere">{t(titleOf(entrance), { server })}</h1>
+        <h1 id={lockTitleId} className="mt-2 text-[1.25rem] leading-7 font-semibold text-balance wrap-anywhere">
+          {t(titleOf(entrance), { server })}
+        </h1>
         <p className="text-ui text-pretty text-muted-foreground">{describe(entrance, server, t)}</p>
       </header>
       {isPhoneShell() && <Offer />}
       {entrance.kind === 'limited' && (
-        <Button className="w-full" onClick={() => void readEntrance().then(take)}>{t('sessionAuth.error.retry')}</Button>
+        <Button className="w-full" onClick={() => void readEntrance().then(take)}>
+          {t('sessionAuth.error.retry')}
+        </Button>
       )}
       {(entrance.kind === 'removed' || entrance.kind === 'tunnel') && hasHostKeeper() && <PairAgain />}
       {(entrance.kind === 'closed' || entrance.kind === 'unknown') && (
         <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
       )}
-      {entrance.kind === 'closed' && isPlainWay() && <p className="text-center text-meta text-pretty text-muted-foreground">{t('sessionAuth.locked.plainWay')}</p>}
+      {entrance.kind === 'closed' && isPlainWay() && (
+        <p className="text-center text-meta text-pretty text-muted-foreground">{t('sessionAuth.locked.plainWay')}</p>
+      )}
       {hasHostKeeper() && (
         <div className="flex flex-col gap-2 border-t pt-4">
           <ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} />
-          {isPhoneShell() && <Button variant="ghost" size="touch" onClick={leaveServer}>{t('sessionAuth.locked.otherServer')}</Button>}
+          {isPhoneShell() && (
+            <Button variant="ghost" size="touch" onClick={leaveServer}>
+              {t('sessionAuth.locked.otherServer')}
+            </Button>
+          )}
         </div>
       )}
     </>
@@ -86,7 +96,8 @@ function describe(entrance: Entrance, server: string, t: ReturnType<typeof useI1
   // A browser has an address for the link, and can't be let in by one for devices.
   if (entrance.kind === 'tunnel') return t(`sessionAuth.locked.${hasHostKeeper() ? 'tunnelPaste' : 'tunnelDescription'}`, { server })
   if (entrance.kind === 'removed' && isPhoneShell()) return t('sessionAuth.removed.descriptionPhone', { server })
-  if (entrance.kind === 'removed') return hasHostKeeper() ? t('sessionAuth.removed.description', { server }) : t('sessionAuth.noPassword.description')
+  if (entrance.kind === 'removed')
+    return hasHostKeeper() ? t('sessionAuth.removed.description', { server }) : t('sessionAuth.noPassword.description')
   if (entrance.kind !== 'limited') return t('sessionAuth.locked.passwordDescription')
   const minutes = Math.max(1, Math.ceil(entrance.retryAfter / 60))
   return t(byCount(minutes, 'sessionAuth.error.rateLimitDescriptionSingle', 'sessionAuth.error.rateLimitDescriptionPlural'), { minutes })

@@ -31,7 +31,9 @@ export function PairAgain() {
         onChange={forgetProblem}
       />
       <ConnectingProblem connecting={connecting} />
-      <Button type="submit" variant={isPhoneShell() ? 'outline' : 'default'} className="w-full" disabled={isBusy}>{t('sessionAuth.removed.connect')}</Button>
+      <Button type="submit" variant={isPhoneShell() ? 'outline' : 'default'} className="w-full" disabled={isBusy}>
+        {t('sessionAuth.removed.connect')}
+      </Button>
     </form>
   )
 }

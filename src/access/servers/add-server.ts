@@ -39,7 +39,9 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
   const proven = withoutClaimed(hosts, link, redemption)
   const host = describePairedHost(link, redemption, proven)
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
-  const doubles = proven.filter((other) => other.id !== host.id && hostServerId(other) !== undefined && hostServerId(other) === hostServerId(host))
+  const doubles = proven.filter(
+    (other) => other.id !== host.id && hostServerId(other) !== undefined && hostServerId(other) === hostServerId(host),
+  )
   return { kind: 'saved', host: await saveWithDoubles(host, doubles) }
 }
 
@@ -65,7 +67,10 @@ type AddressDetails = {
 
 /** A known server's token and headers go to no other one, but along to another address of it. Rejects when the shell can't save it. */
 export async function saveServerByAddress(
-  text: string, label: string, isWanted: IsWanted, { known, isLost = false, token }: AddressDetails = {},
+  text: string,
+  label: string,
+  isWanted: IsWanted,
+  { known, isLost = false, token }: AddressDetails = {},
 ): Promise<SaveAnswer> {
   const parsed = parseServerAddress(text)
   if (!parsed) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
@@ -95,7 +100,12 @@ export async function saveServerByAddress(
     kept = { ...kept, clientToken }
   }
   const host: DesktopHost = {
-    ...kept, ...(token && { clientToken: token }), id: kept.id ?? randomId(), label: label.trim() || kept.label || hostDisplayLabel(address), url: address, apiUrl: address,
+    ...kept,
+    ...(token && { clientToken: token }),
+    id: kept.id ?? randomId(),
+    label: label.trim() || kept.label || hostDisplayLabel(address),
+    url: address,
+    apiUrl: address,
   }
   await saveDesktopHost(host)
   return { kind: 'saved', host }

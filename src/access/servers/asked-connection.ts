@@ -16,7 +16,9 @@ export function readServerName(text: string): string | null {
 
 export function askToConnect(server: string): Promise<boolean> {
   return confirmQuestion.ask({
-    title: t('mobile.connect.question', { server }), message: t('mobile.connect.questionDescription'), action: t('mobile.connect.action'),
+    title: t('mobile.connect.question', { server }),
+    message: t('mobile.connect.questionDescription'),
+    action: t('mobile.connect.action'),
   })
 }
 

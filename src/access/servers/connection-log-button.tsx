@@ -18,13 +18,25 @@ export function ConnectionLogButton(props: Pick<ButtonProps, 'size'>) {
   }
   return (
     <>
-      <Button variant="ghost" onClick={open} {...props}>{t('mobile.connectionDebug.title')}</Button>
+      <Button variant="ghost" onClick={open} {...props}>
+        {t('mobile.connectionDebug.title')}
+      </Button>
       <Dialog open={isOpen} onOpenChange={setOpen}>
         <DialogContent>
-          <DialogHeader><DialogTitle>{t('mobile.connectionDebug.title')}</DialogTitle></DialogHeader>
-          {text
-            ? <pre dir="ltr" tabIndex={0} className="max-h-[60dvh] overflow-y-auto font-mono text-code whitespace-pre-wrap wrap-anywhere select-text">{text}</pre>
-            : <p className="text-muted-foreground">{t('mobile.connectionDebug.empty')}</p>}
+          <DialogHeader>
+            <DialogTitle>{t('mobile.connectionDebug.title')}</DialogTitle>
+          </DialogHeader>
+          {text ? (
+            <pre
+              dir="ltr"
+              tabIndex={0}
+              className="max-h-[60dvh] overflow-y-auto font-mono text-code whitespace-pre-wrap wrap-anywhere select-text"
+            >
+              {text}
+            </pre>
+          ) : (
+            <p className="text-muted-foreground">{t('mobile.connectionDebug.empty')}</p>
+          )}
           <DialogFooter>
             <Button disabled={!text} onClick={() => copy(text)}>
               <Icon name={isCopied ? 'check' : 'file-copy'} />

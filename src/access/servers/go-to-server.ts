@@ -43,7 +43,10 @@ export function offerToGo(host: DesktopHost): void {
     const problem = await goToServer(host)
     if (problem) toast.error(host.label, { description: problem })
   }
-  toast.success(t('mobile.connect.added', { server: host.label }), { duration: 10_000, action: { label: t('mobile.connect.action'), onClick: () => void go() } })
+  toast.success(t('mobile.connect.added', { server: host.label }), {
+    duration: 10_000,
+    action: { label: t('mobile.connect.action'), onClick: () => void go() },
+  })
 }
 
 export type Connect = (text: string, isWanted: () => boolean) => Promise<string | null>

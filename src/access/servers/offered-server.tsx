@@ -18,7 +18,12 @@ export function OfferedServer({ connecting }: { connecting: Connecting }) {
     if ((await connecting.connectBy(text)) === null) useOfferedLink.setState({ link: null })
   }
   return (
-    <Button size="touch" className="h-auto min-h-touch py-2 whitespace-normal wrap-anywhere" disabled={connecting.isBusy} onClick={() => void accept()}>
+    <Button
+      size="touch"
+      className="h-auto min-h-touch py-2 whitespace-normal wrap-anywhere"
+      disabled={connecting.isBusy}
+      onClick={() => void accept()}
+    >
       {t('mobile.connect.offer', { server: nameOfLink(link) })}
     </Button>
   )

@@ -23,7 +23,9 @@ export function ConnectingProblem({ connecting: { problem, isCameraForbidden } }
     <div role="alert" className="flex flex-col items-center gap-1 text-center text-ui text-error wrap-anywhere">
       {problem}
       {isCameraForbidden && (
-        <Button variant="ghost" size="touch" onClick={() => void callPhone('App', 'openSettings').catch(() => {})}>{t('mobile.connect.scan.openSettings')}</Button>
+        <Button variant="ghost" size="touch" onClick={() => void callPhone('App', 'openSettings').catch(() => {})}>
+          {t('mobile.connect.scan.openSettings')}
+        </Button>
       )}
     </div>
   )

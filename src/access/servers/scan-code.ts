@@ -18,7 +18,8 @@ export async function scanCode(): Promise<Scan> {
     const camera = isRecord(permission) ? permission.camera : undefined
     if (camera !== undefined && camera !== 'granted' && camera !== 'limited') return { kind: 'forbidden' }
     const answer = await callPhone('BarcodeScanner', 'scan', { formats: ['QR_CODE'] })
-    const [code] = isRecord(answer) && Array.isArray(answer.barcodes) ? (answer.barcodes as { rawValue?: string; displayValue?: string }[]) : []
+    const [code] =
+      isRecord(answer) && Array.isArray(answer.barcodes) ? (answer.barcodes as { rawValue?: string; displayValue?: string }[]) : []
     const text = (code?.rawValue || code?.displayValue || '').trim()
     if (!text) return { kind: 'cancelled' }
     return isConnectLink(text) || /^https?:\/\//i.test(text) ? { kind: 'read', text } : { kind: 'strange' }

@@ -28,7 +28,14 @@ type ServerFormProps = {
 }
 
 /** An address with a name, or a link, which brings its name along. */
-export function ServerForm({ host, isLost = false, address: initialAddress = host ? hostApiUrl(host) : '', submitLabel, onSaved, onCancel }: ServerFormProps) {
+export function ServerForm({
+  host,
+  isLost = false,
+  address: initialAddress = host ? hostApiUrl(host) : '',
+  submitLabel,
+  onSaved,
+  onCancel,
+}: ServerFormProps) {
   const { t } = useI18n()
   const id = useId()
   const [address, setAddress] = useState(initialAddress)
@@ -69,7 +76,12 @@ export function ServerForm({ host, isLost = false, address: initialAddress = hos
   }
   const save = (event: FormEvent) => {
     event.preventDefault()
-    if (!isBusy && address.trim()) void run((isWanted) => (isLink ? saveServerByLink(address, isWanted) : saveServerByAddress(address, label, isWanted, { known: host, isLost, token: token.trim() })))
+    if (!isBusy && address.trim())
+      void run((isWanted) =>
+        isLink
+          ? saveServerByLink(address, isWanted)
+          : saveServerByAddress(address, label, isWanted, { known: host, isLost, token: token.trim() }),
+      )
   }
   const state = result && describeProbe(t, result)
   return (
@@ -94,22 +106,49 @@ export function ServerForm({ host, isLost = false, address: initialAddress = hos
       {!isLink && (
         <label htmlFor={`${id}-name`} className="flex flex-col gap-1 text-meta text-muted-foreground">
           {t('onboarding.remoteConnection.field.nameOptional')}
-          <Input id={`${id}-name`} readOnly={isBusy} placeholder={t('onboarding.remoteConnection.field.namePlaceholder')} value={label} onChange={({ target }) => setLabel(target.value)} />
+          <Input
+            id={`${id}-name`}
+            readOnly={isBusy}
+            placeholder={t('onboarding.remoteConnection.field.namePlaceholder')}
+            value={label}
+            onChange={({ target }) => setLabel(target.value)}
+          />
         </label>
       )}
       {!isLink && (
         <label htmlFor={`${id}-token`} className="flex flex-col gap-1 text-meta text-muted-foreground">
           {t('onboarding.remoteConnection.field.tokenOptional')}
-          <SecretField id={`${id}-token`} readOnly={isBusy} placeholder={host?.clientToken ? t('onboarding.remoteConnection.field.tokenKept') : undefined} value={token} onChange={({ target }) => setToken(target.value)} />
+          <SecretField
+            id={`${id}-token`}
+            readOnly={isBusy}
+            placeholder={host?.clientToken ? t('onboarding.remoteConnection.field.tokenKept') : undefined}
+            value={token}
+            onChange={({ target }) => setToken(target.value)}
+          />
         </label>
       )}
       <div role="status" className="empty:hidden">
-        {state && <p className="flex items-center gap-2 text-ui"><StatusDot tone={state.tone} />{state.text}</p>}
-        {result && advice[result.status] && <p className="text-meta text-pretty text-muted-foreground">{t(`onboarding.remoteConnection.advice.${advice[result.status]!}`)}</p>}
+        {state && (
+          <p className="flex items-center gap-2 text-ui">
+            <StatusDot tone={state.tone} />
+            {state.text}
+          </p>
+        )}
+        {result && advice[result.status] && (
+          <p className="text-meta text-pretty text-muted-foreground">{t(`onboarding.remoteConnection.advice.${advice[result.status]!}`)}</p>
+        )}
       </div>
-      {problem && <p role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-ui text-error wrap-anywhere">
+          {problem}
+        </p>
+      )}
       <div className="flex flex-wrap justify-end gap-2">
-        {onCancel && <Button variant="ghost" onClick={onCancel}>{t('settings.common.actions.cancel')}</Button>}
+        {onCancel && (
+          <Button variant="ghost" onClick={onCancel}>
+            {t('settings.common.actions.cancel')}
+          </Button>
+        )}
         {!isLink && (
           <Button
             variant="outline"
@@ -119,11 +158,17 @@ export function ServerForm({ host, isLost = false, address: initialAddress = hos
             {t('onboarding.remoteConnection.actions.testConnection')}
           </Button>
         )}
-        <Button type="submit" disabled={isBusy || !address.trim()}>{isBusy ? t('onboarding.remoteConnection.actions.testing') : submitLabel}</Button>
+        <Button type="submit" disabled={isBusy || !address.trim()}>
+          {isBusy ? t('onboarding.remoteConnection.actions.testing') : submitLabel}
+        </Button>
       </div>
     </form>
   )
 }
 
 /** What to try next. */
-const advice: Partial<Record<HostStatus, 'unreachable' | 'address' | 'password'>> = { unreachable: 'unreachable', 'wrong-service': 'address', auth: 'password' }
+const advice: Partial<Record<HostStatus, 'unreachable' | 'address' | 'password'>> = {
+  unreachable: 'unreachable',
+  'wrong-service': 'address',
+  auth: 'password',
+}

@@ -74,7 +74,14 @@ function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
       </header>
       <ul className="flex flex-col">
         {servers.servers.map((host) => (
-          <ServerRow key={host.id} host={host} servers={servers} isAwaited={host.id === awaited?.id} onChoose={() => void choose(host)} onProblem={setProblem} />
+          <ServerRow
+            key={host.id}
+            host={host}
+            servers={servers}
+            isAwaited={host.id === awaited?.id}
+            onChoose={() => void choose(host)}
+            onProblem={setProblem}
+          />
         ))}
       </ul>
       {awaited && (
@@ -84,16 +91,32 @@ function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
             {t('desktopHostSwitcher.ssh.connectingTo', { host: hostDisplayLabel(awaited.label) })}
             {step && ` · ${describeSsh(t, step).text}`}
           </span>
-          <Button variant="ghost" size="xs" onClick={cancel}>{t('settings.common.actions.cancel')}</Button>
+          <Button variant="ghost" size="xs" onClick={cancel}>
+            {t('settings.common.actions.cancel')}
+          </Button>
         </div>
       )}
-      {(problem ?? servers.failure) && <p role="alert" className="px-2 py-1 text-ui text-error wrap-anywhere">{problem ?? servers.failure}</p>}
-      {onAdd && <Button variant="ghost" size="sm" className="justify-start px-2" onClick={onAdd}>{t('desktopHostSwitcher.actions.addInstance')}</Button>}
+      {(problem ?? servers.failure) && (
+        <p role="alert" className="px-2 py-1 text-ui text-error wrap-anywhere">
+          {problem ?? servers.failure}
+        </p>
+      )}
+      {onAdd && (
+        <Button variant="ghost" size="sm" className="justify-start px-2" onClick={onAdd}>
+          {t('desktopHostSwitcher.actions.addInstance')}
+        </Button>
+      )}
     </div>
   )
 }
 
-type ServerRowProps = { host: DesktopHost; servers: Servers; isAwaited: boolean; onChoose: () => void; onProblem: (problem: string) => void }
+type ServerRowProps = {
+  host: DesktopHost
+  servers: Servers
+  isAwaited: boolean
+  onChoose: () => void
+  onProblem: (problem: string) => void
+}
 
 function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowProps) {
   const { t } = useI18n()
@@ -103,7 +126,12 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const isStopped = id === 'local' && servers.isLocalStopped
   const { tone, text } = isStopped
     ? { tone: 'neutral' as const, text: t('desktopHostSwitcher.status.stopped') }
-    : isSsh ? describeSsh(t, servers.statuses.find((status) => status.id === id)) : describeProbe(t, probe)
+    : isSsh
+      ? describeSsh(
+          t,
+          servers.statuses.find((status) => status.id === id),
+        )
+      : describeProbe(t, probe)
   const isCurrent = servers.current?.id === id
   const isDefault = servers.defaultId === id
   const label = id === 'local' ? t('desktopHostSwitcher.instance.local') : hostDisplayLabel(host.label)
@@ -115,11 +143,14 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
     const found = isSsh ? null : await probeHostRoute(host)
     if (found && !isUsableStatus(found.status)) return onProblem(`${label}: ${describeProbe(t, found).text}`)
     // By its id the new window knows the server as this one does, and finds what was typed here.
-    const opening = id !== 'local' && !isSsh
-      ? invokeDesktopCommand('desktop_open_host_window', { hostId: id })
-      : invokeDesktopCommand('desktop_open_url_window', {
-        url: apiUrl ?? url, ...(clientToken && { clientToken }), ...(requestHeaders && { requestHeaders }),
-      })
+    const opening =
+      id !== 'local' && !isSsh
+        ? invokeDesktopCommand('desktop_open_host_window', { hostId: id })
+        : invokeDesktopCommand('desktop_open_url_window', {
+            url: apiUrl ?? url,
+            ...(clientToken && { clientToken }),
+            ...(requestHeaders && { requestHeaders }),
+          })
     await opening.catch(tell)
   }
   return (
@@ -140,7 +171,12 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
           </span>
           <span className="truncate text-meta text-muted-foreground">
             {text}
-            {isAmbiguous && <> · <bdi dir="ltr">{hostDisplayLabel(host.url)}</bdi></>}
+            {isAmbiguous && (
+              <>
+                {' '}
+                · <bdi dir="ltr">{hostDisplayLabel(host.url)}</bdi>
+              </>
+            )}
           </span>
         </span>
       </button>

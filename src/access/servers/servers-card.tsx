@@ -49,21 +49,35 @@ export function ServersCard({ servers }: { servers: Servers }) {
       title={t('settings.remoteInstances.direct.title')}
       description={t('settings.remoteInstances.direct.description')}
       settingsItem="remote-instances.servers"
-      headerEnd={!isAdding && <Button ref={opener} variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.remoteInstances.direct.actions.add')}</Button>}
+      headerEnd={
+        !isAdding && (
+          <Button ref={opener} variant="outline" size="sm" onClick={() => setAdding(true)}>
+            {t('settings.remoteInstances.direct.actions.add')}
+          </Button>
+        )
+      }
     >
       {isAdding && (
         <div className="flex flex-col gap-4 px-3.5 py-3">
           {isPhoneShell() && <ScanButton connecting={connecting} variant="outline" />}
           <ConnectingProblem connecting={connecting} />
-          <ServerForm submitLabel={t('settings.remoteInstances.direct.actions.add')} onSaved={() => servers.reload().then(close)} onCancel={close} />
+          <ServerForm
+            submitLabel={t('settings.remoteInstances.direct.actions.add')}
+            onSaved={() => servers.reload().then(close)}
+            onCancel={close}
+          />
         </div>
       )}
       {servers.failure && <RetryRow problem={servers.failure} onRetry={servers.reload} />}
-      {saved.map((host) => <ServerRow key={host.id} host={host} servers={servers} />)}
-      {saved.length === 0 && !isAdding && !servers.failure && (
-        <NoteRow text={t('settings.remoteInstances.direct.state.empty')} />
+      {saved.map((host) => (
+        <ServerRow key={host.id} host={host} servers={servers} />
+      ))}
+      {saved.length === 0 && !isAdding && !servers.failure && <NoteRow text={t('settings.remoteInstances.direct.state.empty')} />}
+      {isPhoneShell() && (
+        <div className="p-2">
+          <ConnectionLogButton size="sm" />
+        </div>
       )}
-      {isPhoneShell() && <div className="p-2"><ConnectionLogButton size="sm" /></div>}
     </SettingsCard>
   )
 }
@@ -77,7 +91,10 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
     returnFocus()
   }
   const [isBusy, setBusy] = useState(false)
-  const { tone, text } = describeProbe(t, useProbeCache(({ byHostId }) => byHostId[host.id]))
+  const { tone, text } = describeProbe(
+    t,
+    useProbeCache(({ byHostId }) => byHostId[host.id]),
+  )
   const isDefault = servers.defaultId === host.id
   const label = hostDisplayLabel(host.label)
 
@@ -114,27 +131,30 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
   }
   return (
     <SettingsCardRow
-      label={(
+      label={
         <span className="flex items-center gap-2">
           <StatusDot tone={tone} />
           <bdi className="truncate">{label}</bdi>
           {isCurrent && isPhoneShell() && <StatusBadge tone="info">{t('settings.remoteInstances.direct.current')}</StatusBadge>}
           {isDefault && isDesktopShell() && <StatusBadge tone="info">{t('settings.remoteInstances.direct.default')}</StatusBadge>}
         </span>
-      )}
-      description={(
+      }
+      description={
         <span className="block ps-4 wrap-anywhere">
-          {text} · {isRelayOnly(host) ? t('settings.remoteInstances.direct.relayOnly') : <bdi dir="ltr">{hostDisplayLabel(hostApiUrl(host))}</bdi>}
+          {text} ·{' '}
+          {isRelayOnly(host) ? t('settings.remoteInstances.direct.relayOnly') : <bdi dir="ltr">{hostDisplayLabel(hostApiUrl(host))}</bdi>}
         </span>
-      )}
-      footer={isEditing && (
-        <ServerForm
-          host={host}
-          submitLabel={t('settings.common.actions.saveChanges')}
-          onCancel={closeForm}
-          onSaved={() => servers.reload().then(closeForm)}
-        />
-      )}
+      }
+      footer={
+        isEditing && (
+          <ServerForm
+            host={host}
+            submitLabel={t('settings.common.actions.saveChanges')}
+            onCancel={closeForm}
+            onSaved={() => servers.reload().then(closeForm)}
+          />
+        )
+      }
     >
       <span className="flex items-center gap-1">
         {isDesktopShell() && (
@@ -145,9 +165,26 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
             onClick={() => void change(() => chooseDefaultHost(host.id))}
           />
         )}
-        {isPhoneShell() && !isCurrent && <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void go()}>{t('mobile.connect.action')}</Button>}
-        {!isRelayOnly(host) && <IconButton ref={opener} icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label })} disabled={isBusy} onClick={() => setEditing(!isEditing)} />}
-        <IconButton icon="delete-bin" label={t('settings.remoteInstances.direct.removeAria', { label })} disabled={isBusy} onClick={() => void remove()} />
+        {isPhoneShell() && !isCurrent && (
+          <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void go()}>
+            {t('mobile.connect.action')}
+          </Button>
+        )}
+        {!isRelayOnly(host) && (
+          <IconButton
+            ref={opener}
+            icon="pencil"
+            label={t('settings.remoteInstances.direct.editAria', { label })}
+            disabled={isBusy}
+            onClick={() => setEditing(!isEditing)}
+          />
+        )}
+        <IconButton
+          icon="delete-bin"
+          label={t('settings.remoteInstances.direct.removeAria', { label })}
+          disabled={isBusy}
+          onClick={() => void remove()}
+        />
       </span>
     </SettingsCardRow>
   )

@@ -92,7 +92,9 @@ test.each([
 ])('whoever opens a session that %s has is led there', async (runtimeKey, isThere, expected) => {
   writeHostGlobal('__MORVALEN_DESKTOP__', {
     invoke: async (name: string) => {
-      return name === 'desktop_hosts_get' ? { hosts: [{ id: 'home', label: 'Home', url: 'http://home.test' }], localOrigin: 'http://here.test' } : { status: 'ok', latencyMs: 1 }
+      return name === 'desktop_hosts_get'
+        ? { hosts: [{ id: 'home', label: 'Home', url: 'http://home.test' }], localOrigin: 'http://here.test' }
+        : { status: 'ok', latencyMs: 1 }
     },
   })
   expect([await returnToServer(runtimeKey), getRuntimeKey()]).toEqual([isThere, expected])

@@ -40,7 +40,8 @@ export function noteChoice(): () => boolean {
 
 /** Moves the window to another server, once that has answered. `onSshStatus`: for one that is reached over SSH. */
 export async function switchToServer(
-  host: DesktopHost, { isSsh, onSshStatus }: { isSsh: boolean; onSshStatus: (status: SshConnectionStatus) => void },
+  host: DesktopHost,
+  { isSsh, onSshStatus }: { isSsh: boolean; onSshStatus: (status: SshConnectionStatus) => void },
 ): Promise<SwitchAnswer> {
   const own = (newest += 1)
   newestHostId = host.id
@@ -56,7 +57,11 @@ export async function switchToServer(
     if (!isCurrent()) return { kind: 'cancelled' }
     if (isHere && wasConnected) return { kind: 'switched' }
     await connectSshInstance(host.id)
-    const { localUrl } = await waitForSshReady(host.id, { longestStep: longestSshStep, onStatus: onSshStatus, isCancelled: () => !isCurrent() })
+    const { localUrl } = await waitForSshReady(host.id, {
+      longestStep: longestSshStep,
+      onStatus: onSshStatus,
+      isCancelled: () => !isCurrent(),
+    })
     const { hosts } = await readDesktopHosts()
     const fresh = hosts.find(({ id }) => id === host.id) ?? host
     return await connect({ ...fresh, sshForwarded: true, ...(localUrl && { apiUrl: localUrl }) }, isCurrent)
@@ -71,12 +76,17 @@ export async function switchToServer(
 
 async function returnToLocal(isCurrent: () => boolean): Promise<SwitchAnswer> {
   const [answer, clientToken, list] = await Promise.all([
-    invokeDesktopCommand('desktop_return_to_local').catch(() => null), readLocalClientToken(), readDesktopHosts().catch(() => null),
+    invokeDesktopCommand('desktop_return_to_local').catch(() => null),
+    readLocalClientToken(),
+    readDesktopHosts().catch(() => null),
   ])
   if (!isCurrent()) return { kind: 'cancelled' }
   if (isRecord(answer) && answer.returned === true) return { kind: 'switched' }
   if (list && isLocalServerStopped(list)) {
-    return restartWith('local').then(() => ({ kind: 'switched' }), () => ({ kind: 'unusable', result: { status: 'unreachable', latencyMs: 0 } }))
+    return restartWith('local').then(
+      () => ({ kind: 'switched' }),
+      () => ({ kind: 'unusable', result: { status: 'unreachable', latencyMs: 0 } }),
+    )
   }
   setRuntimeEndpoint({ apiBaseUrl: list?.localOrigin ?? initialLocalOrigin(), clientToken, runtimeKey: 'local' })
   return { kind: 'switched' }

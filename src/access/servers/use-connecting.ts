@@ -27,13 +27,22 @@ export function useConnecting(connect: Connect) {
     return found
   }
   const connectBy = (text: string) => connect(text, () => isMounted.current)
-  const scan = () => run(async () => {
-    const answer = await scanCode()
-    if (answer.kind === 'read') return connectBy(answer.text)
-    setCameraForbidden(answer.kind === 'forbidden')
-    return answer.kind === 'cancelled' ? null : t(`mobile.connect.scan.${answer.kind}`)
-  })
-  return { isBusy, problem, isCameraForbidden, run, scan, connectBy: (text: string) => run(() => connectBy(text)), forgetProblem: () => setProblem(null) }
+  const scan = () =>
+    run(async () => {
+      const answer = await scanCode()
+      if (answer.kind === 'read') return connectBy(answer.text)
+      setCameraForbidden(answer.kind === 'forbidden')
+      return answer.kind === 'cancelled' ? null : t(`mobile.connect.scan.${answer.kind}`)
+    })
+  return {
+    isBusy,
+    problem,
+    isCameraForbidden,
+    run,
+    scan,
+    connectBy: (text: string) => run(() => connectBy(text)),
+    forgetProblem: () => setProblem(null),
+  }
 }
 
 export type Connecting = ReturnType<typeof useConnecting>

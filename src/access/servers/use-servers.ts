@@ -34,7 +34,8 @@ export function useServers() {
   const sshIds = useMemo(() => new Set(known?.ssh.map(({ id }) => id)), [known?.ssh])
   const isLocalStopped = known !== null && isLocalServerStopped(known)
   const probe = useCallback(
-    () => probeHosts(servers.filter(({ id }) => !sshIds.has(id) && !(isLocalStopped && id === 'local'))), [servers, sshIds, isLocalStopped],
+    () => probeHosts(servers.filter(({ id }) => !sshIds.has(id) && !(isLocalStopped && id === 'local'))),
+    [servers, sshIds, isLocalStopped],
   )
   useEffect(() => {
     if (hosts) void probe()
@@ -56,7 +57,15 @@ export function useServers() {
   // The window's server is no state of React's: each switch is a reason to look again.
   const current = useMemo(() => (switches >= 0 ? resolveCurrentInstance(servers) : null), [servers, switches])
   return {
-    isKnown: known !== null, failure, servers, ssh: known?.ssh ?? [], statuses, current, reload, probe, isLocalStopped,
+    isKnown: known !== null,
+    failure,
+    servers,
+    ssh: known?.ssh ?? [],
+    statuses,
+    current,
+    reload,
+    probe,
+    isLocalStopped,
     defaultId: known?.defaultHostId ?? 'local',
   }
 }

@@ -9,7 +9,12 @@ const known = { id: 'home', label: 'Home', url: 'http://10.0.0.1', apiUrl: 'http
 const added = { id: 'new', label: 'desk.local', url: 'http://desk.local', apiUrl: 'http://desk.local', serverId: 'desk' }
 
 test.each<[string, string, object[], string]>([
-  ['is one that the phone knows', 'former', [{ id: 'home', label: 'Home', apiUrl: 'http://desk.local', otherUrls: ['http://10.0.0.1'], clientToken: 'given' }], 'host:home'],
+  [
+    'is one that the phone knows',
+    'former',
+    [{ id: 'home', label: 'Home', apiUrl: 'http://desk.local', otherUrls: ['http://10.0.0.1'], clientToken: 'given' }],
+    'host:home',
+  ],
   ['only claims to be one that it knows', 'guessed', [{ ...added, clientToken: 'given' }, known], 'host:new'],
 ])('whoever signs in by a new address at a server that %s finds their work', async (_name, knownToken, hosts, runtimeKey) => {
   onTestFinished(() => void vi.unstubAllGlobals())
@@ -32,10 +37,13 @@ test('a password goes to no other server than the one that asked for it', async 
   onTestFinished(() => void vi.unstubAllGlobals())
   const asked: string[] = []
   let giveUp = () => {}
-  installPhone(({ url }) => new Promise((_resolve, reject) => {
-    asked.push(url)
-    giveUp = () => reject(new Error('No answer'))
-  }))
+  installPhone(
+    ({ url }) =>
+      new Promise((_resolve, reject) => {
+        asked.push(url)
+        giveUp = () => reject(new Error('No answer'))
+      }),
+  )
   vi.stubGlobal('fetch', async (address: string) => {
     if (address.endsWith('/auth/session')) asked.push(address)
     return Response.json({}, { status: 503 })

@@ -24,7 +24,13 @@ export const needsToken = () => isPhoneShell() || (isDesktopShell() && !isDeskto
 export function describeClient(): ClientRequest {
   if (!needsToken()) return {}
   const device = thisDevice()
-  return { issueClientToken: true, challenge: randomId(), ...device, devicePlatform: operatingSystem(), dedupeKey: `${device.clientKind}:${readInstallId()}` }
+  return {
+    issueClientToken: true,
+    challenge: randomId(),
+    ...device,
+    devicePlatform: operatingSystem(),
+    dedupeKey: `${device.clientKind}:${readInstallId()}`,
+  }
 }
 
 /** The password is for the server that asked for it, although somebody may choose another one while it keeps silent. */
@@ -43,7 +49,9 @@ export async function enterServer(password: string, trustDevice: boolean): Promi
 async function signInByShell(password: string, trustDevice: boolean): Promise<SignInAnswer | null> {
   if (!needsToken() || getRelayTunnel()) return null
   const request = { url: getApiBaseUrl(), password, trustDevice, requestHeaders: runtimeState().headers }
-  const answer = await hostKeeper().signIn(request).catch(() => null)
+  const answer = await hostKeeper()
+    .signIn(request)
+    .catch(() => null)
   if (!isRecord(answer)) return null
   const token = typeof answer.token === 'string' ? answer.token.trim() : ''
   if (token) return { kind: 'signed-in', clientToken: token, ...readProof(answer) }
@@ -71,7 +79,11 @@ export async function keepClientToken(given: GivenToken): Promise<void> {
 }
 
 /** Whoever has come to a server that they know, by an address that it hadn't named, goes on with what they have there. */
-async function keepWith(host: DesktopHost, given: GivenToken & { clientToken: string }, hosts: readonly DesktopHost[]): Promise<DesktopHost> {
+async function keepWith(
+  host: DesktopHost,
+  given: GivenToken & { clientToken: string },
+  hosts: readonly DesktopHost[],
+): Promise<DesktopHost> {
   const { clientToken } = given
   const doubles = findDoubles(host, given, hosts)
   const known = isPhoneShell() && !host.clientToken ? doubles.findLast((double) => double.clientToken) : undefined
@@ -81,5 +93,8 @@ async function keepWith(host: DesktopHost, given: GivenToken & { clientToken: st
   }
   const address = hostApiUrl(host)
   const otherUrls = listHostAddresses(known)
-  return saveWithDoubles({ ...known, clientToken, url: address, apiUrl: address, otherUrls }, [host, ...doubles.filter((double) => double !== known)])
+  return saveWithDoubles({ ...known, clientToken, url: address, apiUrl: address, otherUrls }, [
+    host,
+    ...doubles.filter((double) => double !== known),
+  ])
 }

@@ -44,7 +44,10 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
             <Icon name="fingerprint" />
             {t(step === 'passkey' ? 'sessionAuth.actions.cancelPasskey' : 'sessionAuth.actions.usePasskey')}
           </Button>
-          <p aria-hidden="true" className="flex items-center gap-3 text-meta text-muted-foreground before:h-px before:grow before:bg-border after:h-px after:grow after:bg-border">
+          <p
+            aria-hidden="true"
+            className="flex items-center gap-3 text-meta text-muted-foreground before:h-px before:grow before:bg-border after:h-px after:grow after:bg-border"
+          >
             {t('sessionAuth.separator')}
           </p>
         </>
@@ -80,7 +83,11 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
           {isBeingChecked ? <Spinner className="size-4" /> : <Icon name="arrow-right" className="rtl:rotate-180" />}
         </Button>
       </div>
-      {error !== null && <p id={errorId} role="alert" className="text-ui text-error">{error}</p>}
+      {error !== null && (
+        <p id={errorId} role="alert" className="text-ui text-error">
+          {error}
+        </p>
+      )}
       {/* A token lasts until somebody takes it back. */}
       {!needsToken() && (
         <label className="flex min-h-7 items-center gap-2 text-ui pointer-coarse:min-h-touch">

@@ -5,7 +5,12 @@ import { SessionAuthState } from '../../runtime/session-auth-store'
 import { toast } from '../../ui/toast'
 import { describeClient, enterServer, keepClientToken } from './enter-server'
 import {
-  arePasskeysSupported, cancelPasskeyCeremony, defaultPasskeyStatus, isPasskeyCeremonyCancelled, readPasskeyStatus, registerPasskey,
+  arePasskeysSupported,
+  cancelPasskeyCeremony,
+  defaultPasskeyStatus,
+  isPasskeyCeremonyCancelled,
+  readPasskeyStatus,
+  registerPasskey,
   signInWithPasskey,
 } from '../../runtime/sign-in/passkeys'
 import { explainFailure } from '../../sessions/describe-failure'

@@ -27,7 +27,12 @@ export function PortForwards({ forwards, onChange }: PortForwardsProps) {
           onRemove={() => onChange(forwards.filter(({ id }) => id !== forward.id))}
         />
       ))}
-      <Button variant="outline" size="sm" className="self-start" onClick={() => onChange([...forwards, { id: randomId(), enabled: true, type: 'local' }])}>
+      <Button
+        variant="outline"
+        size="sm"
+        className="self-start"
+        onClick={() => onChange([...forwards, { id: randomId(), enabled: true, type: 'local' }])}
+      >
         {t('settings.remoteInstances.ssh.addForward')}
       </Button>
     </fieldset>
@@ -46,21 +51,38 @@ function Forward({ forward, onChange, onRemove }: ForwardProps) {
   return (
     <div className="flex flex-col gap-2 rounded-md border p-2">
       <div className="flex items-center gap-2">
-        <Select value={type} onValueChange={(next) => onChange({ ...forward, type: forwardTypes.find((known) => known === next) ?? 'local' })}>
+        <Select
+          value={type}
+          onValueChange={(next) => onChange({ ...forward, type: forwardTypes.find((known) => known === next) ?? 'local' })}
+        >
           <SelectTrigger aria-label={t('settings.remoteInstances.page.field.forwardType')}>
             <SelectValue>{t(`settings.remoteInstances.page.forwardType.${type}`)}</SelectValue>
           </SelectTrigger>
           <SelectContent>
-            {forwardTypes.map((known) => <SelectItem key={known} value={known}>{t(`settings.remoteInstances.page.forwardType.${known}`)}</SelectItem>)}
+            {forwardTypes.map((known) => (
+              <SelectItem key={known} value={known}>
+                {t(`settings.remoteInstances.page.forwardType.${known}`)}
+              </SelectItem>
+            ))}
           </SelectContent>
         </Select>
         <span className="grow" />
-        {type === 'local' && Boolean(localPort) && <IconButton icon="external-link" label={t('settings.remoteInstances.page.actions.openLocal')} onClick={() => void openLocal()} />}
-        <ToggleSwitch aria-label={t('settings.remoteInstances.page.actions.enableForwardAria')} checked={enabled} onCheckedChange={(isOn) => onChange({ ...forward, enabled: isOn })} />
+        {type === 'local' && Boolean(localPort) && (
+          <IconButton icon="external-link" label={t('settings.remoteInstances.page.actions.openLocal')} onClick={() => void openLocal()} />
+        )}
+        <ToggleSwitch
+          aria-label={t('settings.remoteInstances.page.actions.enableForwardAria')}
+          checked={enabled}
+          onCheckedChange={(isOn) => onChange({ ...forward, enabled: isOn })}
+        />
         <IconButton icon="delete-bin" label={t('settings.remoteInstances.ssh.removeForward')} onClick={onRemove} />
       </div>
       <p className="text-meta text-muted-foreground">{t(`settings.remoteInstances.ssh.forwardInfo.${type}`)}</p>
-      {Boolean(localPort) && (type === 'dynamic' || Boolean(remotePort)) && <p dir="ltr" className="font-mono text-code wrap-anywhere">{describeForward(forward, t)}</p>}
+      {Boolean(localPort) && (type === 'dynamic' || Boolean(remotePort)) && (
+        <p dir="ltr" className="font-mono text-code wrap-anywhere">
+          {describeForward(forward, t)}
+        </p>
+      )}
       <Side
         label={t(`settings.remoteInstances.page.field.${type === 'remote' ? 'localTarget' : 'localListen'}`)}
         host={localHost ?? '127.0.0.1'}

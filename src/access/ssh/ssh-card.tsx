@@ -31,13 +31,23 @@ export function SshCard({ servers }: { servers: Servers }) {
       title={t('settings.remoteInstances.ssh.title')}
       description={t('settings.remoteInstances.ssh.description')}
       settingsItem="remote-instances.ssh"
-      headerEnd={!added && <Button ref={opener} variant="outline" size="sm" onClick={() => setAdded(newInstance())}>{t('settings.remoteInstances.ssh.add')}</Button>}
+      headerEnd={
+        !added && (
+          <Button ref={opener} variant="outline" size="sm" onClick={() => setAdded(newInstance())}>
+            {t('settings.remoteInstances.ssh.add')}
+          </Button>
+        )
+      }
     >
-      {added && <div className="px-3.5 py-3"><SshEditor instance={added} onClose={close} onSaved={servers.reload} /></div>}
-      {servers.ssh.map((instance) => <SshRow key={instance.id} instance={instance} servers={servers} />)}
-      {servers.ssh.length === 0 && !added && (
-        <NoteRow text={t('settings.remoteInstances.ssh.empty')} />
+      {added && (
+        <div className="px-3.5 py-3">
+          <SshEditor instance={added} onClose={close} onSaved={servers.reload} />
+        </div>
       )}
+      {servers.ssh.map((instance) => (
+        <SshRow key={instance.id} instance={instance} servers={servers} />
+      ))}
+      {servers.ssh.length === 0 && !added && <NoteRow text={t('settings.remoteInstances.ssh.empty')} />}
     </SettingsCard>
   )
 }
@@ -72,22 +82,56 @@ function SshRow({ instance, servers }: { instance: SshRemoteInstance; servers: S
   }
   return (
     <SettingsCardRow
-      label={<span className="flex items-center gap-2"><StatusDot tone={tone} /><bdi className="truncate">{name}</bdi></span>}
-      description={(
-        <span className="block ps-4 wrap-anywhere">
-          {text}{status?.localUrl && phase === 'ready' && <> · <bdi dir="ltr">{status.localUrl}</bdi></>}
-          {phase === 'error' && <span role="alert" className="block text-error">{hint ? t(`settings.remoteInstances.ssh.hint.${hint}`) : status?.detail}</span>}
+      label={
+        <span className="flex items-center gap-2">
+          <StatusDot tone={tone} />
+          <bdi className="truncate">{name}</bdi>
         </span>
-      )}
+      }
+      description={
+        <span className="block ps-4 wrap-anywhere">
+          {text}
+          {status?.localUrl && phase === 'ready' && (
+            <>
+              {' '}
+              · <bdi dir="ltr">{status.localUrl}</bdi>
+            </>
+          )}
+          {phase === 'error' && (
+            <span role="alert" className="block text-error">
+              {hint ? t(`settings.remoteInstances.ssh.hint.${hint}`) : status?.detail}
+            </span>
+          )}
+        </span>
+      }
       footer={isEditing && <SshEditor instance={instance} onClose={closeForm} onSaved={servers.reload} />}
     >
       <span className="flex items-center gap-1">
-        {phase === 'ready' && <Button variant="outline" size="sm" onClick={() => run(openSshInstance(id), 'openFailed')}>{t('settings.remoteInstances.ssh.open')}</Button>}
-        {isOff
-          ? <Button variant="outline" size="sm" onClick={() => run(connectSshInstance(id), 'connectFailed')}>{t('settings.remoteInstances.ssh.connect')}</Button>
-          : <Button variant="outline" size="sm" onClick={() => run(disconnectSshInstance(id), 'disconnectFailed')}>{t('settings.remoteInstances.ssh.disconnect')}</Button>}
-        <IconButton ref={opener} icon="pencil" label={t('settings.remoteInstances.direct.editAria', { label: name })} onClick={() => setEditing(!isEditing)} />
-        <IconButton icon="delete-bin" label={t('settings.remoteInstances.direct.removeAria', { label: name })} onClick={() => void remove()} />
+        {phase === 'ready' && (
+          <Button variant="outline" size="sm" onClick={() => run(openSshInstance(id), 'openFailed')}>
+            {t('settings.remoteInstances.ssh.open')}
+          </Button>
+        )}
+        {isOff ? (
+          <Button variant="outline" size="sm" onClick={() => run(connectSshInstance(id), 'connectFailed')}>
+            {t('settings.remoteInstances.ssh.connect')}
+          </Button>
+        ) : (
+          <Button variant="outline" size="sm" onClick={() => run(disconnectSshInstance(id), 'disconnectFailed')}>
+            {t('settings.remoteInstances.ssh.disconnect')}
+          </Button>
+        )}
+        <IconButton
+          ref={opener}
+          icon="pencil"
+          label={t('settings.remoteInstances.direct.editAria', { label: name })}
+          onClick={() => setEditing(!isEditing)}
+        />
+        <IconButton
+          icon="delete-bin"
+          label={t('settings.remoteInstances.direct.removeAria', { label: name })}
+          onClick={() => void remove()}
+        />
       </span>
     </SettingsCardRow>
   )

@@ -41,7 +41,10 @@ type WaitOptions = {
 }
 
 /** Fails with what the shell says, or with `sshWaitCancelled`. */
-export async function waitForSshReady(id: string, { longestStep, onStatus, isCancelled = () => false }: WaitOptions): Promise<SshConnectionStatus> {
+export async function waitForSshReady(
+  id: string,
+  { longestStep, onStatus, isCancelled = () => false }: WaitOptions,
+): Promise<SshConnectionStatus> {
   let phase = ''
   let deadline = Date.now() + longestStep
   while (Date.now() < deadline) {

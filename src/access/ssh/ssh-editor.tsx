@@ -48,11 +48,13 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
       return
     }
     const opensUp = next.localForward.bindHost === '0.0.0.0' && instance.localForward.bindHost !== '0.0.0.0'
-    const isMeant = !opensUp || await confirmQuestion.ask({
-      title: t('settings.remoteInstances.ssh.openUp.question'),
-      message: t('settings.remoteInstances.page.confirm.bindAllInterfaces'),
-      action: t('settings.common.actions.saveChanges'),
-    })
+    const isMeant =
+      !opensUp ||
+      (await confirmQuestion.ask({
+        title: t('settings.remoteInstances.ssh.openUp.question'),
+        message: t('settings.remoteInstances.page.confirm.bindAllInterfaces'),
+        action: t('settings.common.actions.saveChanges'),
+      }))
     if (!isMeant) return
     setBusy(true)
     try {
@@ -67,7 +69,15 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
   return (
     <form className="flex flex-col gap-3 pb-1" data-unsaved={draft !== instance} onSubmit={save}>
       <Field id={`${id}-command`} label={t('settings.remoteInstances.ssh.field.command')}>
-        <Input id={`${id}-command`} dir="ltr" autoFocus className="not-placeholder-shown:font-mono" placeholder="ssh you@machine" value={draft.sshCommand} onChange={({ target }) => change({ sshCommand: target.value })} />
+        <Input
+          id={`${id}-command`}
+          dir="ltr"
+          autoFocus
+          className="not-placeholder-shown:font-mono"
+          placeholder="ssh you@machine"
+          value={draft.sshCommand}
+          onChange={({ target }) => change({ sshCommand: target.value })}
+        />
       </Field>
       <Field id={`${id}-name`} label={t('onboarding.remoteConnection.field.nameOptional')}>
         <Input id={`${id}-name`} value={draft.nickname ?? ''} onChange={({ target }) => change({ nickname: target.value })} />
@@ -82,12 +92,19 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
             <SettingsSegmentedControl
               aria-label={t('settings.remoteInstances.ssh.field.mode')}
               value={remote.mode}
-              options={(['managed', 'external'] as const).map((value) => ({ value, label: t(`settings.remoteInstances.ssh.mode.${value}`) }))}
+              options={(['managed', 'external'] as const).map((value) => ({
+                value,
+                label: t(`settings.remoteInstances.ssh.mode.${value}`),
+              }))}
               onChange={(mode) => changeRemote({ mode })}
             />
           </Row>
           <Row label={t('settings.remoteInstances.ssh.field.remotePort')}>
-            <Port label={t('settings.remoteInstances.ssh.field.remotePort')} value={remote.preferredPort} onChange={(preferredPort) => changeRemote({ preferredPort })} />
+            <Port
+              label={t('settings.remoteInstances.ssh.field.remotePort')}
+              value={remote.preferredPort}
+              onChange={(preferredPort) => changeRemote({ preferredPort })}
+            />
           </Row>
           {remote.mode === 'managed' && (
             <>
@@ -95,13 +112,28 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
                 <SettingsSegmentedControl
                   aria-label={t('settings.remoteInstances.ssh.field.installMethod')}
                   value={remote.installMethod}
-                  options={(['auto', 'npm', 'bun'] as const).map((value) => ({ value, label: value === 'auto' ? t('settings.remoteInstances.page.field.auto') : value }))}
+                  options={(['auto', 'npm', 'bun'] as const).map((value) => ({
+                    value,
+                    label: value === 'auto' ? t('settings.remoteInstances.page.field.auto') : value,
+                  }))}
                   onChange={(installMethod) => changeRemote({ installMethod })}
                 />
               </Row>
-              <Toggle label={t('settings.remoteInstances.ssh.field.upload')} isOn={remote.uploadBundleOverSsh} onChange={(uploadBundleOverSsh) => changeRemote({ uploadBundleOverSsh })} />
-              <Toggle label={t('settings.remoteInstances.ssh.field.keepRunning')} isOn={remote.keepRunning} onChange={(keepRunning) => changeRemote({ keepRunning })} />
-              <Toggle label={t('settings.remoteInstances.ssh.field.remoteLan')} isOn={remote.bindHost === '0.0.0.0'} onChange={(isOn) => changeRemote({ bindHost: isOn ? '0.0.0.0' : '127.0.0.1' })} />
+              <Toggle
+                label={t('settings.remoteInstances.ssh.field.upload')}
+                isOn={remote.uploadBundleOverSsh}
+                onChange={(uploadBundleOverSsh) => changeRemote({ uploadBundleOverSsh })}
+              />
+              <Toggle
+                label={t('settings.remoteInstances.ssh.field.keepRunning')}
+                isOn={remote.keepRunning}
+                onChange={(keepRunning) => changeRemote({ keepRunning })}
+              />
+              <Toggle
+                label={t('settings.remoteInstances.ssh.field.remoteLan')}
+                isOn={remote.bindHost === '0.0.0.0'}
+                onChange={(isOn) => changeRemote({ bindHost: isOn ? '0.0.0.0' : '127.0.0.1' })}
+              />
             </>
           )}
           <Row label={t('settings.remoteInstances.ssh.field.localPort')}>
@@ -117,17 +149,40 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
             onChange={(isOn) => change({ localForward: { ...localForward, bindHost: isOn ? '0.0.0.0' : '127.0.0.1' } })}
           />
           <Row label={t('settings.remoteInstances.ssh.field.timeout')}>
-            <NumberInput aria-label={t('settings.remoteInstances.ssh.field.timeout')} value={draft.connectionTimeoutSec} min={5} max={240} onValueChange={(connectionTimeoutSec) => change({ connectionTimeoutSec })} />
+            <NumberInput
+              aria-label={t('settings.remoteInstances.ssh.field.timeout')}
+              value={draft.connectionTimeoutSec}
+              min={5}
+              max={240}
+              onValueChange={(connectionTimeoutSec) => change({ connectionTimeoutSec })}
+            />
           </Row>
-          <Password label={t('settings.remoteInstances.ssh.field.sshPassword')} setting={auth.sshPassword} onChange={(sshPassword) => change({ auth: { ...auth, sshPassword } })} />
-          <Password ref={password} label={t('settings.remoteInstances.ssh.field.morvalenPassword')} setting={auth.morvalenPassword} onChange={(morvalenPassword) => change({ auth: { ...auth, morvalenPassword } })} />
+          <Password
+            label={t('settings.remoteInstances.ssh.field.sshPassword')}
+            setting={auth.sshPassword}
+            onChange={(sshPassword) => change({ auth: { ...auth, sshPassword } })}
+          />
+          <Password
+            ref={password}
+            label={t('settings.remoteInstances.ssh.field.morvalenPassword')}
+            setting={auth.morvalenPassword}
+            onChange={(morvalenPassword) => change({ auth: { ...auth, morvalenPassword } })}
+          />
           <PortForwards forwards={draft.portForwards} onChange={(portForwards) => change({ portForwards })} />
         </CollapsibleContent>
       </Collapsible>
-      {problem && <p role="alert" className="text-ui text-error">{t(problem)}</p>}
+      {problem && (
+        <p role="alert" className="text-ui text-error">
+          {t(problem)}
+        </p>
+      )}
       <div className="flex justify-end gap-2">
-        <Button variant="ghost" onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
-        <Button type="submit" disabled={isBusy || !draft.sshCommand.trim()}>{t('settings.common.actions.saveChanges')}</Button>
+        <Button variant="ghost" onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
+        <Button type="submit" disabled={isBusy || !draft.sshCommand.trim()}>
+          {t('settings.common.actions.saveChanges')}
+        </Button>
       </div>
     </form>
   )
@@ -135,34 +190,59 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
 
 function findProblem({ sshCommand, remoteMorvalen: remote, auth }: SshRemoteInstance): { text: TranslationKey; isInside: boolean } | null {
   if (!sshCommand) return { text: 'settings.remoteInstances.page.toast.sshCommandRequired', isInside: false }
-  if (remote.mode === 'external') return remote.preferredPort ? null : { text: 'settings.remoteInstances.page.validation.externalPortRequired', isInside: true }
+  if (remote.mode === 'external')
+    return remote.preferredPort ? null : { text: 'settings.remoteInstances.page.validation.externalPortRequired', isInside: true }
   const isOpen = remote.bindHost === '0.0.0.0' && !auth.morvalenPassword?.value?.trim()
   return isOpen ? { text: 'settings.remoteInstances.page.validation.remoteLanNeedsPassword', isInside: true } : null
 }
 
 function Field({ id, label, children }: { id: string; label: string; children: ReactNode }) {
-  return <label htmlFor={id} className="flex flex-col gap-1 text-meta text-muted-foreground">{label}{children}</label>
+  return (
+    <label htmlFor={id} className="flex flex-col gap-1 text-meta text-muted-foreground">
+      {label}
+      {children}
+    </label>
+  )
 }
 
 function Row({ label, children }: { label: string; children: ReactNode }) {
-  return <div className="flex min-h-8 flex-wrap items-center justify-between gap-x-4 gap-y-1 text-ui"><span>{label}</span>{children}</div>
+  return (
+    <div className="flex min-h-8 flex-wrap items-center justify-between gap-x-4 gap-y-1 text-ui">
+      <span>{label}</span>
+      {children}
+    </div>
+  )
 }
 
 function Toggle({ label, isOn, onChange }: { label: string; isOn: boolean; onChange: (isOn: boolean) => void }) {
-  return <Row label={label}><ToggleSwitch aria-label={label} checked={isOn} onCheckedChange={onChange} /></Row>
+  return (
+    <Row label={label}>
+      <ToggleSwitch aria-label={label} checked={isOn} onCheckedChange={onChange} />
+    </Row>
+  )
 }
 
 function Port({ label, value, onChange }: { label: string; value: number | undefined; onChange: (port: number | undefined) => void }) {
   const { t } = useI18n()
   return (
     <NumberInput
-      aria-label={label} value={value} min={1} max={65_535} emptyLabel={t('settings.remoteInstances.page.field.auto')}
-      onValueChange={onChange} onClear={() => onChange(undefined)}
+      aria-label={label}
+      value={value}
+      min={1}
+      max={65_535}
+      emptyLabel={t('settings.remoteInstances.page.field.auto')}
+      onValueChange={onChange}
+      onClear={() => onChange(undefined)}
     />
   )
 }
 
-type PasswordProps = { ref?: React.Ref<HTMLTextAreaElement>; label: string; setting: SshPasswordSetting | undefined; onChange: (setting: SshPasswordSetting | undefined) => void }
+type PasswordProps = {
+  ref?: React.Ref<HTMLTextAreaElement>
+  label: string
+  setting: SshPasswordSetting | undefined
+  onChange: (setting: SshPasswordSetting | undefined) => void
+}
 
 /** Whoever keeps it here is told how. Otherwise it is asked for each time. */
 function Password({ ref, label, setting, onChange }: PasswordProps) {
@@ -170,10 +250,19 @@ function Password({ ref, label, setting, onChange }: PasswordProps) {
   const isKept = setting?.enabled === true
   return (
     <div className="flex flex-col gap-2">
-      <Toggle label={t('settings.remoteInstances.ssh.keepPassword', { label })} isOn={isKept} onChange={(isOn) => onChange(isOn ? { enabled: true, store: 'settings' } : undefined)} />
+      <Toggle
+        label={t('settings.remoteInstances.ssh.keepPassword', { label })}
+        isOn={isKept}
+        onChange={(isOn) => onChange(isOn ? { enabled: true, store: 'settings' } : undefined)}
+      />
       {isKept && (
         <>
-          <SecretField ref={ref} aria-label={label} value={setting.value ?? ''} onChange={({ target }) => onChange({ ...setting, value: target.value })} />
+          <SecretField
+            ref={ref}
+            aria-label={label}
+            value={setting.value ?? ''}
+            onChange={({ target }) => onChange({ ...setting, value: target.value })}
+          />
           <p className="text-meta text-muted-foreground">{t('settings.remoteInstances.ssh.plainText')}</p>
         </>
       )}

@@ -1,12 +1,18 @@
 import { expect, test } from 'vitest'
 import {
-  classifySshError, normalizeSshInstanceForSave, parseSshPortForward, parseSshRemoteInstance, type SshRemoteInstance,
+  classifySshError,
+  normalizeSshInstanceForSave,
+  parseSshPortForward,
+  parseSshRemoteInstance,
+  type SshRemoteInstance,
 } from './ssh-instance'
 
 const parse = (more: object) => parseSshRemoteInstance({ id: 'a', ssh_command: 'ssh home', ...more })!
 
 test('an instance is read as any version of the shell writes it', () => {
-  expect(parse({ remote_morvalen: { mode: 'EXTERNAL', preferred_port: 4780, bind_host: 'localhost' }, localForward: { bindHost: 'localhost' } })).toMatchObject({
+  expect(
+    parse({ remote_morvalen: { mode: 'EXTERNAL', preferred_port: 4780, bind_host: 'localhost' }, localForward: { bindHost: 'localhost' } }),
+  ).toMatchObject({
     sshCommand: 'ssh home',
     connectionTimeoutSec: 60,
     remoteMorvalen: { mode: 'external', preferredPort: 4780, bindHost: '127.0.0.1', keepRunning: true, installMethod: 'auto' },
@@ -25,8 +31,11 @@ test.each<[string, Partial<SshRemoteInstance>, object]>([
   ['too long a patience', { connectionTimeoutSec: 600 }, { connectionTimeoutSec: 240 }],
   ['no patience', { connectionTimeoutSec: 0 }, { connectionTimeoutSec: 60 }],
   ['a name of blanks', { nickname: '  ' }, expect.not.objectContaining({ nickname: '  ' })],
-  ['ports that do not exist', { portForwards: [{ ...parseSshPortForward({ id: 'f' })!, localPort: 0, remotePort: 70_000 }] },
-    { portForwards: [{ localPort: 1, remotePort: 65_535, localHost: '127.0.0.1' }] }],
+  [
+    'ports that do not exist',
+    { portForwards: [{ ...parseSshPortForward({ id: 'f' })!, localPort: 0, remotePort: 70_000 }] },
+    { portForwards: [{ localPort: 1, remotePort: 65_535, localHost: '127.0.0.1' }] },
+  ],
 ])('what is saved has no %s', (_, change, saved) => {
   expect(normalizeSshInstanceForSave({ ...parse({}), ...change })).toMatchObject(saved)
 })

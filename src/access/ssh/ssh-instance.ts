@@ -92,7 +92,7 @@ export function parseSshRemoteInstance(value: unknown): SshRemoteInstance | null
     sshParsed: destination ? { destination, args: Array.isArray(args) ? args.map(String) : [] } : undefined,
     connectionTimeoutSec: number('connectionTimeoutSec') ?? 60,
     remoteMorvalen: definedOnly({
-      mode: remote.text('mode')?.toLowerCase() === 'external' ? 'external' as const : 'managed' as const,
+      mode: remote.text('mode')?.toLowerCase() === 'external' ? ('external' as const) : ('managed' as const),
       keepRunning: remote.flag('keepRunning', true),
       bindHost: oneOf(remote.text('bindHost'), ['127.0.0.1', '0.0.0.0'], '127.0.0.1'),
       preferredPort: remote.number('preferredPort') || undefined,
@@ -103,7 +103,10 @@ export function parseSshRemoteInstance(value: unknown): SshRemoteInstance | null
       preferredLocalPort: forward.number('preferredLocalPort') || undefined,
       bindHost: oneOf(forward.text('bindHost'), ['127.0.0.1', 'localhost', '0.0.0.0'], '127.0.0.1'),
     }),
-    auth: definedOnly({ sshPassword: parsePassword(auth.find('sshPassword')), morvalenPassword: parsePassword(auth.find('morvalenPassword')) }),
+    auth: definedOnly({
+      sshPassword: parsePassword(auth.find('sshPassword')),
+      morvalenPassword: parsePassword(auth.find('morvalenPassword')),
+    }),
     portForwards: Array.isArray(forwards) ? forwards.flatMap((entry) => parseSshPortForward(entry) ?? []) : [],
   })
 }
@@ -117,32 +120,36 @@ function parsePassword(value: unknown): SshPasswordSetting | undefined {
 export function parseSshPortForward(value: unknown): SshPortForward | null {
   const { text, number, flag } = reader(value)
   const id = text('id')
-  return id ? definedOnly({
-    id,
-    enabled: flag('enabled', true),
-    type: oneOf(text('type'), forwardTypes, 'local'),
-    localHost: text('localHost'),
-    localPort: number('localPort'),
-    remoteHost: text('remoteHost'),
-    remotePort: number('remotePort'),
-  }) : null
+  return id
+    ? definedOnly({
+        id,
+        enabled: flag('enabled', true),
+        type: oneOf(text('type'), forwardTypes, 'local'),
+        localHost: text('localHost'),
+        localPort: number('localPort'),
+        remoteHost: text('remoteHost'),
+        remotePort: number('remotePort'),
+      })
+    : null
 }
 
 export function parseSshConnectionStatus(value: unknown): SshConnectionStatus | null {
   const { text, number, flag } = reader(value)
   const id = text('id')
-  return id ? definedOnly({
-    id,
-    phase: text('phase') ?? 'idle',
-    detail: text('detail'),
-    localUrl: text('localUrl'),
-    localPort: number('localPort'),
-    remotePort: number('remotePort'),
-    startedByUs: flag('startedByUs', false),
-    retryAttempt: number('retryAttempt') ?? 0,
-    requiresUserAction: flag('requiresUserAction', false),
-    updatedAtMs: number('updatedAtMs') ?? Date.now(),
-  }) : null
+  return id
+    ? definedOnly({
+        id,
+        phase: text('phase') ?? 'idle',
+        detail: text('detail'),
+        localUrl: text('localUrl'),
+        localPort: number('localPort'),
+        remotePort: number('remotePort'),
+        startedByUs: flag('startedByUs', false),
+        retryAttempt: number('retryAttempt') ?? 0,
+        requiresUserAction: flag('requiresUserAction', false),
+        updatedAtMs: number('updatedAtMs') ?? Date.now(),
+      })
+    : null
 }
 
 // ---- saving
@@ -162,13 +169,15 @@ export function normalizeSshInstanceForSave(instance: SshRemoteInstance): SshRem
       bindHost: oneOf(localForward.bindHost, ['127.0.0.1', 'localhost', '0.0.0.0'], '127.0.0.1'),
       preferredLocalPort: asPort(localForward.preferredLocalPort),
     }),
-    portForwards: instance.portForwards.map((forward) => definedOnly({
-      ...forward,
-      localHost: forward.localHost?.trim() || '127.0.0.1',
-      remoteHost: forward.remoteHost?.trim(),
-      localPort: asPort(forward.localPort),
-      remotePort: asPort(forward.remotePort),
-    })),
+    portForwards: instance.portForwards.map((forward) =>
+      definedOnly({
+        ...forward,
+        localHost: forward.localHost?.trim() || '127.0.0.1',
+        remoteHost: forward.remoteHost?.trim(),
+        localPort: asPort(forward.localPort),
+        remotePort: asPort(forward.remotePort),
+      }),
+    ),
   })
 }
 

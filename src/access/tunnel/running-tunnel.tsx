@@ -28,11 +28,14 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
     setBusy(false)
   }
   const renew = async () => {
-    const isMeant = isOver || !connectUrl || await confirmQuestion.ask({
-      title: t('settings.morvalen.tunnel.renew.question'),
-      message: t('settings.morvalen.tunnel.renew.message'),
-      action: t('settings.morvalen.tunnel.actions.renewLink'),
-    })
+    const isMeant =
+      isOver ||
+      !connectUrl ||
+      (await confirmQuestion.ask({
+        title: t('settings.morvalen.tunnel.renew.question'),
+        message: t('settings.morvalen.tunnel.renew.message'),
+        action: t('settings.morvalen.tunnel.actions.renewLink'),
+      }))
     if (isMeant) await run(renewTunnelLink, 'linkFailed')
   }
   const stop = async () => {
@@ -51,28 +54,41 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
         description={[
           t('settings.morvalen.tunnel.field.sessions', { count: activeSessions.length }),
           keepsAddress === false && t('settings.morvalen.tunnel.field.changesAddress'),
-        ].filter(Boolean).join(' ')}
+        ]
+          .filter(Boolean)
+          .join(' ')}
       >
-        <Button variant="destructive" size="sm" disabled={isBusy} onClick={() => void stop()}>{t('settings.morvalen.tunnel.actions.stop')}</Button>
+        <Button variant="destructive" size="sm" disabled={isBusy} onClick={() => void stop()}>
+          {t('settings.morvalen.tunnel.actions.stop')}
+        </Button>
       </SettingsCardRow>
       <SettingsCardRow
         label={t('settings.morvalen.tunnel.field.connectLink')}
         description={t(`settings.morvalen.tunnel.field.${isGuest && !connectUrl ? 'linkElsewhere' : isOver ? 'linkOver' : 'linkInfo'}`)}
-        footer={connectUrl && !isOver && (
-          <div className="flex flex-wrap items-start gap-4 pb-1">
-            <div className="w-40"><QrCode text={connectUrl} label={t('settings.morvalen.tunnel.field.qrCode')} /></div>
-            <div className="flex min-w-0 flex-[1_1_12rem] flex-col gap-2">
-              <Copied text={connectUrl} shown={connectUrl} label={t('settings.morvalen.tunnel.actions.copyLink')} />
-              <p className="text-meta text-muted-foreground">
-                {bootstrapExpiresAt === undefined
-                  ? t('settings.morvalen.tunnel.field.linkLasts')
-                  : t('settings.morvalen.tunnel.field.linkTimeLeft', { minutes: Math.ceil((bootstrapExpiresAt - now) / 60_000) })}
-              </p>
+        footer={
+          connectUrl &&
+          !isOver && (
+            <div className="flex flex-wrap items-start gap-4 pb-1">
+              <div className="w-40">
+                <QrCode text={connectUrl} label={t('settings.morvalen.tunnel.field.qrCode')} />
+              </div>
+              <div className="flex min-w-0 flex-[1_1_12rem] flex-col gap-2">
+                <Copied text={connectUrl} shown={connectUrl} label={t('settings.morvalen.tunnel.actions.copyLink')} />
+                <p className="text-meta text-muted-foreground">
+                  {bootstrapExpiresAt === undefined
+                    ? t('settings.morvalen.tunnel.field.linkLasts')
+                    : t('settings.morvalen.tunnel.field.linkTimeLeft', { minutes: Math.ceil((bootstrapExpiresAt - now) / 60_000) })}
+                </p>
+              </div>
             </div>
-          </div>
-        )}
+          )
+        }
       >
-        {!isGuest && <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void renew()}>{t('settings.morvalen.tunnel.actions.renewLink')}</Button>}
+        {!isGuest && (
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void renew()}>
+            {t('settings.morvalen.tunnel.actions.renewLink')}
+          </Button>
+        )}
       </SettingsCardRow>
     </SettingsCard>
   )
@@ -82,7 +98,9 @@ function Copied({ text, shown, label }: { text: string; shown: string; label: st
   const [isCopied, copy] = useCopyText()
   return (
     <span className="flex min-w-0 items-center gap-1">
-      <bdi dir="ltr" className="truncate font-mono text-code select-text" title={text}>{shown}</bdi>
+      <bdi dir="ltr" className="truncate font-mono text-code select-text" title={text}>
+        {shown}
+      </bdi>
       <IconButton icon={isCopied ? 'check' : 'file-copy'} label={label} onClick={() => copy(text)} />
     </span>
   )

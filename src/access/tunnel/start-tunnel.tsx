@@ -35,7 +35,12 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
   const preset = status.managedRemoteTunnelPresets.find(({ id }) => id === presetId) ?? status.managedRemoteTunnelPresets[0]
 
   const start = async () => {
-    const missing = mode === 'managed-remote' && !preset ? 'selectOrAddManagedRemoteFirst' : mode === 'managed-local' && !configPath?.trim() ? 'configPathRequired' : null
+    const missing =
+      mode === 'managed-remote' && !preset
+        ? 'selectOrAddManagedRemoteFirst'
+        : mode === 'managed-local' && !configPath?.trim()
+          ? 'configPathRequired'
+          : null
     if (missing) return setProblem(t(`settings.morvalen.tunnel.toast.${missing}`))
     setStarting(true)
     setProblem(null)
@@ -45,25 +50,40 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
       const latest = await readTunnelStatus()
       // The next server is not to become public.
       runtime.assertCurrent()
-      if (!latest.active) tellStarted(await startTunnel(describeStart({ provider, mode, configPath, preset, token: preset && typedTokens[preset.id] })))
+      if (!latest.active)
+        tellStarted(await startTunnel(describeStart({ provider, mode, configPath, preset, token: preset && typedTokens[preset.id] })))
     } catch (error) {
       const lacksToken = error instanceof ServerCallError && error.code === 'tunnel-token-missing'
-      setProblem(lacksToken ? t('settings.morvalen.tunnel.toast.addManagedRemoteTokenBeforeStarting') : explainFailure(error, t('settings.morvalen.tunnel.toast.startFailed')))
+      setProblem(
+        lacksToken
+          ? t('settings.morvalen.tunnel.toast.addManagedRemoteTokenBeforeStarting')
+          : explainFailure(error, t('settings.morvalen.tunnel.toast.startFailed')),
+      )
     }
     setStarting(false)
     // Whatever became of the answer, the server may be public now.
     await onChange()
   }
   return (
-    <SettingsCard title={t('settings.morvalen.tunnel.state.idle')} description={t('settings.morvalen.tunnel.state.idleInfo')} settingsItem="tunnel.state">
+    <SettingsCard
+      title={t('settings.morvalen.tunnel.state.idle')}
+      description={t('settings.morvalen.tunnel.state.idleInfo')}
+      settingsItem="tunnel.state"
+    >
       <SettingsCardRow
         label={t('settings.morvalen.tunnel.field.provider')}
         footer={!isAvailable && <MissingProgram {...providers.find((other) => other.provider === provider)} onRetry={onChange} />}
       >
         <Select value={provider} onValueChange={(next) => typeof next === 'string' && setProvider(next)}>
-          <SelectTrigger aria-label={t('settings.morvalen.tunnel.field.provider')}><SelectValue>{nameOfProvider(provider)}</SelectValue></SelectTrigger>
+          <SelectTrigger aria-label={t('settings.morvalen.tunnel.field.provider')}>
+            <SelectValue>{nameOfProvider(provider)}</SelectValue>
+          </SelectTrigger>
           <SelectContent>
-            {providers.map(({ provider: id }) => <SelectItem key={id} value={id}>{nameOfProvider(id)}</SelectItem>)}
+            {providers.map(({ provider: id }) => (
+              <SelectItem key={id} value={id}>
+                {nameOfProvider(id)}
+              </SelectItem>
+            ))}
           </SelectContent>
         </Select>
       </SettingsCardRow>
@@ -81,7 +101,7 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
         <SettingsCardRow
           label={t('settings.morvalen.tunnel.field.configPath')}
           description={t('settings.morvalen.tunnel.field.configPathInfo', { port: status.localPort })}
-          footer={(
+          footer={
             <Input
               dir="ltr"
               aria-label={t('settings.morvalen.tunnel.field.configPath')}
@@ -90,7 +110,7 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
               key={String(configPath === undefined)}
               onBlur={({ target }) => setConfigPath(target.value.trim() || null)}
             />
-          )}
+          }
         />
       )}
       {mode === 'managed-remote' && (
@@ -105,8 +125,16 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
         />
       )}
       <div className="flex flex-wrap items-center justify-end gap-3 px-3.5 py-2.5">
-        {problem && <p role="alert" className="min-w-0 grow text-ui text-error wrap-anywhere">{problem}</p>}
-        {isStarting && <Button variant="ghost" onClick={() => void stopTunnel().catch(() => {})}>{t('settings.common.actions.cancel')}</Button>}
+        {problem && (
+          <p role="alert" className="min-w-0 grow text-ui text-error wrap-anywhere">
+            {problem}
+          </p>
+        )}
+        {isStarting && (
+          <Button variant="ghost" onClick={() => void stopTunnel().catch(() => {})}>
+            {t('settings.common.actions.cancel')}
+          </Button>
+        )}
         <Button disabled={isStarting || !isAvailable} onClick={() => void start()}>
           {t(`settings.morvalen.tunnel.actions.${isStarting ? 'starting' : 'start'}`)}
         </Button>
@@ -115,13 +143,23 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
   )
 }
 
-type Wish = { provider: string; mode: TunnelMode; configPath: string | null | undefined; preset: TunnelPreset | undefined; token: string | undefined }
+type Wish = {
+  provider: string
+  mode: TunnelMode
+  configPath: string | null | undefined
+  preset: TunnelPreset | undefined
+  token: string | undefined
+}
 
 function describeStart({ provider, mode, configPath, preset, token }: Wish): TunnelStart {
   if (mode === 'managed-local') return { provider, mode, configPath }
   if (mode === 'quick' || !preset) return { provider, mode }
   return {
-    provider, mode, managedRemoteTunnelPresetId: preset.id, managedRemoteTunnelPresetName: preset.name, managedRemoteTunnelHostname: preset.hostname,
+    provider,
+    mode,
+    managedRemoteTunnelPresetId: preset.id,
+    managedRemoteTunnelPresetName: preset.name,
+    managedRemoteTunnelHostname: preset.hostname,
     // A token that was typed and not saved counts, too.
     ...(token?.trim() && { managedRemoteTunnelToken: token.trim() }),
   }
@@ -137,13 +175,26 @@ function tellStarted({ replacedTunnel, revokedBootstrapCount = 0, invalidatedSes
   toast.warning(translateNow(`settings.morvalen.tunnel.toast.replacedTunnel${key}`, { revokedBootstrapCount, invalidatedSessionCount }))
 }
 
-function MissingProgram({ dependency = '', installCommand, onRetry }: { dependency?: string; installCommand?: string; onRetry: () => Promise<void> }) {
+function MissingProgram({
+  dependency = '',
+  installCommand,
+  onRetry,
+}: {
+  dependency?: string
+  installCommand?: string
+  onRetry: () => Promise<void>
+}) {
   const { t } = useI18n()
   return (
     <div className="flex flex-col items-start gap-2 pb-1 text-ui">
-      <p className="flex items-start gap-2"><Icon name="information" className="mt-0.5 size-4 shrink-0 text-warning" />{t('settings.morvalen.tunnel.state.notAvailable', { dependency })}</p>
+      <p className="flex items-start gap-2">
+        <Icon name="information" className="mt-0.5 size-4 shrink-0 text-warning" />
+        {t('settings.morvalen.tunnel.state.notAvailable', { dependency })}
+      </p>
       {installCommand && <CommandLine command={installCommand} />}
-      <Button variant="outline" size="sm" onClick={() => void onRetry()}>{t('settings.morvalen.tunnel.actions.lookAgain')}</Button>
+      <Button variant="outline" size="sm" onClick={() => void onRetry()}>
+        {t('settings.morvalen.tunnel.actions.lookAgain')}
+      </Button>
     </div>
   )
 }

@@ -12,8 +12,13 @@ test('of two host names that are removed quickly none comes back', async () => {
     if (method === 'PUT') presets = JSON.parse(String(body)).managedRemoteTunnelPresets
     if (!address.includes('/tunnel/status')) return Response.json({ managedRemoteTunnelPresets: presets })
     return Response.json({
-      active: false, localPort: 1, activeSessions: [], managedRemoteTunnelTokenPresetIds: [], managedRemoteTunnelPresets: presets,
-      ttlConfig: { bootstrapTtlMs: null, sessionTtlMs: 1 }, enterpriseMode: false,
+      active: false,
+      localPort: 1,
+      activeSessions: [],
+      managedRemoteTunnelTokenPresetIds: [],
+      managedRemoteTunnelPresets: presets,
+      ttlConfig: { bootstrapTtlMs: null, sessionTtlMs: 1 },
+      enterpriseMode: false,
     })
   })
   await Promise.all(['a', 'b'].map((removed) => changeTunnelPresets((held) => held.filter(({ id }) => id !== removed))))

@@ -1,6 +1,18 @@
 import {
-  tunnelCheck, tunnelLink, tunnelProviders, tunnelStarted, tunnelStatus, tunnelStopped, tunnelTokens,
-  type TunnelCheck, type TunnelLink, type TunnelMode, type TunnelProviders, type TunnelStart, type TunnelStarted, type TunnelStatus,
+  tunnelCheck,
+  tunnelLink,
+  tunnelProviders,
+  tunnelStarted,
+  tunnelStatus,
+  tunnelStopped,
+  tunnelTokens,
+  type TunnelCheck,
+  type TunnelLink,
+  type TunnelMode,
+  type TunnelProviders,
+  type TunnelStart,
+  type TunnelStarted,
+  type TunnelStatus,
 } from '../../contract/tunnel'
 import { oneAtATime } from '../../lib/in-turn'
 import { callServer } from '../../runtime/call-server'

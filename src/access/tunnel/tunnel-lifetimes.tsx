@@ -15,7 +15,13 @@ export function TunnelLifetimes() {
   return (
     <SettingsCard title={t('settings.morvalen.tunnel.lifetimes.title')}>
       {linkTime !== undefined && (
-        <TimeRow label={t('settings.morvalen.tunnel.lifetimes.link')} item="tunnel.link-time" times={linkTimes} value={linkTime} onChange={setLinkTime} />
+        <TimeRow
+          label={t('settings.morvalen.tunnel.lifetimes.link')}
+          item="tunnel.link-time"
+          times={linkTimes}
+          value={linkTime}
+          onChange={setLinkTime}
+        />
       )}
       {sessionTime !== undefined && (
         <TimeRow
@@ -30,7 +36,13 @@ export function TunnelLifetimes() {
   )
 }
 
-type TimeRowProps = { label: string; item: string; times: readonly (number | null)[]; value: number | null; onChange: (value: number | null) => void }
+type TimeRowProps = {
+  label: string
+  item: string
+  times: readonly (number | null)[]
+  value: number | null
+  onChange: (value: number | null) => void
+}
 
 function TimeRow({ label, item, times, value, onChange }: TimeRowProps) {
   const { t } = useI18n()
@@ -45,9 +57,15 @@ function TimeRow({ label, item, times, value, onChange }: TimeRowProps) {
   return (
     <SettingsCardRow label={label} settingsItem={item}>
       <Select value={String(value)} onValueChange={(next) => onChange(next === 'null' ? null : Number(next))}>
-        <SelectTrigger aria-label={label}><SelectValue>{write(value)}</SelectValue></SelectTrigger>
+        <SelectTrigger aria-label={label}>
+          <SelectValue>{write(value)}</SelectValue>
+        </SelectTrigger>
         <SelectContent>
-          {offered.map((time) => <SelectItem key={String(time)} value={String(time)}>{write(time)}</SelectItem>)}
+          {offered.map((time) => (
+            <SelectItem key={String(time)} value={String(time)}>
+              {write(time)}
+            </SelectItem>
+          ))}
         </SelectContent>
       </Select>
     </SettingsCardRow>

@@ -18,13 +18,17 @@ export function TunnelPage() {
       {hasFailed && <PageProblem text={t('settings.morvalen.tunnel.toast.checkAvailabilityFailed')} onRetry={reload} />}
       {!known && !hasFailed && <Spinner className="size-4 text-muted-foreground" />}
       {known?.status.enterpriseMode && (
-        <SettingsCard><SettingsCardRow label={t('settings.morvalen.tunnel.state.forbidden')} /></SettingsCard>
+        <SettingsCard>
+          <SettingsCardRow label={t('settings.morvalen.tunnel.state.forbidden')} />
+        </SettingsCard>
       )}
       {known && !known.status.enterpriseMode && (
         <>
-          {known.status.active
-            ? <RunningTunnel status={known.status} onChange={reload} />
-            : <StartTunnel known={known} onChange={reload} />}
+          {known.status.active ? (
+            <RunningTunnel status={known.status} onChange={reload} />
+          ) : (
+            <StartTunnel known={known} onChange={reload} />
+          )}
           <TunnelLifetimes />
         </>
       )}

@@ -28,7 +28,10 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
   const [isAdding, setAdding] = useState(presets.length === 0)
   /** Answers whether the server could be asked. */
   const change = async (update: Parameters<typeof changeTunnelPresets>[0]) => {
-    const hasAnswered = await changeTunnelPresets(update).then(() => true, () => false)
+    const hasAnswered = await changeTunnelPresets(update).then(
+      () => true,
+      () => false,
+    )
     if (!hasAnswered) toast.error(t('settings.morvalen.tunnel.toast.checkAvailabilityFailed'))
     await onChange()
     return hasAnswered
@@ -47,29 +50,44 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
       {presets.map((preset) => (
         <SettingsCardRow
           key={preset.id}
-          label={(
+          label={
             <label className="flex items-center gap-2">
-              <input type="radio" name="tunnel-preset" className="accent-primary" checked={preset.id === chosenId} onChange={() => onChoose(preset.id)} />
+              <input
+                type="radio"
+                name="tunnel-preset"
+                className="accent-primary"
+                checked={preset.id === chosenId}
+                onChange={() => onChoose(preset.id)}
+              />
               {preset.name}
             </label>
-          )}
-          description={(
+          }
+          description={
             <span className="block ps-5">
-              <span dir="ltr" className="block font-mono text-code">{preset.hostname}</span>
+              <span dir="ltr" className="block font-mono text-code">
+                {preset.hostname}
+              </span>
               {preset.id === chosenId && t('settings.morvalen.tunnel.field.hostnameInfo', { port: status.localPort })}
             </span>
-          )}
-          footer={preset.id === chosenId && (
-            <TokenField
-              presetId={preset.id}
-              hasToken={withToken.includes(preset.id)}
-              token={typedTokens[preset.id] ?? ''}
-              onType={(token) => onType(preset.id, token)}
-              onChange={onChange}
-            />
-          )}
+          }
+          footer={
+            preset.id === chosenId && (
+              <TokenField
+                presetId={preset.id}
+                hasToken={withToken.includes(preset.id)}
+                token={typedTokens[preset.id] ?? ''}
+                onType={(token) => onType(preset.id, token)}
+                onChange={onChange}
+              />
+            )
+          }
         >
-          <IconButton icon="delete-bin" label={t('settings.morvalen.tunnel.actions.removePresetAria', { name: preset.name })} disabled={isStarting} onClick={() => void remove(preset)} />
+          <IconButton
+            icon="delete-bin"
+            label={t('settings.morvalen.tunnel.actions.removePresetAria', { name: preset.name })}
+            disabled={isStarting}
+            onClick={() => void remove(preset)}
+          />
         </SettingsCardRow>
       ))}
       {isAdding ? (
@@ -84,14 +102,22 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
         />
       ) : (
         <p className="px-3.5 py-2.5">
-          <Button variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.morvalen.tunnel.actions.addPreset')}</Button>
+          <Button variant="outline" size="sm" onClick={() => setAdding(true)}>
+            {t('settings.morvalen.tunnel.actions.addPreset')}
+          </Button>
         </p>
       )}
     </>
   )
 }
 
-type TokenFieldProps = { presetId: string; hasToken: boolean; token: string; onType: (token: string) => void; onChange: () => Promise<void> }
+type TokenFieldProps = {
+  presetId: string
+  hasToken: boolean
+  token: string
+  onType: (token: string) => void
+  onChange: () => Promise<void>
+}
 
 function TokenField({ presetId, hasToken, token, onType, onChange }: TokenFieldProps) {
   const { t } = useI18n()
@@ -113,7 +139,9 @@ function TokenField({ presetId, hasToken, token, onType, onChange }: TokenFieldP
         value={token}
         onChange={({ target }) => onType(target.value)}
       />
-      <Button type="submit" variant="outline" disabled={token.trim() === ''}>{t('settings.morvalen.tunnel.actions.saveToken')}</Button>
+      <Button type="submit" variant="outline" disabled={token.trim() === ''}>
+        {t('settings.morvalen.tunnel.actions.saveToken')}
+      </Button>
     </form>
   )
 }
@@ -125,7 +153,15 @@ function readHostname(text: string): string {
   return trimmed && URL.canParse(url) ? new URL(url).hostname : ''
 }
 
-function NewPreset({ port, isTaken, onAdd }: { port: number; isTaken: (hostname: string) => boolean; onAdd: (preset: TunnelPreset) => Promise<void> }) {
+function NewPreset({
+  port,
+  isTaken,
+  onAdd,
+}: {
+  port: number
+  isTaken: (hostname: string) => boolean
+  onAdd: (preset: TunnelPreset) => Promise<void>
+}) {
   const { t } = useI18n()
   const id = useId()
   const [name, setName] = useState('')
@@ -140,15 +176,28 @@ function NewPreset({ port, isTaken, onAdd }: { port: number; isTaken: (hostname:
     <form className="flex flex-wrap items-end gap-2 px-3.5 py-2.5" data-unsaved={name + address !== ''} onSubmit={add}>
       <label className="flex flex-[2_1_12rem] flex-col gap-1 text-meta text-muted-foreground" htmlFor={`${id}-host`}>
         {t('settings.morvalen.tunnel.field.hostnameLabel')}
-        <Input id={`${id}-host`} dir="ltr" inputMode="url" placeholder="code.example.com" value={address} onChange={({ target }) => setAddress(target.value)} />
+        <Input
+          id={`${id}-host`}
+          dir="ltr"
+          inputMode="url"
+          placeholder="code.example.com"
+          value={address}
+          onChange={({ target }) => setAddress(target.value)}
+        />
       </label>
       <label className="flex flex-[1_1_8rem] flex-col gap-1 text-meta text-muted-foreground" htmlFor={`${id}-name`}>
         {t('settings.morvalen.tunnel.field.presetName')}
         <Input id={`${id}-name`} value={name} onChange={({ target }) => setName(target.value)} />
       </label>
-      <Button type="submit" variant="outline" disabled={!hostname || isKnown}>{t('settings.morvalen.tunnel.actions.add')}</Button>
+      <Button type="submit" variant="outline" disabled={!hostname || isKnown}>
+        {t('settings.morvalen.tunnel.actions.add')}
+      </Button>
       <p className="basis-full text-meta text-muted-foreground">{t('settings.morvalen.tunnel.field.hostnameInfo', { port })}</p>
-      {isKnown && <p role="alert" className="basis-full text-meta text-error">{t('settings.morvalen.tunnel.field.hostnameTaken')}</p>}
+      {isKnown && (
+        <p role="alert" className="basis-full text-meta text-error">
+          {t('settings.morvalen.tunnel.field.hostnameTaken')}
+        </p>
+      )}
     </form>
   )
 }

@@ -24,37 +24,67 @@ type AccountEntryProps = {
 }
 
 /** Somebody's account somewhere, with what can be done about it. */
-export function AccountEntry({ avatarUrl, name, label, isCurrent, problem, onUse, onSignIn, onRemove, isBusy }: AccountEntryProps): ReactNode {
+export function AccountEntry({
+  avatarUrl,
+  name,
+  label,
+  isCurrent,
+  problem,
+  onUse,
+  onSignIn,
+  onRemove,
+  isBusy,
+}: AccountEntryProps): ReactNode {
   const { t } = useI18n()
   return (
     <SettingsCardRow
-      label={(
+      label={
         <span className="flex items-center gap-2.5">
           <Avatar url={avatarUrl} />
           <bdi className="truncate">{name}</bdi>
           {isCurrent && <StatusBadge>{t('settings.integrations.account.current')}</StatusBadge>}
         </span>
-      )}
-      description={(
+      }
+      description={
         <span className="block ps-8.5 wrap-anywhere">
           <bdi>{label}</bdi>
-          {problem && <span role="alert" className="block text-warning">{problem}</span>}
+          {problem && (
+            <span role="alert" className="block text-warning">
+              {problem}
+            </span>
+          )}
         </span>
-      )}
+      }
     >
       <span className="flex items-center gap-1">
         {problem && (
-          <Button variant="outline" size="sm" aria-label={t('settings.integrations.account.signInAria', { account: label })} onClick={onSignIn}>
+          <Button
+            variant="outline"
+            size="sm"
+            aria-label={t('settings.integrations.account.signInAria', { account: label })}
+            onClick={onSignIn}
+          >
             {t('settings.integrations.account.invalid')}
           </Button>
         )}
         {!problem && onUse && (
-          <Button variant="outline" size="sm" disabled={isBusy} aria-label={t('settings.integrations.account.useAria', { account: label })} onClick={onUse}>
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={isBusy}
+            aria-label={t('settings.integrations.account.useAria', { account: label })}
+            onClick={onUse}
+          >
             {t('settings.integrations.account.use')}
           </Button>
         )}
         {onRemove && (
-          <IconButton icon="delete-bin" label={t('settings.integrations.account.remove', { account: label })} className="mv-touch-target" onClick={onRemove} />
+          <IconButton
+            icon="delete-bin"
+            label={t('settings.integrations.account.remove', { account: label })}
+            className="mv-touch-target"
+            onClick={onRemove}
+          />
         )}
       </span>
     </SettingsCardRow>
@@ -64,5 +94,14 @@ export function AccountEntry({ avatarUrl, name, label, isCurrent, problem, onUse
 function Avatar({ url }: { url?: string }) {
   const [hasFailed, setFailed] = useState(false)
   if (!url || hasFailed) return <Icon name="user" className="size-6 shrink-0 rounded-full bg-active p-1 text-muted-foreground" />
-  return <img src={url} alt="" loading="lazy" referrerPolicy="no-referrer" className="size-6 shrink-0 rounded-full" onError={() => setFailed(true)} />
+  return (
+    <img
+      src={url}
+      alt=""
+      loading="lazy"
+      referrerPolicy="no-referrer"
+      className="size-6 shrink-0 rounded-full"
+      onError={() => setFailed(true)}
+    />
+  )
 }

@@ -26,8 +26,7 @@ export function AccountRow({ listed, isAlone, onSignIn }: AccountRowProps) {
 
   const change = async (method: 'POST' | 'DELETE', path: string) => {
     setBusy(true)
-    await callAboutAccounts(listed, path, { method, body: reference })
-      .catch((error: unknown) => toast.error(explainFailure(error)))
+    await callAboutAccounts(listed, path, { method, body: reference }).catch((error: unknown) => toast.error(explainFailure(error)))
     setBusy(false)
   }
   const remove = async () => {

@@ -18,14 +18,22 @@ export function AccountsPage() {
     <SettingsPageFrame
       title={t('settings.page.integrations.title')}
       description={t('settings.page.integrations.description')}
-      headerEnd={<>{isLoading && <Spinner className="size-4 text-muted-foreground" />}<BrowseCatalogButton /></>}
+      headerEnd={
+        <>
+          {isLoading && <Spinner className="size-4 text-muted-foreground" />}
+          <BrowseCatalogButton />
+        </>
+      }
     >
       {failure && <PageProblem text={failure} onRetry={reload} />}
-      {isKnown && (['github', 'gitlab'] as const).map((provider) => (
-        <ProviderCard key={provider} provider={provider} accounts={accounts.filter((listed) => listed.provider === provider)} />
-      ))}
+      {isKnown &&
+        (['github', 'gitlab'] as const).map((provider) => (
+          <ProviderCard key={provider} provider={provider} accounts={accounts.filter((listed) => listed.provider === provider)} />
+        ))}
       <LinearCard />
-      {sections.map(({ id, part: Section }) => <Section key={id} />)}
+      {sections.map(({ id, part: Section }) => (
+        <Section key={id} />
+      ))}
     </SettingsPageFrame>
   )
 }

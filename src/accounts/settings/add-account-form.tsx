@@ -15,7 +15,10 @@ const scopes = { github: 'repo', gitlab: 'api' }
 
 /** Where a token is made, with its scope chosen already. */
 function tokenPageOf(instance: SourceControlInstance): string {
-  const path = instance.provider === 'github' ? 'settings/tokens/new?description=Morvalen&scopes=repo' : '-/user_settings/personal_access_tokens?name=Morvalen&scopes=api'
+  const path =
+    instance.provider === 'github'
+      ? 'settings/tokens/new?description=Morvalen&scopes=repo'
+      : '-/user_settings/personal_access_tokens?name=Morvalen&scopes=api'
   return `${originOf(instance)}/${path}`
 }
 
@@ -49,12 +52,15 @@ export function AddAccountForm({ host, onClose }: { host: SourceControlInstance;
       setBusy(false)
     }
   }
-  const describe = (field: 'server' | 'token') => (problem?.field === field ? { 'aria-invalid': true, 'aria-describedby': `${id}-problem` } : {})
+  const describe = (field: 'server' | 'token') =>
+    problem?.field === field ? { 'aria-invalid': true, 'aria-describedby': `${id}-problem` } : {}
   return (
     <form noValidate data-unsaved={token !== ''} className="flex flex-col gap-3 px-3.5 py-3" onSubmit={(event) => void connect(event)}>
       {host.provider === 'gitlab' && (
         <div className="flex flex-col gap-1.5">
-          <label htmlFor={`${id}-server`} className="text-ui font-medium">{t('settings.integrations.add.server')}</label>
+          <label htmlFor={`${id}-server`} className="text-ui font-medium">
+            {t('settings.integrations.add.server')}
+          </label>
           <Input
             id={`${id}-server`}
             dir="ltr"
@@ -72,7 +78,9 @@ export function AddAccountForm({ host, onClose }: { host: SourceControlInstance;
         </div>
       )}
       <div className="flex flex-col gap-1.5">
-        <label htmlFor={`${id}-token`} className="text-ui font-medium">{t('settings.integrations.add.token')}</label>
+        <label htmlFor={`${id}-token`} className="text-ui font-medium">
+          {t('settings.integrations.add.token')}
+        </label>
         <SecretField
           id={`${id}-token`}
           autoFocus
@@ -93,9 +101,15 @@ export function AddAccountForm({ host, onClose }: { host: SourceControlInstance;
           )}
         </p>
       </div>
-      {problem && <p id={`${id}-problem`} role="alert" className="text-ui text-error wrap-anywhere">{problem.text}</p>}
+      {problem && (
+        <p id={`${id}-problem`} role="alert" className="text-ui text-error wrap-anywhere">
+          {problem.text}
+        </p>
+      )}
       <ConnectButtons
-        otherWay={instance && offersCode ? { label: t('settings.integrations.add.withCode'), start: () => void startCodeSignIn(instance) } : null}
+        otherWay={
+          instance && offersCode ? { label: t('settings.integrations.add.withCode'), start: () => void startCodeSignIn(instance) } : null
+        }
         isBusy={isBusy}
         hasKey={token.trim() !== ''}
         onClose={onClose}

@@ -22,7 +22,12 @@ export function CliRow({ host: { provider, instance }, isUsed }: { host: SourceC
     setBusy(false)
   }
   return (
-    <SettingsCardRow labelId={`${id}label`} label={t('settings.integrations.cli.label', names)} descriptionId={`${id}hint`} description={t('settings.integrations.cli.hint', names)}>
+    <SettingsCardRow
+      labelId={`${id}label`}
+      label={t('settings.integrations.cli.label', names)}
+      descriptionId={`${id}hint`}
+      description={t('settings.integrations.cli.hint', names)}
+    >
       <ToggleSwitch
         checked={isUsed}
         disabled={isBusy}

@@ -14,17 +14,28 @@ export function CodeSignInRow({ signIn }: { signIn: CodeSignIn }) {
   const id = useId()
   const { host } = signIn
   const name = hostNameOf(host)
-  const cancel = <Button variant="ghost" size="sm" onClick={() => cancelCodeSignIn(host)}>{t('settings.common.actions.cancel')}</Button>
+  const cancel = (
+    <Button variant="ghost" size="sm" onClick={() => cancelCodeSignIn(host)}>
+      {t('settings.common.actions.cancel')}
+    </Button>
+  )
   if (signIn.kind === 'failed') {
     return (
       <div className="flex flex-wrap items-center gap-2 px-3.5 py-2.5">
-        <p role="alert" className="min-w-0 flex-[1_1_14rem] text-ui text-error wrap-anywhere">{signIn.message}</p>
+        <p role="alert" className="min-w-0 flex-[1_1_14rem] text-ui text-error wrap-anywhere">
+          {signIn.message}
+        </p>
         {cancel}
         <TryAgainButton onClick={() => void startCodeSignIn(host)} />
       </div>
     )
   }
-  if (signIn.kind === 'starting') return <p className="px-3.5 py-3"><Spinner className="size-4 text-muted-foreground" /></p>
+  if (signIn.kind === 'starting')
+    return (
+      <p className="px-3.5 py-3">
+        <Spinner className="size-4 text-muted-foreground" />
+      </p>
+    )
   const { userCode, verificationUri, verificationUriComplete } = signIn.signIn
   const open = () => {
     void copyText(userCode)
@@ -32,7 +43,9 @@ export function CodeSignInRow({ signIn }: { signIn: CodeSignIn }) {
   }
   return (
     <div className="flex flex-col gap-3 px-3.5 py-3">
-      <label htmlFor={id} className="text-ui">{t('settings.integrations.code.hint', { host: name })}</label>
+      <label htmlFor={id} className="text-ui">
+        {t('settings.integrations.code.hint', { host: name })}
+      </label>
       <span className="flex flex-wrap items-center gap-3">
         <input
           id={id}
@@ -46,7 +59,8 @@ export function CodeSignInRow({ signIn }: { signIn: CodeSignIn }) {
       </span>
       <span className="flex items-center justify-between gap-2">
         <span role="status" className="flex items-center gap-2 text-meta text-muted-foreground">
-          <Spinner className="size-3.5" />{t('settings.integrations.code.waiting')}
+          <Spinner className="size-3.5" />
+          {t('settings.integrations.code.waiting')}
         </span>
         {cancel}
       </span>

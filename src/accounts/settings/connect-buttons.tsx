@@ -29,7 +29,9 @@ export function ConnectButtons({ otherWay, isBusy, hasKey, onClose }: ConnectBut
           {otherWay.label}
         </Button>
       )}
-      <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
+      <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
+        {t('settings.common.actions.cancel')}
+      </Button>
       <Button type="submit" size="sm" disabled={isBusy || !hasKey}>
         {isBusy && <Spinner className="size-3.5" />}
         {t('settings.integrations.add.connect')}

@@ -33,20 +33,41 @@ export function LinearCard() {
   return (
     <SettingsCard
       settingsItem="integrations.linear"
-      title={<span className="flex items-center gap-2"><Icon name="linear" className="size-4" />Linear</span>}
-      headerEnd={status && !isAdding && <Button variant="outline" size="sm" onClick={() => setAdding(true)}>{t('settings.integrations.linear.add')}</Button>}
+      title={
+        <span className="flex items-center gap-2">
+          <Icon name="linear" className="size-4" />
+          Linear
+        </span>
+      }
+      headerEnd={
+        status &&
+        !isAdding && (
+          <Button variant="outline" size="sm" onClick={() => setAdding(true)}>
+            {t('settings.integrations.linear.add')}
+          </Button>
+        )
+      }
     >
       {problem && (
         <p role="alert" className="px-3.5 py-2.5 text-meta text-warning">
-          {problem} {workspaces.length > 0 && t('settings.integrations.outdated')} <LinkButton onClick={() => void loadLinear()}>{t('common.tryAgain')}</LinkButton>
+          {problem} {workspaces.length > 0 && t('settings.integrations.outdated')}{' '}
+          <LinkButton onClick={() => void loadLinear()}>{t('common.tryAgain')}</LinkButton>
         </p>
       )}
       {workspaces.map((workspace) => (
         <WorkspaceRow key={workspace.id} workspace={workspace} isAlone={workspaces.length === 1} onSignIn={() => setAdding(true)} />
       ))}
-      {signIn && <BrowserSignInRow signIn={signIn} service="Linear" onCancel={cancelLinearSignIn} onTryAgain={() => void startLinearSignIn()} />}
-      {status && workspaces.length === 0 && !signIn && !isAdding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.linear.none')}</p>}
-      {!status && !failure && <p className="px-3.5 py-3"><Spinner className="size-4 text-muted-foreground" /></p>}
+      {signIn && (
+        <BrowserSignInRow signIn={signIn} service="Linear" onCancel={cancelLinearSignIn} onTryAgain={() => void startLinearSignIn()} />
+      )}
+      {status && workspaces.length === 0 && !signIn && !isAdding && (
+        <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.linear.none')}</p>
+      )}
+      {!status && !failure && (
+        <p className="px-3.5 py-3">
+          <Spinner className="size-4 text-muted-foreground" />
+        </p>
+      )}
       {current && sections.map(({ id, part: Section }) => <Section key={`${id} ${current.id}`} workspaceId={current.id} />)}
       {current && <LinearCommentsRow />}
       {isAdding && <KeyForm offersPage={status?.methods.includes('browser') ?? false} onClose={() => setAdding(false)} />}
@@ -65,14 +86,14 @@ function WorkspaceRow({ workspace: { id, name, user, current, status }, isAlone,
   const [isBusy, setBusy] = useState(false)
   const change = async (method: 'POST' | 'DELETE', path: string) => {
     setBusy(true)
-    await callAboutLinear(path, { method, body: { workspaceId: id } })
-      .catch((error: unknown) => toast.error(explainFailure(error)))
+    await callAboutLinear(path, { method, body: { workspaceId: id } }).catch((error: unknown) => toast.error(explainFailure(error)))
     setBusy(false)
   }
   const remove = async () => {
     const title = t('settings.integrations.account.removeTitle', { account: name })
     const message = t('settings.integrations.account.removeMessage', { host: 'Linear' })
-    if (await confirmQuestion.ask({ title, message, action: t('settings.integrations.account.removeAction'), destructive: true })) await change('DELETE', '')
+    if (await confirmQuestion.ask({ title, message, action: t('settings.integrations.account.removeAction'), destructive: true }))
+      await change('DELETE', '')
   }
   return (
     <AccountEntry
@@ -112,7 +133,9 @@ function KeyForm({ offersPage, onClose }: { offersPage: boolean; onClose(): void
   return (
     <form noValidate data-unsaved={key !== ''} className="flex flex-col gap-3 px-3.5 py-3" onSubmit={(event) => void connect(event)}>
       <div className="flex flex-col gap-1.5">
-        <label htmlFor={id} className="text-ui font-medium">{t('settings.integrations.linear.key')}</label>
+        <label htmlFor={id} className="text-ui font-medium">
+          {t('settings.integrations.linear.key')}
+        </label>
         <SecretField
           id={id}
           autoFocus
@@ -127,10 +150,16 @@ function KeyForm({ offersPage, onClose }: { offersPage: boolean; onClose(): void
         />
         <p className="text-meta text-muted-foreground">
           {t('settings.integrations.linear.keyHint')}{' '}
-          <LinkButton onClick={() => void openExternalLink(keyPage)}>{t('settings.integrations.add.createToken', { host: 'Linear' })}</LinkButton>
+          <LinkButton onClick={() => void openExternalLink(keyPage)}>
+            {t('settings.integrations.add.createToken', { host: 'Linear' })}
+          </LinkButton>
         </p>
       </div>
-      {problem && <p id={`${id}-problem`} role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
+      {problem && (
+        <p id={`${id}-problem`} role="alert" className="text-ui text-error wrap-anywhere">
+          {problem}
+        </p>
+      )}
       <ConnectButtons
         otherWay={offersPage ? { label: t('settings.integrations.linear.withPage'), start: () => void startLinearSignIn() } : null}
         isBusy={isBusy}

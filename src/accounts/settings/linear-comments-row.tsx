@@ -42,7 +42,12 @@ export function LinearCommentsRow() {
     })
     setBusy(false)
   }
-  if (problem) return <FailureLine className="px-3.5 py-2.5" onTryAgain={() => setAttempt(attempt + 1)}>{problem}</FailureLine>
+  if (problem)
+    return (
+      <FailureLine className="px-3.5 py-2.5" onTryAgain={() => setAttempt(attempt + 1)}>
+        {problem}
+      </FailureLine>
+    )
   return (
     <SettingsCardRow
       settingsItem="integrations.linear.session-comments"

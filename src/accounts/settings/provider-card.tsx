@@ -29,12 +29,26 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
   return (
     <SettingsCard
       settingsItem={`integrations.${provider}`}
-      title={<span className="flex items-center gap-2"><Icon name={icon} className="size-4" />{name}</span>}
-      headerEnd={!adding && <Button variant="outline" size="sm" onClick={() => setAdding(host)}>{t('settings.integrations.add.open')}</Button>}
+      title={
+        <span className="flex items-center gap-2">
+          <Icon name={icon} className="size-4" />
+          {name}
+        </span>
+      }
+      headerEnd={
+        !adding && (
+          <Button variant="outline" size="sm" onClick={() => setAdding(host)}>
+            {t('settings.integrations.add.open')}
+          </Button>
+        )
+      }
     >
       {unreachable.map((status) => (
         <p key={status.instance} role="alert" className="px-3.5 py-2.5 text-meta text-warning">
-          {joinSentences([status.problem ?? t('settings.integrations.unreachable', { host: hostNameOf(status) }), t('settings.integrations.outdated')])}{' '}
+          {joinSentences([
+            status.problem ?? t('settings.integrations.unreachable', { host: hostNameOf(status) }),
+            t('settings.integrations.outdated'),
+          ])}{' '}
           <LinkButton onClick={() => void loadAccounts()}>{t('common.tryAgain')}</LinkButton>
         </p>
       ))}
@@ -46,9 +60,15 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
           onSignIn={() => setAdding({ provider, instance: listed.instance })}
         />
       ))}
-      {(hosts ?? []).map((status) => status.provider === provider && status.cli && <CliRow key={status.instance} host={status} isUsed={status.cli.isUsed} />)}
-      {own.map((signIn) => <CodeSignInRow key={signIn.host.instance} signIn={signIn} />)}
-      {accounts.length === 0 && own.length === 0 && !adding && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.none')}</p>}
+      {(hosts ?? []).map(
+        (status) => status.provider === provider && status.cli && <CliRow key={status.instance} host={status} isUsed={status.cli.isUsed} />,
+      )}
+      {own.map((signIn) => (
+        <CodeSignInRow key={signIn.host.instance} signIn={signIn} />
+      ))}
+      {accounts.length === 0 && own.length === 0 && !adding && (
+        <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.integrations.none')}</p>
+      )}
       {adding && <AddAccountForm key={adding.instance} host={adding} onClose={() => setAdding(null)} />}
     </SettingsCard>
   )

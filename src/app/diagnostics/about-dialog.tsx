@@ -35,5 +35,11 @@ function VersionLine({ textKey, version }: { textKey: TranslationKey; version: s
   const { t } = useI18n()
   if (version !== undefined) return <p>{t(textKey, { version: version?.trim() || t('settings.morvalen.about.state.unknown') })}</p>
   const [before, after] = t(textKey, { version: gap }).split(gap)
-  return <p className="flex items-center justify-center gap-1">{before}<Spinner className="size-3.5" />{after}</p>
+  return (
+    <p className="flex items-center justify-center gap-1">
+      {before}
+      <Spinner className="size-3.5" />
+      {after}
+    </p>
+  )
 }

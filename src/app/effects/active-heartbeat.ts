@@ -53,7 +53,10 @@ function followApp(send: ReportActivity): () => void {
   let isStopped = false
   const update = ({ isActive }: AppState) => !isStopped && tell(isActive)
   tell(true)
-  callPhone('App', 'getState').then((state) => update(state as AppState), () => {})
+  callPhone('App', 'getState').then(
+    (state) => update(state as AppState),
+    () => {},
+  )
   const stopFollowing = followPhone('App', 'appStateChange', update)
   return () => {
     isStopped = true

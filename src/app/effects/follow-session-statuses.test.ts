@@ -16,10 +16,12 @@ beforeEach(() => {
   vi.useFakeTimers()
   vi.stubGlobal('document', page)
   isServerThere = false
-  vi.mocked(loadSessions).mockReset().mockImplementation(async () => {
-    useGlobalSessions.setState({ status: isServerThere ? 'ready' : 'error' })
-    return { activeSessions: [], archivedSessions: [] }
-  })
+  vi.mocked(loadSessions)
+    .mockReset()
+    .mockImplementation(async () => {
+      useGlobalSessions.setState({ status: isServerThere ? 'ready' : 'error' })
+      return { activeSessions: [], archivedSessions: [] }
+    })
 })
 afterEach(() => vi.useRealTimers())
 
@@ -30,7 +32,14 @@ function look(visibilityState: string): void {
 
 test('asks soon again until the server has answered, then now and then while somebody looks', async () => {
   const stop = followSessionStatuses()
-  for (const [time, expected] of [[0, 1], [1000, 2], [2000, 3], [4000, 4], [44_000, 4], [1000, 5]] as const) {
+  for (const [time, expected] of [
+    [0, 1],
+    [1000, 2],
+    [2000, 3],
+    [4000, 4],
+    [44_000, 4],
+    [1000, 5],
+  ] as const) {
     await vi.advanceTimersByTimeAsync(time)
     expect(runs()).toBe(expected)
   }

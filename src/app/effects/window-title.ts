@@ -60,7 +60,8 @@ function useInstanceLabel(): string | null {
 async function readInstanceLabel(): Promise<string | null> {
   if (isDesktopLocalRuntime()) return null
   const [{ readDesktopHosts }, { initialLocalOrigin, resolveCurrentInstance, withLocalInstance }] = await Promise.all([
-    import('../../runtime/hosts/desktop-hosts'), import('../../runtime/hosts/instances'),
+    import('../../runtime/hosts/desktop-hosts'),
+    import('../../runtime/hosts/instances'),
   ])
   const { hosts, localOrigin = initialLocalOrigin() } = await readDesktopHosts().catch(() => ({ hosts: [], localOrigin: undefined }))
   const { id, label } = resolveCurrentInstance(withLocalInstance(hosts, localOrigin))

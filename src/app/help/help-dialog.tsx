@@ -73,9 +73,7 @@ function ShortcutRow({ icon, textKey, keys, isKeptByBrowser }: HelpRow) {
         <span aria-hidden="true" className="mb-1.5 min-w-4 grow self-end border-b border-dotted border-border-strong" />
         {keys ? <KeyCap dir="ltr">{keys}</KeyCap> : <KeyCap>{t('settings.morvalen.keyboardShortcuts.unassigned')}</KeyCap>}
       </div>
-      {isKeptByBrowser && isInBrowserTab && (
-        <p className="ps-6 text-meta text-muted-foreground">{t('helpDialog.keptByBrowser')}</p>
-      )}
+      {isKeptByBrowser && isInBrowserTab && <p className="ps-6 text-meta text-muted-foreground">{t('helpDialog.keptByBrowser')}</p>}
     </li>
   )
 }
@@ -85,7 +83,12 @@ function Tips({ usable }: { usable: ReadonlySet<string> }) {
   const overrides = useUIStore((state) => state.shortcutOverrides)
   const keysOf = (action: ShortcutActionId, fallback?: string) => formatShortcutBinding(getShortcutBinding(action, overrides), fallback)
   const shortcut = keysOf('open_command_palette', t('settings.morvalen.keyboardShortcuts.unassigned'))
-  const shortcuts = formatList(terminalActions.filter((action) => usable.has(action)).map((action) => keysOf(action)).filter(Boolean))
+  const shortcuts = formatList(
+    terminalActions
+      .filter((action) => usable.has(action))
+      .map((action) => keysOf(action))
+      .filter(Boolean),
+  )
   const tips = [
     t('helpDialog.proTips.commandPalette', { shortcut }),
     t('helpDialog.proTips.recentSessions'),

@@ -2,7 +2,11 @@ import type { TranslationKey } from '../../i18n/translate'
 import { isDesktopShell } from '../../runtime/platform'
 import { actionIcons, type ListedActionId, nameKeyOf } from '../../shell/shortcuts/action-names'
 import {
-  getPrefixShortcutBinding, getShortcutBinding, type PrefixShortcutActionId, type ShortcutActionId, type ShortcutOverrides,
+  getPrefixShortcutBinding,
+  getShortcutBinding,
+  type PrefixShortcutActionId,
+  type ShortcutActionId,
+  type ShortcutOverrides,
 } from '../../shell/shortcuts/actions'
 import { isUnassignedShortcut } from '../../shell/shortcuts/binding'
 import { isBrowserReservedBinding } from '../../shell/shortcuts/conflicts'
@@ -92,13 +96,7 @@ const sections: readonly Section[] = [
   {
     titleKey: 'helpDialog.section.interface',
     column: 'left',
-    rows: [
-      'cycle_theme',
-      'toggle_services_menu',
-      'toggle_source_board',
-      'open_project_actions',
-      'open_settings',
-    ],
+    rows: ['cycle_theme', 'toggle_services_menu', 'toggle_source_board', 'open_project_actions', 'open_settings'],
   },
 ]
 

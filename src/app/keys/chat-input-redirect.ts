@@ -10,7 +10,8 @@ import { closest, isInTerminal } from './places'
 const pinnedColumn = '[data-chat-column="pinned"]'
 
 /** Elements that have a use for letters. What is typed for a file that shows only its preview, or for a note, must not be sent to the agent. */
-const takesLetters = 'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"], [data-open-file], [data-notes-panel]'
+const takesLetters =
+  'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"], [data-open-file], [data-notes-panel]'
 
 /** Whoever works in these comes back to them. */
 const keepsFocus = '[role="dialog"], [data-context-zone]'

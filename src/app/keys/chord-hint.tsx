@@ -32,7 +32,12 @@ export function ChordHint() {
     >
       <p className="mb-1.5 text-meta text-muted-foreground">{t('helpDialog.waitingChord', { keys: formatShortcutBinding(chord) })}</p>
       <ul className="flex flex-col gap-1">
-        {rows.map(({ keys, nameKey }) => <li key={nameKey} className="flex items-center gap-2"><KeyCap dir="ltr">{keys}</KeyCap>{t(nameKey)}</li>)}
+        {rows.map(({ keys, nameKey }) => (
+          <li key={nameKey} className="flex items-center gap-2">
+            <KeyCap dir="ltr">{keys}</KeyCap>
+            {t(nameKey)}
+          </li>
+        ))}
       </ul>
     </div>
   )

@@ -1,7 +1,10 @@
 import { useLayoutViews } from '../../shell/layout-views'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import {
-  getPrefixShortcutBinding, getShortcutBinding, type PrefixShortcutActionId, type ShortcutActionId,
+  getPrefixShortcutBinding,
+  getShortcutBinding,
+  type PrefixShortcutActionId,
+  type ShortcutActionId,
 } from '../../shell/shortcuts/actions'
 import { normalizeShortcutBinding } from '../../shell/shortcuts/binding'
 import { ShortcutDispatcher } from '../../shell/shortcuts/dispatcher'
@@ -25,7 +28,12 @@ const bindingOf = (id: string) => getShortcutBinding(id, useUIStore.getState().s
 
 /** The only shortcuts that a terminal does not get as typing. */
 export const terminalActions: readonly ShortcutActionId[] = [
-  'toggle_terminal', 'toggle_terminal_expanded', 'add_terminal_output', 'new_terminal', 'clear_terminal', 'previous_terminal',
+  'toggle_terminal',
+  'toggle_terminal_expanded',
+  'add_terminal_output',
+  'new_terminal',
+  'clear_terminal',
+  'previous_terminal',
   'next_terminal',
 ]
 
@@ -74,11 +82,9 @@ export function listenToWindowKeys(): () => void {
     after: [(event) => !isTextEntryTarget(event.target) && mayReachChat() && redirect.redirectKey(event)],
   })
   window.addEventListener('keydown', leave, capture)
-  window.addEventListener(
-    'keydown',
-    (event) => event.key === 'Escape' && stopPrompt.press(event, { isForLayer: forLayers.has(event) }),
-    { signal },
-  )
+  window.addEventListener('keydown', (event) => event.key === 'Escape' && stopPrompt.press(event, { isForLayer: forLayers.has(event) }), {
+    signal,
+  })
   window.addEventListener('blur', selectionKeys.forget, { signal })
   window.addEventListener('pointerdown', redirect.rememberColumn, capture)
   window.addEventListener('focusin', redirect.rememberColumn, capture)

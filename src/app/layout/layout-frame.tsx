@@ -24,9 +24,9 @@ import { useSidebarPeek } from './sidebar/use-sidebar-peek'
 import { TitleBarDragRegion } from './title-bar-drag-region'
 import { useToastRoom } from './use-toast-room'
 
-const SurfaceDragGhost = lateView(
-  () => import('../panels/dragging/surface-drag-ghost').then((module) => module.SurfaceDragGhost), { isInFirstPicture: true },
-)
+const SurfaceDragGhost = lateView(() => import('../panels/dragging/surface-drag-ghost').then((module) => module.SurfaceDragGhost), {
+  isInFirstPicture: true,
+})
 
 /** The places of the main window. What is in them comes from the features (src/shell/layout-views.ts). */
 export function LayoutFrame() {
@@ -116,5 +116,9 @@ function Workspace() {
 function HeaderRow({ touchesStart, touchesEnd, children }: { touchesStart: boolean; touchesEnd: boolean; children: ReactNode }) {
   const { start, end } = useCoveredCorners()
   const paddingInline = `${touchesStart ? start : 0}px ${touchesEnd ? end : 0}px`
-  return <div className="mv-header" style={{ paddingInline }}>{children}</div>
+  return (
+    <div className="mv-header" style={{ paddingInline }}>
+      {children}
+    </div>
+  )
 }

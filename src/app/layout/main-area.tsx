@@ -36,9 +36,7 @@ export function MainArea() {
     <main inert={isBelowPanel} data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">
       <div ref={areaRef} inert={isCovered} className={mergeClassNames('absolute inset-0 flex', isCovered && 'mv-resting-surface')}>
         <div className="relative flex min-w-0 flex-1 flex-col">
-          <ErrorBoundary>
-            {loadChat && <LateView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}
-          </ErrorBoundary>
+          <ErrorBoundary>{loadChat && <LateView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}</ErrorBoundary>
         </div>
         {isRoomKnown && <WorkStatusPlace />}
       </div>
@@ -60,5 +58,9 @@ function PagePlace({ children }: { children: ReactNode }) {
     if (event.detail > 1 && !wasPressed.current) event.preventDefault()
     else wasPressed.current = true
   }
-  return <div className="absolute inset-0 flex flex-col bg-background" onMouseDownCapture={handlePress}>{children}</div>
+  return (
+    <div className="absolute inset-0 flex flex-col bg-background" onMouseDownCapture={handlePress}>
+      {children}
+    </div>
+  )
 }

@@ -67,7 +67,11 @@ export function WorkStatusPlace() {
   const isOpen = useIsWorkStatusOpen()
   const isStartOver = useIsStartOver()
   if (!load) return null
-  const panel = isOpen && isStartOver && <ErrorBoundary><LateView load={load} props={{}} /></ErrorBoundary>
+  const panel = isOpen && isStartOver && (
+    <ErrorBoundary>
+      <LateView load={load} props={{}} />
+    </ErrorBoundary>
+  )
   return (
     <>
       {isDocked && (

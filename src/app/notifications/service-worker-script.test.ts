@@ -41,7 +41,12 @@ test.each<[string, Client[], string | null, unknown[] | null]>([
     '{"title":"Build is ready","body":"Done","tag":"t"}',
     ['Build is ready', { ...icons, body: 'Done', tag: 't', renotify: true }],
   ],
-  ['gives a message without a title the name of the application', [], '{"title":""}', ['Morvalen', { ...icons, body: '', renotify: false }]],
+  [
+    'gives a message without a title the name of the application',
+    [],
+    '{"title":""}',
+    ['Morvalen', { ...icons, body: '', renotify: false }],
+  ],
   ['is silent while a window is in sight', [hidden, { visibilityState: 'visible' }], '{"title":"Build is ready"}', null],
   ['is silent without a message', [], null, null],
   ['is silent at what it can not read', [], 'ready', null],

@@ -48,7 +48,10 @@ async function show(request: NotificationRequest, registration: ServiceWorkerReg
   const { title, body, tag, sessionId, directory = '', runtimeKey = '' } = request
   // Without `renotify` it would take the place of an earlier one unnoticed.
   const options = { ...pictures, body, tag, renotify: Boolean(tag), data: { sessionId, directory, runtimeKey } }
-  const isShown = await registration?.showNotification(title || 'Morvalen', options).then(() => true, () => false)
+  const isShown = await registration?.showNotification(title || 'Morvalen', options).then(
+    () => true,
+    () => false,
+  )
   if (isShown) return
   const notification = new Notification(title || 'Morvalen', options)
   notification.addEventListener('click', (event) => {

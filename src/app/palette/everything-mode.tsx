@@ -115,9 +115,7 @@ function EntryRow({ entry, onChoose }: { entry: PaletteEntry; onChoose: (run: ()
       {detail && (
         // The place of the detail follows the direction of the page, its text its own: that of what is around names.
         <span className="ms-auto flex max-w-2/5 shrink-0 ps-3 text-meta text-muted-foreground">
-          <span className="truncate [unicode-bidi:plaintext]">
-            {detail}
-          </span>
+          <span className="truncate [unicode-bidi:plaintext]">{detail}</span>
         </span>
       )}
       {keys && <CommandShortcut>{keys}</CommandShortcut>}

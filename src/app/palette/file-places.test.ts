@@ -43,9 +43,12 @@ test('says where the name stands, however long the line is', () => {
   expect(text.slice(place?.start, place?.end)).toBe('src/a.ts:3')
 })
 
-test.each([')', '(', '[a', '"', '\'a ', ':1', '(1', 'a:', '::', '/ ', ' /', 'line '])('a line of nothing but %j holds nobody up', (piece) => {
-  const text = piece.repeat(50_000)
-  const start = performance.now()
-  for (let index = 0; index < text.length; index += 5_000) findFilePlaces(text, index)
-  expect(performance.now() - start).toBeLessThan(1_000)
-})
+test.each([')', '(', '[a', '"', "'a ", ':1', '(1', 'a:', '::', '/ ', ' /', 'line '])(
+  'a line of nothing but %j holds nobody up',
+  (piece) => {
+    const text = piece.repeat(50_000)
+    const start = performance.now()
+    for (let index = 0; index < text.length; index += 5_000) findFilePlaces(text, index)
+    expect(performance.now() - start).toBeLessThan(1_000)
+  },
+)

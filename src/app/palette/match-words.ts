@@ -6,7 +6,10 @@ const mostKnown = 20_000
 function wordsOf(text: string): readonly string[] {
   const known = knownWords.get(text)
   if (known) return known
-  const plain = text.toLowerCase().normalize('NFD').replace(/\p{M}+/gu, '')
+  const plain = text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/\p{M}+/gu, '')
   const words = plain.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
   if (knownWords.size >= mostKnown) knownWords.clear()
   knownWords.set(text, words)

@@ -26,8 +26,14 @@ function section(id: PaletteSection['id'], entries: [title: string, detail?: str
 
 const sections = [
   section('commands', [['Toggle sidebar'], ['Open settings'], ['Settings'], ['Restart OpenCode']]),
-  section('sessions', [['Old settings page', 'harbor-api'], ['Retry uploads', 'harbor-api']]),
-  section('projects', [['harbor-api', '~/code/harbor-api'], ['sundial', '~/harbor']]),
+  section('sessions', [
+    ['Old settings page', 'harbor-api'],
+    ['Retry uploads', 'harbor-api'],
+  ]),
+  section('projects', [
+    ['harbor-api', '~/code/harbor-api'],
+    ['sundial', '~/harbor'],
+  ]),
 ]
 
 test.each([

@@ -75,18 +75,19 @@ function useCommandEntry(): (command: PaletteCommand) => PaletteEntry {
   const { t } = useI18n()
   const overrides = useUIStore((state) => state.shortcutOverrides)
   return useMemo(
-    () => ({ id, title, icon, detail, keywords, shortcutId, run }) => {
-      const Mark = icon
-      return {
-        value: `command:${id}`,
-        title: title(t),
-        detail: detail?.(t),
-        keywords: keywords?.(t),
-        icon: typeof Mark === 'string' ? <Icon name={Mark} className={iconClass} /> : <Mark className={iconClass} />,
-        keys: shortcutId && formatShortcutBinding(getShortcutBinding(shortcutId, overrides)),
-        run,
-      }
-    },
+    () =>
+      ({ id, title, icon, detail, keywords, shortcutId, run }) => {
+        const Mark = icon
+        return {
+          value: `command:${id}`,
+          title: title(t),
+          detail: detail?.(t),
+          keywords: keywords?.(t),
+          icon: typeof Mark === 'string' ? <Icon name={Mark} className={iconClass} /> : <Mark className={iconClass} />,
+          keys: shortcutId && formatShortcutBinding(getShortcutBinding(shortcutId, overrides)),
+          run,
+        }
+      },
     [t, overrides],
   )
 }

@@ -148,9 +148,27 @@ async function copySessionId(t: Translate): Promise<void> {
 
 /** The order in which commands are listed, whoever enters them. Those that are not named here come last. */
 const listed = [
-  'new-session', 'new-mini-chat', 'new-worktree', 'new-worktree-dialog', 'add-project', 'toggle-sidebar', 'toggle-terminal',
-  'context-usage', 'cycle-theme', 'open-status', 'open-settings', 'open-source-board', 'reload-ui', 'pin-session',
-  'copy-session-id', 'open-multi-run', 'open-archive', 'open-notes', 'open-todos', 'restart-opencode', 'toggle-memory-debug',
+  'new-session',
+  'new-mini-chat',
+  'new-worktree',
+  'new-worktree-dialog',
+  'add-project',
+  'toggle-sidebar',
+  'toggle-terminal',
+  'context-usage',
+  'cycle-theme',
+  'open-status',
+  'open-settings',
+  'open-source-board',
+  'reload-ui',
+  'pin-session',
+  'copy-session-id',
+  'open-multi-run',
+  'open-archive',
+  'open-notes',
+  'open-todos',
+  'restart-opencode',
+  'toggle-memory-debug',
   'open-project-actions',
 ]
 
@@ -173,7 +191,9 @@ export function useCommands(): readonly PaletteCommand[] {
         title: (translate) => translate(typeof titleKey === 'function' ? titleKey() : titleKey),
         run: () => run(t),
       }))
-    const others = Object.values(entered).flat().filter(({ isOffered }) => isOffered?.() ?? true)
+    const others = Object.values(entered)
+      .flat()
+      .filter(({ isOffered }) => isOffered?.() ?? true)
     return [...own, ...actions, ...others].sort((one, other) => placeOf(one) - placeOf(other))
   }, [t, views, entered, actions])
 }

@@ -4,7 +4,9 @@ import { lateView } from '../../ui/late-view'
 
 // What only a window with panels draws, with the dragging that belongs to it.
 
-export const RailButtons = lateView(() => import('./rail/context-rail-buttons').then((module) => module.RailButtons), { isInFirstPicture: true })
+export const RailButtons = lateView(() => import('./rail/context-rail-buttons').then((module) => module.RailButtons), {
+  isInFirstPicture: true,
+})
 export const ContextPanel = lateView(() => import('./context-panel').then((module) => module.ContextPanel), { isInFirstPicture: true })
 export const ContextZoneHeader = lateView(() => import('./zones/context-zone-header').then((module) => module.ContextZoneHeader))
 

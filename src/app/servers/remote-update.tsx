@@ -17,7 +17,11 @@ export function RemoteUpdate({ update: { info, isChecking, error }, onOpen }: { 
           <Icon name="download" />
           {t('header.services.remoteUpdate.actions.open', { version })}
         </Button>
-      ) : <p role="status" className="px-2 py-1 text-meta text-muted-foreground wrap-anywhere">{state}</p>}
+      ) : (
+        <p role="status" className="px-2 py-1 text-meta text-muted-foreground wrap-anywhere">
+          {state}
+        </p>
+      )}
     </div>
   )
 }

@@ -61,7 +61,12 @@ export function ServicesMenu() {
             <NameIfRoom>{current}</NameIfRoom>
           </Button>
         </PopoverTrigger>
-        <PopoverContent side="top" align="end" aria-label={t('desktopHostSwitcher.title')} className="w-[min(22rem,calc(100vw-2rem))] p-1.5">
+        <PopoverContent
+          side="top"
+          align="end"
+          aria-label={t('desktopHostSwitcher.title')}
+          className="w-[min(22rem,calc(100vw-2rem))] p-1.5"
+        >
           {!isLocal && <RemoteUpdate update={update} onOpen={openUpdate} />}
           <ServerSwitcher onSwitched={() => setOpen(false)} onAdd={add} />
         </PopoverContent>

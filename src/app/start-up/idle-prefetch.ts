@@ -11,7 +11,9 @@ const waitWithoutIdleCallbacks = 3000
 async function prefetchViews(signal: AbortSignal): Promise<void> {
   // Somebody who needs these may be without a network.
   await Promise.allSettled([
-    import('../../runtime/lost-database'), import('../../runtime/repeatable-changes'), import('../../sync/events/server-sent-events'),
+    import('../../runtime/lost-database'),
+    import('../../runtime/repeatable-changes'),
+    import('../../sync/events/server-sent-events'),
   ])
   const { sessionViews, pages, settings, dialogs } = useLayoutViews.getState()
   const { surfaces, fileTree } = useContextSurfaceViews.getState()
@@ -21,7 +23,10 @@ async function prefetchViews(signal: AbortSignal): Promise<void> {
     if (signal.aborted) return
     if (load) await fetchViewAhead(load)
   }
-  await usePaletteCommands.getState().loadSettings().catch(() => {})
+  await usePaletteCommands
+    .getState()
+    .loadSettings()
+    .catch(() => {})
 }
 
 /** Waits until the browser has nothing better to do. Begins anew with each `generation`. */

@@ -1,6 +1,10 @@
 import { useEffect, useState } from 'react'
 import {
-  type DesktopBootOutcome, type DesktopBootScreen, getDesktopBootOutcome, readDesktopBootOutcomeStatus, resolveDesktopBootScreen,
+  type DesktopBootOutcome,
+  type DesktopBootScreen,
+  getDesktopBootOutcome,
+  readDesktopBootOutcomeStatus,
+  resolveDesktopBootScreen,
 } from '../../runtime/desktop-bridge'
 import { translateNow } from '../../i18n/translate-now'
 import { readHostGlobal } from '../../runtime/host-globals'

@@ -62,11 +62,16 @@ export function UpdateDialog(props: UpdateDialogProps) {
             <Icon name="download-cloud" />
             {t(server.busy && server.busy !== 'updating' ? 'updateDialog.header.updating' : 'updateDialog.header.updateAvailable')}
           </DialogTitle>
-          <DialogDescription><bdi dir="ltr">{[info?.currentVersion, info?.version].filter(Boolean).join(' → ')}</bdi></DialogDescription>
+          <DialogDescription>
+            <bdi dir="ltr">{[info?.currentVersion, info?.version].filter(Boolean).join(' → ')}</bdi>
+          </DialogDescription>
         </DialogHeader>
         {server.busy && (
           <div role="status" className="rounded-lg border p-3">
-            <p className="flex items-center gap-2"><Spinner />{t(busyTexts[server.busy])}</p>
+            <p className="flex items-center gap-2">
+              <Spinner />
+              {t(busyTexts[server.busy])}
+            </p>
             <p className="mt-1 text-meta text-muted-foreground">{t('updateDialog.status.autoReloadHint')}</p>
           </div>
         )}
@@ -130,8 +135,16 @@ function BrokenOffWork({ sessions, commands }: { sessions: readonly SessionRecor
     <div role="alert" className="rounded-lg border border-warning-border bg-warning-background px-3 py-2">
       <p>{t('updateDialog.atWork')}</p>
       <ul className="mt-1 max-h-32 list-disc overflow-y-auto ps-5">
-        {commands.map((command) => <li key={command} className="font-mono">{command}</li>)}
-        {sessions.map(({ id, title }) => <li key={id}><bdi>{title.trim() || t('sessions.sidebar.session.untitled')}</bdi></li>)}
+        {commands.map((command) => (
+          <li key={command} className="font-mono">
+            {command}
+          </li>
+        ))}
+        {sessions.map(({ id, title }) => (
+          <li key={id}>
+            <bdi>{title.trim() || t('sessions.sidebar.session.untitled')}</bdi>
+          </li>
+        ))}
       </ul>
     </div>
   )

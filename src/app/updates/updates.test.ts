@@ -16,7 +16,10 @@ test('versions are ordered by their numbers, and a release comes after its trial
 
 test('notes are cut at whole headings only', () => {
   const notes = 'Intro\n## [1.2.0] - 2026-01-31 \nOld\n## [1.3] - 2026-02-01\n ## [1.3.0] - 2026-02-01\n## [1.4.0] - 2026-03-01\r\nNew\n'
-  expect(parseChangelogSections(notes).map(({ version, raw }) => [version, raw.split('\n').length])).toEqual([['1.2.0', 4], ['1.4.0', 2]])
+  expect(parseChangelogSections(notes).map(({ version, raw }) => [version, raw.split('\n').length])).toEqual([
+    ['1.2.0', 4],
+    ['1.4.0', 2],
+  ])
 })
 
 test.each([
@@ -61,8 +64,13 @@ test.each([
 test('a report names versions and kinds of failures, and none of the texts that may hold secrets', () => {
   const secret = 'http://ada:s3cret@10.0.0.7/home/ada'
   const health = {
-    serverId: secret, isOpenCodeReady: false, openCodeRunning: false, lastOpenCodeError: secret, opencodeBinaryResolved: secret,
-    lastManagedOpenCodeProcess: { exitCode: 3, stderrTail: secret }, lastOpenCodeHealthFailure: { at: '2026-03-01', class: 'refused' },
+    serverId: secret,
+    isOpenCodeReady: false,
+    openCodeRunning: false,
+    lastOpenCodeError: secret,
+    opencodeBinaryResolved: secret,
+    lastManagedOpenCodeProcess: { exitCode: 3, stderrTail: secret },
+    lastOpenCodeHealthFailure: { at: '2026-03-01', class: 'refused' },
   }
   const system = { morvalenVersion: '1.2.0', port: 1, addresses: [secret], tunnelUrl: secret, now: 0 }
   const surroundings = { userAgent: 'Browser', language: 'en', width: 390, height: 844, theme: 'dark', isDemonstration: false }

@@ -23,7 +23,14 @@ export function WindowUpdates() {
     onOpenChange(false)
     setOpened(false)
   }
-  const props = { ...update, error: error ? explainFailure(error) : null, open: isDialogOpen, onOpenChange, onDownload: downloadUpdate, onRestart: restartToUpdate }
+  const props = {
+    ...update,
+    error: error ? explainFailure(error) : null,
+    open: isDialogOpen,
+    onOpenChange,
+    onDownload: downloadUpdate,
+    onRestart: restartToUpdate,
+  }
   return wasOpened && <LateDialog load={loadDialog} props={props} isOpen={isDialogOpen} onFailure={giveUp} />
 }
 

@@ -26,11 +26,14 @@ export async function addLanes(run: MultiRunGroup, runGroup: string | undefined,
   const prompt = source && (await readFirstPrompt(source.session))
   if (!prompt) throw new Error('The run prompt could not be read')
   // The other attempts may still be on their way, or archived.
-  const isIsolated = run.lanes.length === 1 || run.lanes.some(({ session, membership }) => membership.hasOwnWorktree || session.directory !== source.session.directory)
+  const isIsolated =
+    run.lanes.length === 1 ||
+    run.lanes.some(({ session, membership }) => membership.hasOwnWorktree || session.directory !== source.session.directory)
   const place = await findPlace(source.session, isIsolated)
   const starting = useOutbox.getState().messages.filter((message) => runKeyOf(message) === run.key)
   const memberships = [
-    ...run.lanes.map(({ membership }) => membership), ...starting.flatMap(({ draft }) => draft?.metadata?.multirun ?? []),
+    ...run.lanes.map(({ membership }) => membership),
+    ...starting.flatMap(({ draft }) => draft?.metadata?.multirun ?? []),
   ]
   for (const model of models) memberships.push(copyLane({ source, content: prompt.content, model, memberships, place }))
 }
@@ -44,8 +47,15 @@ export async function askOtherModels(session: SessionRecord, promptId: string, m
   const place = await findPlace(session, true)
   const title = (session.title.trim() || titleOfRun(prompt.content.text)).slice(0, 200)
   const membership: MultiRunMembership = {
-    version: 1, sessionID: session.id, group: { kind: 'id', id: randomId() }, groupSlug: slugOfRun(title), title: title || undefined,
-    providerID: session.model.providerID, modelID: session.model.id, role: 'run', promptId,
+    version: 1,
+    sessionID: session.id,
+    group: { kind: 'id', id: randomId() },
+    groupSlug: slugOfRun(title),
+    title: title || undefined,
+    providerID: session.model.providerID,
+    modelID: session.model.id,
+    role: 'run',
+    promptId,
   }
   const marked = await updateSessionMetadata(session.id, session.directory, (held) => withMorvalenMetadata(held, { multirun: membership }))
   const source = { sessionId: session.id, session: marked, membership }
@@ -71,7 +81,10 @@ async function findPlace(session: SessionRecord, isIsolated: boolean): Promise<C
   const project = findProjectForPath(directory)
   const canIsolate = isIsolated && project !== null && (await checkIsGitRepository(directory))
   const { project_context_pins: projectContextPins } = readMorvalenMetadata(session)
-  return { place: { directory, selectedProjectId: project?.id, projectContextPins }, worktree: canIsolate ? { startRef: await findStart(session) } : null }
+  return {
+    place: { directory, selectedProjectId: project?.id, projectContextPins },
+    worktree: canIsolate ? { startRef: await findStart(session) } : null,
+  }
 }
 
 /** Answers what the new lane says of itself. */

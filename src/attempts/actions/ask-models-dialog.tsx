@@ -42,7 +42,11 @@ function ModelForm({ session, promptId }: NonNullable<ReturnType<typeof useAsked
     setBusy(true)
     const attention = noteAttention()
     try {
-      const runKey = await askOtherModels(session, promptId, planLanes(draft).map(({ model }) => model))
+      const runKey = await askOtherModels(
+        session,
+        promptId,
+        planLanes(draft).map(({ model }) => model),
+      )
       close()
       if (!attention.hasMoved()) useUIStore.getState().setRunOverviewKey(runKey)
     } catch (error) {
@@ -57,8 +61,12 @@ function ModelForm({ session, promptId }: NonNullable<ReturnType<typeof useAsked
         <ModelChips draft={draft} directory={session.directory} onChange={setDraft} />
       </div>
       <DialogFooter>
-        <Button size="sm" variant="outline" onClick={close}>{t('multirun.overview.cancel')}</Button>
-        <Button size="sm" disabled={count === 0 || isBusy} onClick={() => void start()}>{t('multirun.ask.start', { count })}</Button>
+        <Button size="sm" variant="outline" onClick={close}>
+          {t('multirun.overview.cancel')}
+        </Button>
+        <Button size="sm" disabled={count === 0 || isBusy} onClick={() => void start()}>
+          {t('multirun.ask.start', { count })}
+        </Button>
       </DialogFooter>
     </>
   )

@@ -26,7 +26,10 @@ export async function readFirstPrompt(session: SessionRecord): Promise<{ message
   const prompt = messages.find(({ info }) => info.role === 'user')
   if (!prompt) return null
   const { text, files } = readTypedPrompt(prompt.info, prompt.parts)
-  const context = listPromptMessages(messages.map(({ info }) => info), prompt.info.id).slice(0, -1)
+  const context = listPromptMessages(
+    messages.map(({ info }) => info),
+    prompt.info.id,
+  ).slice(0, -1)
   const drafts = context.flatMap((message) => {
     const payload = readContextPayload(message)
     const draft = payload && contextDraftFromPayload(payload)

@@ -53,7 +53,12 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
   return result
 }
 
-async function retire(runKey: string, { sessionId, session: { directory } }: MultiRunMember, keptId: string, result: KeptLane): Promise<void> {
+async function retire(
+  runKey: string,
+  { sessionId, session: { directory } }: MultiRunMember,
+  keptId: string,
+  result: KeptLane,
+): Promise<void> {
   // Another window may have taken the session out of the run, or given it back to the user.
   const session = await opencodeClient.getSession(sessionId, directory).catch((error: unknown) => {
     if ((error as { status?: unknown }).status === 404) return null
@@ -68,15 +73,24 @@ async function retire(runKey: string, { sessionId, session: { directory } }: Mul
   if (!archivedIds.includes(sessionId)) return void result.failedIds.push(sessionId)
   // Only now: had another device been faster, it would be the one to go on.
   const stopping = Promise.all(running.map((id) => opencodeClient.abortSession(id, directory)))
-  const why = await stopping.then(() => (membership.hasOwnWorktree ? removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)) : null)).catch((error: unknown) => {
-    console.warn('The worktree of an attempt could not be removed:', error)
-    return 'failed' as const
-  })
+  const why = await stopping
+    .then(() => (membership.hasOwnWorktree ? removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)) : null))
+    .catch((error: unknown) => {
+      console.warn('The worktree of an attempt could not be removed:', error)
+      return 'failed' as const
+    })
   if (why && membership.hasOwnWorktree) result.leftWorktrees.push({ directory, why })
 }
 
 /** What git ignores is lost with a worktree. That is fine for whole folders, such as installed packages. */
-function canBeKeptAsCommit({ ignored, unsavedCount, commands, submoduleCommits, hasInnerChanges, waitingPick }: WorktreeGitStatus): boolean {
+function canBeKeptAsCommit({
+  ignored,
+  unsavedCount,
+  commands,
+  submoduleCommits,
+  hasInnerChanges,
+  waitingPick,
+}: WorktreeGitStatus): boolean {
   const hasIgnoredFiles = ignored.count > ignored.paths.length || ignored.paths.some((path) => !path.endsWith('/'))
   return !hasIgnoredFiles && !hasInnerChanges && !waitingPick && unsavedCount + commands.length + submoduleCommits === 0
 }
@@ -92,7 +106,11 @@ async function removeOwnWorktree(directory: string, ref: string): Promise<Worktr
   // The agent, or the user, may have gone to a branch that was there before.
   const ownBranch = (await readWorktreeBootstrap(directory))?.ownBranch
   await snapshotWorktree(directory, ref)
-  await removeWorktree(project, { path: directory }, { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true, state: status.state })
+  await removeWorktree(
+    project,
+    { path: directory },
+    { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true, state: status.state },
+  )
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   if (currentDirectory === directory) setDirectory(project.path)
   return null

@@ -19,5 +19,10 @@ export function useAskModelsAction({ id, role, sessionID }: MessageRecord): Mess
   const isWhole = getMessageLoader()?.getSnapshot({ directory: session.directory, sessionID }).complete === true
   const isFirst = isWhole && readSessionMessages(sessionID).find((message) => message.role === 'user')?.id === id
   if (!isFirst || !findProjectForPath(session.directory)) return null
-  return { id: 'ask-models', label: t('multirun.ask.action'), icon: 'git-fork', onSelect: () => useAskedChat.setState({ asked: { session, promptId: id } }) }
+  return {
+    id: 'ask-models',
+    label: t('multirun.ask.action'),
+    icon: 'git-fork',
+    onSelect: () => useAskedChat.setState({ asked: { session, promptId: id } }),
+  }
 }

@@ -51,8 +51,18 @@ function ModelChip({ model: { providerID, modelID, displayName, variant, count }
         </DropdownMenu>
       )}
       {count > 1 && <span className="text-muted-foreground">×{count}</span>}
-      <IconButton icon="subtract" label={t('chat.parallel.models.decrement', { model })} className="size-6 rounded-full" onClick={() => onCount(-1)} />
-      <IconButton icon="add" label={t('chat.parallel.models.increment', { model })} className="size-6 rounded-full" onClick={() => onCount(1)} />
+      <IconButton
+        icon="subtract"
+        label={t('chat.parallel.models.decrement', { model })}
+        className="size-6 rounded-full"
+        onClick={() => onCount(-1)}
+      />
+      <IconButton
+        icon="add"
+        label={t('chat.parallel.models.increment', { model })}
+        className="size-6 rounded-full"
+        onClick={() => onCount(1)}
+      />
     </span>
   )
 }

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import {
-  addModel, addVariant, changeCount, countAttempts, createParallelDraft, findGoneModel, removeVariant, setModelVariant, switchVariant,
+  addModel,
+  addVariant,
+  changeCount,
+  countAttempts,
+  createParallelDraft,
+  findGoneModel,
+  removeVariant,
+  setModelVariant,
+  switchVariant,
 } from './parallel-draft'
 
 const large = { providerID: 'lab', modelID: 'large' }
@@ -9,7 +17,10 @@ const small = { providerID: 'lab', modelID: 'small' }
 test('the same model with the same thinking variant is one that makes more attempts', () => {
   let draft = addModel(addModel(createParallelDraft(large), { ...large, variant: 'high' }), small)
   draft = setModelVariant(changeCount(draft, 1, 1), 1, undefined)
-  expect(draft.variants[0]!.models).toEqual([{ ...large, variant: undefined, count: 3 }, { ...small, count: 1 }])
+  expect(draft.variants[0]!.models).toEqual([
+    { ...large, variant: undefined, count: 3 },
+    { ...small, count: 1 },
+  ])
   draft = changeCount(draft, 1, -1)
   expect([draft.variants[0]!.models.length, countAttempts(draft)]).toEqual([1, 3])
 })
@@ -26,7 +37,11 @@ test('each prompt keeps its text while another one is written, and the one that 
   const back = switchVariant(third.draft, 'third', 1)
   expect(back.text).toBe('second')
   const left = removeVariant(back.draft, 'second, changed', 0)
-  expect([left.text, left.draft.active, left.draft.variants.map(({ text }) => text)]).toEqual(['second, changed', 0, ['second, changed', 'third']])
+  expect([left.text, left.draft.active, left.draft.variants.map(({ text }) => text)]).toEqual([
+    'second, changed',
+    0,
+    ['second, changed', 'third'],
+  ])
   const last = removeVariant(switchVariant(left.draft, left.text, 1).draft, 'third', 1)
   expect([last.text, removeVariant(last.draft, last.text, 0).draft.variants.length]).toEqual(['second, changed', 1])
 })

@@ -17,7 +17,12 @@ import { ParallelBar } from './parallel-bar'
 import { followLaunch } from './launched-drafts'
 import { countAttempts, createParallelDraft, findGoneModel, keepText, type ParallelDraft } from './parallel-draft'
 import {
-  enterParallelDraft, getParallelDraft, leaveParallelDraft, moveParallelDraft, setParallelDraft, useParallelDrafts,
+  enterParallelDraft,
+  getParallelDraft,
+  leaveParallelDraft,
+  moveParallelDraft,
+  setParallelDraft,
+  useParallelDrafts,
 } from './parallel-store'
 
 /** From now on what is written there goes to several models. */
@@ -35,16 +40,22 @@ function readCurrentModel() {
 function describeLaunchGap(draft: ParallelDraft): string | null {
   const gap = findLaunchGap(draft)
   if (!gap) return null
-  return gap.letter ? translateNow(`chat.parallel.gap.${gap.what}Of`, { variant: gap.letter }) : translateNow(`chat.parallel.gap.${gap.what}`)
+  return gap.letter
+    ? translateNow(`chat.parallel.gap.${gap.what}Of`, { variant: gap.letter })
+    : translateNow(`chat.parallel.gap.${gap.what}`)
 }
 
 function showModes(): void {
   const held = Object.entries(useParallelDrafts.getState()).filter(([, { isOn }]) => isOn)
-  setSendModes(Object.fromEntries(held.map(([key, { draft }]) => {
-    const count = countAttempts(draft)
-    const describeGap = (text: string) => describeLaunchGap(keepText(draft, text))
-    return [key, { label: translateNow('chat.parallel.runAria', { count }), describeGap, Bar: ParallelBar, send: launch }]
-  })))
+  setSendModes(
+    Object.fromEntries(
+      held.map(([key, { draft }]) => {
+        const count = countAttempts(draft)
+        const describeGap = (text: string) => describeLaunchGap(keepText(draft, text))
+        return [key, { label: translateNow('chat.parallel.runAria', { count }), describeGap, Bar: ParallelBar, send: launch }]
+      }),
+    ),
+  )
 }
 useParallelDrafts.subscribe(showModes)
 showModes()
@@ -58,8 +69,16 @@ function launch({ target, readChoice, onSent }: Composer): void {
   const held = getParallelDraft(identity)
   if (!held) return
   const draft = keepText(held, getComposerText(identity).text)
-  const { selectedProjectId, directoryOverride, target: kind, permissionMode, projectContextPins, syntheticParts, targetFolderId, pendingWorktreeRequestId } =
-    useSessionUiStore.getState().newSessionDraft
+  const {
+    selectedProjectId,
+    directoryOverride,
+    target: kind,
+    permissionMode,
+    projectContextPins,
+    syntheticParts,
+    targetFolderId,
+    pendingWorktreeRequestId,
+  } = useSessionUiStore.getState().newSessionDraft
   if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
   const missing = describeLaunchGap(draft)
   if (missing) return void toast.error(missing)
@@ -71,7 +90,12 @@ function launch({ target, readChoice, onSent }: Composer): void {
     draft: { ...draft, isolate },
     content: takeContent(target),
     place: {
-      directory: directoryOverride, selectedProjectId, permissionMode, projectContextPins, syntheticParts, targetFolderId,
+      directory: directoryOverride,
+      selectedProjectId,
+      permissionMode,
+      projectContextPins,
+      syntheticParts,
+      targetFolderId,
       // Attempts without worktrees of their own share the one that was asked for just before.
       pendingWorktreeRequestId: isolate ? null : pendingWorktreeRequestId,
     },

@@ -51,9 +51,13 @@ function SettingsForm({ onOpenChange, draft, directory, whyShared, onChange, onA
   const projectCommands = useProjectCommands(isIsolated ? directory : null)
   const change = (fields: Partial<ParallelDraft>) => onChange({ ...draft, ...fields })
   const [firstModel] = variants[active]!.models
-  const where = t(whyShared
-    ? `chat.parallel.settings.${whyShared}`
-    : isIsolated ? 'chat.parallel.settings.whereWorktreesHint' : 'chat.parallel.settings.whereSharedHint')
+  const where = t(
+    whyShared
+      ? `chat.parallel.settings.${whyShared}`
+      : isIsolated
+        ? 'chat.parallel.settings.whereWorktreesHint'
+        : 'chat.parallel.settings.whereSharedHint',
+  )
 
   return (
     <div className="flex min-w-0 flex-col gap-5">
@@ -72,7 +76,9 @@ function SettingsForm({ onOpenChange, draft, directory, whyShared, onChange, onA
         {isIsolated && (
           <>
             <div className="flex items-center justify-between gap-4">
-              <label htmlFor={`${id}-branch`} className="shrink-0 text-muted-foreground">{t('chat.parallel.settings.baseBranchTitle')}</label>
+              <label htmlFor={`${id}-branch`} className="shrink-0 text-muted-foreground">
+                {t('chat.parallel.settings.baseBranchTitle')}
+              </label>
               <div className="w-60 min-w-0">
                 <BranchSelect
                   id={`${id}-branch`}
@@ -92,7 +98,9 @@ function SettingsForm({ onOpenChange, draft, directory, whyShared, onChange, onA
                 className="font-mono text-code"
                 value={(setupCommands ?? projectCommands).join('\n')}
                 placeholder="npm install"
-                onChange={({ target: { value } }) => change({ setupCommands: value === projectCommands.join('\n') ? null : value.split('\n') })}
+                onChange={({ target: { value } }) =>
+                  change({ setupCommands: value === projectCommands.join('\n') ? null : value.split('\n') })
+                }
               />
               <span className="text-meta text-muted-foreground">{t('chat.parallel.settings.setupHint')}</span>
             </label>
@@ -113,16 +121,25 @@ function SettingsForm({ onOpenChange, draft, directory, whyShared, onChange, onA
       </section>
       <section className="flex items-center justify-between gap-4">
         <p className="text-meta text-muted-foreground">{t('chat.parallel.settings.variantsHint')}</p>
-        <Button variant="outline" size="sm" onClick={onAddVariant}>{t('chat.parallel.settings.addVariant')}</Button>
+        <Button variant="outline" size="sm" onClick={onAddVariant}>
+          {t('chat.parallel.settings.addVariant')}
+        </Button>
       </section>
       <DialogFooter>
-        <Button size="sm" onClick={() => onOpenChange(false)}>{t('chat.parallel.settings.done')}</Button>
+        <Button size="sm" onClick={() => onOpenChange(false)}>
+          {t('chat.parallel.settings.done')}
+        </Button>
       </DialogFooter>
     </div>
   )
 }
 
-const withoutCount = ({ providerID, modelID, displayName, variant }: JudgeChoice): JudgeChoice => ({ providerID, modelID, displayName, variant })
+const withoutCount = ({ providerID, modelID, displayName, variant }: JudgeChoice): JudgeChoice => ({
+  providerID,
+  modelID,
+  displayName,
+  variant,
+})
 
 type JudgeRowProps = { judge: JudgeChoice; directory: string | null; onChange(judge: JudgeChoice): void }
 
@@ -163,7 +180,10 @@ function useProjectCommands(directory: string | null): readonly string[] {
     const project = findProjectForPath(directory)
     if (!project) return undefined
     let isGone = false
-    readAllowedSetupCommands(project).then((found) => isGone || setCommands(found), () => {})
+    readAllowedSetupCommands(project).then(
+      (found) => isGone || setCommands(found),
+      () => {},
+    )
     return () => void (isGone = true)
   }, [directory])
   return commands
@@ -174,7 +194,10 @@ function useBranches(directory: string | null): { all: readonly string[]; curren
   useEffect(() => {
     if (!directory) return undefined
     let isGone = false
-    getGitBranches(directory).then(({ all, current }) => isGone || setFound({ all, current }), () => {})
+    getGitBranches(directory).then(
+      ({ all, current }) => isGone || setFound({ all, current }),
+      () => {},
+    )
     return () => void (isGone = true)
   }, [directory])
   return found

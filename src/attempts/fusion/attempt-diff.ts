@@ -6,7 +6,11 @@ import { holdsSecret, isSecretPath } from '../../lib/secret-files'
 const longestOf = (contextLimit: number | undefined) => Math.min(contextLimit || 64_000, 400_000)
 
 /** What each attempt has changed, for the judge. Where all of it is too long, none is there: the judge reads it with git. */
-export async function readAttemptDiffs(directory: string, snapshots: readonly WorktreeSnapshot[], contextLimit: number | undefined): Promise<(string | undefined)[]> {
+export async function readAttemptDiffs(
+  directory: string,
+  snapshots: readonly WorktreeSnapshot[],
+  contextLimit: number | undefined,
+): Promise<(string | undefined)[]> {
   const answers = await Promise.all(snapshots.map(({ start, commit }) => getWholeGitDiff(directory, { since: start, until: commit })))
   const diffs = answers.map(({ diff }) => withoutSecrets(diff))
   const length = diffs.reduce((sum, diff) => sum + diff.length, 0)
@@ -15,11 +19,14 @@ export async function readAttemptDiffs(directory: string, snapshots: readonly Wo
 
 /** Files that hold keys or passwords are only named. */
 export function withoutSecrets(diff: string): string {
-  return diff.split(/^(?=diff --git )/m).map((patch) => {
-    const paths = [...patch.matchAll(/^(?:---|\+\+\+|rename from|rename to) (?:[ab]\/)?(.+)$/gm)].map(([, path]) => path!)
-    const [header = ''] = patch.split('\n')
-    // Empty files, and those that are no text, have no lines that name them.
-    const named = [...paths, header.slice(header.lastIndexOf(' b/') + 3)]
-    return named.some(isSecretPath) || holdsSecret(patch) ? `${header}\n(holds secrets, not shown)\n` : patch
-  }).join('')
+  return diff
+    .split(/^(?=diff --git )/m)
+    .map((patch) => {
+      const paths = [...patch.matchAll(/^(?:---|\+\+\+|rename from|rename to) (?:[ab]\/)?(.+)$/gm)].map(([, path]) => path!)
+      const [header = ''] = patch.split('\n')
+      // Empty files, and those that are no text, have no lines that name them.
+      const named = [...paths, header.slice(header.lastIndexOf(' b/') + 3)]
+      return named.some(isSecretPath) || holdsSecret(patch) ? `${header}\n(holds secrets, not shown)\n` : patch
+    })
+    .join('')
 }

@@ -30,7 +30,9 @@ export function useIsFusionPending(run: MultiRunGroup | undefined): boolean {
 /** Makes one result of the attempts that this window has begun, where that was wished for, as soon as the last one is done. */
 export function AutoFusion() {
   const { groups } = useMultiRunIndex()
-  return [...groups.values()].filter(({ autoFusion }) => autoFusion?.launcherId === launcherId).map((run) => <RunFollower key={run.key} run={run} />)
+  return [...groups.values()]
+    .filter(({ autoFusion }) => autoFusion?.launcherId === launcherId)
+    .map((run) => <RunFollower key={run.key} run={run} />)
 }
 
 function RunFollower({ run }: { run: MultiRunGroup }) {
@@ -75,11 +77,15 @@ function PendingFusion({ run }: { run: MultiRunGroup }) {
     else if (isDue) {
       settle(run.key)
       // A page that goes away before the result is on its way leaves it to the next one.
-      fuseOnce(run).finally(() => settleForGood(run.key)).catch((error: unknown) => {
-        if (error instanceof RunChangedError) return
-        console.warn('[MultiRun] Auto-fusion failed to start', error)
-        toast.error(translateNow(error instanceof NothingToFuseError ? 'multirun.fusion.toast.noOutputs' : 'multirun.fusion.toast.failed'))
-      })
+      fuseOnce(run)
+        .finally(() => settleForGood(run.key))
+        .catch((error: unknown) => {
+          if (error instanceof RunChangedError) return
+          console.warn('[MultiRun] Auto-fusion failed to start', error)
+          toast.error(
+            translateNow(error instanceof NothingToFuseError ? 'multirun.fusion.toast.noOutputs' : 'multirun.fusion.toast.failed'),
+          )
+        })
     }
   }, [isCalledOff, isDue, run])
   return null

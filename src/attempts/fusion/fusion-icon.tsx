@@ -12,7 +12,9 @@ export function FusionIcon({ className = 'size-4' }: { className?: string }) {
       strokeLinejoin="round"
     >
       <path d="M8 7l4-4 4 4M12 3v9M12 12c0 3-8 2-8 6M12 12c0 3 8 2 8 6M12 12v6" />
-      {[4, 12, 20].map((x) => <circle key={x} cx={x} cy={20} r={1.75} />)}
+      {[4, 12, 20].map((x) => (
+        <circle key={x} cx={x} cy={20} r={1.75} />
+      ))}
     </svg>
   )
 }

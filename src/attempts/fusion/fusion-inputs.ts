@@ -25,20 +25,24 @@ export function writeFusionInputs(instructions: string, attempts: readonly Fusio
   })
   const isCode = attempts.some(({ code }) => code)
   const kind = isCode ? 'ATTEMPT' : 'RESULT'
-  const results = attempts.map(({ label, prompt, reply, hasGoneOn, code }, index) => [
-    `--- ${kind} ${index + 1}: ${label} ---`,
-    ...(prompts.length > 1 ? [`Answers request ${prompts.indexOf(prompt) + 1}`] : []),
-    ...(code ? [
-      `Snapshot commit: ${code.snapshot.commit}`,
-      `Started from: ${code.snapshot.start}`,
-      `Changes: ${code.stat.files} files, +${code.stat.insertions} −${code.stat.deletions}`,
-    ] : []),
-    ...(hasGoneOn ? ['This chat has gone on since. The answer is that to the request; its changes may hold more.'] : []),
-    ...(isCode ? ['Final answer:'] : []),
-    reply,
-    ...(code?.diff ? ['Diff:', code.diff.trimEnd()] : []),
-    `--- END ${kind} ${index + 1} ---`,
-  ].join('\n'))
+  const results = attempts.map(({ label, prompt, reply, hasGoneOn, code }, index) =>
+    [
+      `--- ${kind} ${index + 1}: ${label} ---`,
+      ...(prompts.length > 1 ? [`Answers request ${prompts.indexOf(prompt) + 1}`] : []),
+      ...(code
+        ? [
+            `Snapshot commit: ${code.snapshot.commit}`,
+            `Started from: ${code.snapshot.start}`,
+            `Changes: ${code.stat.files} files, +${code.stat.insertions} −${code.stat.deletions}`,
+          ]
+        : []),
+      ...(hasGoneOn ? ['This chat has gone on since. The answer is that to the request; its changes may hold more.'] : []),
+      ...(isCode ? ['Final answer:'] : []),
+      reply,
+      ...(code?.diff ? ['Diff:', code.diff.trimEnd()] : []),
+      `--- END ${kind} ${index + 1} ---`,
+    ].join('\n'),
+  )
   const task = isCode ? 'Now build the fused result in this worktree.' : 'Now write the final fused answer.'
   return [instructions, ...asked, ...results, `--- FUSION INPUTS END ---\n${task}`]
 }

@@ -30,12 +30,16 @@ type Fusion = { run: MultiRunGroup; sources: readonly MultiRunMember[]; judge: J
 /** A session of the run that makes one result of these attempts, out of sight. */
 export async function startFusion({ run, sources, judge, agent }: Fusion): Promise<void> {
   const runtime = captureRuntime()
-  const read = await Promise.all(sources.map(async (source) => {
-    const [reply, prompt, diff] = await Promise.all([
-      readFinalReply(source.session), readFirstPrompt(source.session), readOwnChanges(source.session),
-    ])
-    return { source, reply: reply.text, hasGoneOn: reply.hasGoneOn, prompt: prompt?.content.text ?? '', diff }
-  }))
+  const read = await Promise.all(
+    sources.map(async (source) => {
+      const [reply, prompt, diff] = await Promise.all([
+        readFinalReply(source.session),
+        readFirstPrompt(source.session),
+        readOwnChanges(source.session),
+      ])
+      return { source, reply: reply.text, hasGoneOn: reply.hasGoneOn, prompt: prompt?.content.text ?? '', diff }
+    }),
+  )
   runtime.assertCurrent()
   const finished = read.filter(({ reply }) => reply)
   if (finished.length < 2) throw new NothingToFuseError('Fewer than two attempts have an answer')
@@ -53,7 +57,14 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   }
   const codes = attempts.flatMap(({ code }) => code ?? [])
   const limit = findProviderModel(useConfigStore.getState().providers, judge.providerID, judge.modelID)?.limit?.context
-  const diffs = codes.length > 0 ? await readAttemptDiffs(directory, codes.map(({ snapshot }) => snapshot), limit) : []
+  const diffs =
+    codes.length > 0
+      ? await readAttemptDiffs(
+          directory,
+          codes.map(({ snapshot }) => snapshot),
+          limit,
+        )
+      : []
   codes.forEach((code, index) => (code.diff = diffs[index]))
   const baseCommit = attempts[0]!.code?.snapshot.start ?? ''
   const instructions = isCode
@@ -62,14 +73,22 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   const visible = await renderMagicPrompt('session.fusion.visible')
   runtime.assertCurrent()
   const memberIds = getMultiRunIndex().groups.get(run.key)?.memberIds ?? []
-  if (!finished.every(({ source }) => memberIds.includes(source.sessionId))) throw new RunChangedError('One of the attempts is no longer there')
+  if (!finished.every(({ source }) => memberIds.includes(source.sessionId)))
+    throw new RunChangedError('One of the attempts is no longer there')
 
   const sessionId = createSessionId()
   const { providerID, modelID, variant } = judge
   const name = `${run.groupSlug}/fusion-${Date.now().toString(36)}`
   const membership: MultirunMetadata = {
-    version: 1, sessionID: sessionId, group: { kind: 'id', id: run.key }, groupSlug: run.groupSlug, title: run.title, providerID, modelID,
-    role: 'fusion', ...(isCode && { hasOwnWorktree: true }),
+    version: 1,
+    sessionID: sessionId,
+    group: { kind: 'id', id: run.key },
+    groupSlug: run.groupSlug,
+    title: run.title,
+    providerID,
+    modelID,
+    role: 'fusion',
+    ...(isCode && { hasOwnWorktree: true }),
   }
   startWork({
     place: {
@@ -80,14 +99,18 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
       metadata: { multirun: membership },
       ...(isCode && {
         ownWorktree: {
-          requestId: createWorktreeRequestId(), projectId: project.id, from: project.path,
+          requestId: createWorktreeRequestId(),
+          projectId: project.id,
+          from: project.path,
           wish: { mode: 'new', preferredName: name, branchName: name, worktreeName: name, startRef: baseCommit },
         },
       }),
     },
     choice: { providerID, modelID, variant, agent },
     prompt: {
-      text: visible, isVerbatim: true, syntheticParts: writeFusionInputs(instructions, attempts).map((text) => ({ text, synthetic: true })),
+      text: visible,
+      isVerbatim: true,
+      syntheticParts: writeFusionInputs(instructions, attempts).map((text) => ({ text, synthetic: true })),
     },
   })
 }

@@ -11,8 +11,15 @@ test.each([
 ])('attempts begun in %s have worktrees beside the project: %s', (directory, hasWorktrees) => {
   vi.mocked(startWork).mockClear()
   const draft = { ...createParallelDraft(null), variants: [{ text: 'Fix it', models: [{ providerID: 'lab', modelID: 'a', count: 2 }] }] }
-  launchRun({ draft, content: {} as never, place: { directory, selectedProjectId: 'harbor' } as never, agent: undefined, fallbackTitle: '' })
+  launchRun({
+    draft,
+    content: {} as never,
+    place: { directory, selectedProjectId: 'harbor' } as never,
+    agent: undefined,
+    fallbackTitle: '',
+  })
   const places = vi.mocked(startWork).mock.calls.map(([{ place }]) => place)
-  expect(places.map((place) => [place.directory, place.ownWorktree !== undefined, place.metadata?.multirun?.hasOwnWorktree === true]))
-    .toEqual(Array(2).fill([directory, hasWorktrees, hasWorktrees]))
+  expect(
+    places.map((place) => [place.directory, place.ownWorktree !== undefined, place.metadata?.multirun?.hasOwnWorktree === true]),
+  ).toEqual(Array(2).fill([directory, hasWorktrees, hasWorktrees]))
 })

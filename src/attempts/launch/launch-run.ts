@@ -35,7 +35,10 @@ export function launchRun({ draft, content, place, agent, fallbackTitle }: Launc
   }
   for (const lane of planLanes(draft)) {
     startLane({
-      run, lane, agent, place,
+      run,
+      lane,
+      agent,
+      place,
       content: { ...content, text: lane.prompt },
       worktree: draft.isolate ? { startRef: draft.baseBranch || undefined, setupCommands: draft.setupCommands ?? undefined } : null,
     })
@@ -56,18 +59,37 @@ export type NewLane = {
 }
 
 export function startLane({ run, lane, content, place, agent, worktree }: NewLane): void {
-  const { model: { providerID, modelID, variant }, runGroup, index } = lane
+  const {
+    model: { providerID, modelID, variant },
+    runGroup,
+    index,
+  } = lane
   const sessionId = createSessionId()
   const name = nameOfLane(lane, run.groupSlug)
   const projectId = place.selectedProjectId
   // Worktrees lie on the server's machine, where nothing holds back what was begun in an isolated space.
   const canLeave = spaceIdOfDirectory(place.directory) === null
-  const ownWorktree = worktree && projectId && canLeave ? {
-    requestId: createWorktreeRequestId(), projectId, from: place.directory, startGroup: run.group.id, setupCommands: worktree.setupCommands,
-    wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: worktree.startRef },
-  } : undefined
+  const ownWorktree =
+    worktree && projectId && canLeave
+      ? {
+          requestId: createWorktreeRequestId(),
+          projectId,
+          from: place.directory,
+          startGroup: run.group.id,
+          setupCommands: worktree.setupCommands,
+          wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: worktree.startRef },
+        }
+      : undefined
   const membership: MultirunMetadata = {
-    version: 1, sessionID: sessionId, ...run, providerID, modelID, role: 'run', runGroup, index, ...(ownWorktree && { hasOwnWorktree: true }),
+    version: 1,
+    sessionID: sessionId,
+    ...run,
+    providerID,
+    modelID,
+    role: 'run',
+    runGroup,
+    index,
+    ...(ownWorktree && { hasOwnWorktree: true }),
   }
   startWork({
     place: { ...place, sessionId, title: titleOfLane(lane, run.title ?? run.groupSlug), metadata: { multirun: membership }, ownWorktree },

@@ -4,7 +4,10 @@ import { findLaunchGap, findNextIndex, nameOfLane, planLanes, slugOfRun, titleOf
 
 test('every lane has a name and a title of its own', () => {
   const model = (modelID: string, count = 1) => ({ providerID: 'lab', modelID, count })
-  const variants = [{ text: 'one', models: [model('a'), model('b')] }, { text: 'two', models: [{ ...model('a', 2), displayName: 'Model A' }] }]
+  const variants = [
+    { text: 'one', models: [model('a'), model('b')] },
+    { text: 'two', models: [{ ...model('a', 2), displayName: 'Model A' }] },
+  ]
   const lanes = planLanes({ ...createParallelDraft(null), variants })
   expect(lanes.map((lane) => [lane.prompt, nameOfLane(lane, 'fix-login'), titleOfLane(lane, 'Fix login')])).toEqual([
     ['one', 'g1/fix-login/lab-a', 'a · A · Fix login'],
@@ -25,7 +28,11 @@ test('what is missing for a start is told one by one', () => {
 
 test('one more attempt of a model gets a number that none has, also after one was put away', () => {
   const model = { providerID: 'lab', modelID: 'a' }
-  const lanes = [{ ...model, index: 3 }, { ...model, runGroup: 'g2' }, { ...model, modelID: 'b' }]
+  const lanes = [
+    { ...model, index: 3 },
+    { ...model, runGroup: 'g2' },
+    { ...model, modelID: 'b' },
+  ]
   expect([findNextIndex(lanes, model), findNextIndex(lanes, model, 'g2'), findNextIndex(lanes, model, 'g3')]).toEqual([4, 2, undefined])
 })
 

@@ -9,12 +9,20 @@ const longestModelSlug = 60
 /** The first line that says something, without the marks of markdown. */
 export function titleOfRun(prompt: string): string {
   const line = prompt.split('\n').find((candidate) => candidate.trim()) ?? ''
-  return line.replace(/^[#>*\-\s]+/, '').slice(0, longestTitle).trim()
+  return line
+    .replace(/^[#>*\-\s]+/, '')
+    .slice(0, longestTitle)
+    .trim()
 }
 
 /** For branches and folders. Empty where the text has neither latin letters nor digits. */
 export function slugOf(text: string): string {
-  return text.toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '').slice(0, longestSlug).replace(/-$/, '')
+  return text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, longestSlug)
+    .replace(/-$/, '')
 }
 
 export const slugOfRun = (title: string) => slugOf(title) || 'multi-run'
@@ -49,13 +57,20 @@ export type LaunchGap = { what: 'words' | 'model'; letter?: string } | { what: '
 export function findLaunchGap(draft: ParallelDraft): LaunchGap | null {
   const gapOf = ({ text, models }: ParallelDraft['variants'][number]) => (!text.trim() ? 'words' : models.length === 0 ? 'model' : null)
   const place = draft.variants.findIndex((variant) => gapOf(variant) !== null)
-  if (place >= 0) return { what: gapOf(draft.variants[place]!)!, ...(draft.variants.length > 1 && { letter: runGroupLetter(`g${place + 1}`) }) }
+  if (place >= 0)
+    return { what: gapOf(draft.variants[place]!)!, ...(draft.variants.length > 1 && { letter: runGroupLetter(`g${place + 1}`) }) }
   return countAttempts(draft) > 1 ? null : { what: 'attempts' }
 }
 
 /** For one more attempt of the model at the same prompt. Some of those before it may be gone: no two get the same number. */
-export function findNextIndex(others: readonly Pick<MultirunMetadata, 'providerID' | 'modelID' | 'runGroup' | 'index'>[], wanted: LaneModel, runGroup?: string): number | undefined {
-  const same = others.filter((other) => other.runGroup === runGroup && other.providerID === wanted.providerID && other.modelID === wanted.modelID)
+export function findNextIndex(
+  others: readonly Pick<MultirunMetadata, 'providerID' | 'modelID' | 'runGroup' | 'index'>[],
+  wanted: LaneModel,
+  runGroup?: string,
+): number | undefined {
+  const same = others.filter(
+    (other) => other.runGroup === runGroup && other.providerID === wanted.providerID && other.modelID === wanted.modelID,
+  )
   return same.length > 0 ? Math.max(...same.map(({ index = 1 }) => index)) + 1 : undefined
 }
 

@@ -15,14 +15,21 @@ export function AskMore({ directory, isBusy, onAsk }: AskMoreProps) {
   const clear = () => setDraft(createParallelDraft(null))
   return (
     <div className="flex flex-wrap items-center gap-1.5">
-      <ModelChips draft={draft} directory={directory} addLabel={count === 0 ? t('multirun.overview.addModel.action') : undefined} onChange={setDraft} />
+      <ModelChips
+        draft={draft}
+        directory={directory}
+        addLabel={count === 0 ? t('multirun.overview.addModel.action') : undefined}
+        onChange={setDraft}
+      />
       {count > 0 && (
         <>
           {/* What could not begin stays chosen. */}
           <Button size="sm" disabled={isBusy} onClick={() => void onAsk(planLanes(draft).map(({ model }) => model)).then(clear, () => {})}>
             {t('multirun.ask.start', { count })}
           </Button>
-          <Button variant="ghost" size="sm" disabled={isBusy} onClick={clear}>{t('multirun.overview.cancel')}</Button>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={clear}>
+            {t('multirun.overview.cancel')}
+          </Button>
         </>
       )}
     </div>

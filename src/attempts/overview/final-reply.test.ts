@@ -4,13 +4,22 @@ import { findFinalReply, measureTurns, takeStanding, takeTurn } from './final-re
 
 function message(id: string, role: 'user' | 'assistant', text: string, error?: string): MessageWithParts {
   const created = Number(id) * 1_000
-  const info = { id, role, time: { created, ...(role === 'assistant' && { completed: created + 500 }) }, ...(error && { error: { message: error } }) }
+  const info = {
+    id,
+    role,
+    time: { created, ...(role === 'assistant' && { completed: created + 500 }) },
+    ...(error && { error: { message: error } }),
+  }
   return { info, parts: text ? [{ type: 'text', text }] : [] } as never
 }
 
 const messages = [
-  message('1', 'user', 'Do it'), message('2', 'assistant', 'First I look'), message('3', 'assistant', 'Done'), message('4', 'assistant', ''),
-  message('60', 'user', 'Now undo that'), message('61', 'assistant', '', 'Overloaded'),
+  message('1', 'user', 'Do it'),
+  message('2', 'assistant', 'First I look'),
+  message('3', 'assistant', 'Done'),
+  message('4', 'assistant', ''),
+  message('60', 'user', 'Now undo that'),
+  message('61', 'assistant', '', 'Overloaded'),
 ]
 
 test('the last words of the last turn are what a session has come to, or why it came to nothing', () => {

@@ -52,5 +52,8 @@ export function measureTurns(messages: readonly MessageWithParts[]): number {
 }
 
 function textOf(parts: readonly PartRecord[]): string {
-  return parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n').trim()
+  return parts
+    .flatMap((part) => (part.type === 'text' ? part.text : []))
+    .join('\n')
+    .trim()
 }

@@ -33,7 +33,12 @@ type MemberCardProps = {
 
 export function MemberCard({ member, choice, isBusy, onOpenChat, onOpenChanges, onKeep, onDetach, onArchive }: MemberCardProps) {
   const { t } = useI18n()
-  const { sessionId, membership: { providerID, modelID }, status, summary } = member
+  const {
+    sessionId,
+    membership: { providerID, modelID },
+    status,
+    summary,
+  } = member
   const isUnread = useSessionNotificationStore(({ index }) => Boolean(index.session.unseenCount[sessionId]))
   const name = useMemberLabel(member)
   const canChoose = isFinished(member)
@@ -48,7 +53,9 @@ export function MemberCard({ member, choice, isBusy, onOpenChat, onOpenChanges, 
     >
       <header className="flex min-w-0 items-center gap-2">
         <ModelIcon providerId={providerID} modelId={modelID} />
-        <h3 className="min-w-0 flex-1 truncate font-medium"><bdi>{name}</bdi></h3>
+        <h3 className="min-w-0 flex-1 truncate font-medium">
+          <bdi>{name}</bdi>
+        </h3>
         {choice ? (
           <Checkbox
             ariaLabel={t('multirun.overview.card.selectAria', { name })}
@@ -67,16 +74,35 @@ export function MemberCard({ member, choice, isBusy, onOpenChat, onOpenChanges, 
       <CardFacts member={member} />
       {!choice && (
         <footer className="flex items-center gap-0.5">
-          <Button variant="outline" size="sm" className="px-2" onClick={onOpenChat}>{t('multirun.overview.card.openChat')}</Button>
-          {hasChanges && <Button variant="ghost" size="sm" className="px-2" onClick={onOpenChanges}>{t('multirun.overview.card.diff')}</Button>}
+          <Button variant="outline" size="sm" className="px-2" onClick={onOpenChat}>
+            {t('multirun.overview.card.openChat')}
+          </Button>
+          {hasChanges && (
+            <Button variant="ghost" size="sm" className="px-2" onClick={onOpenChanges}>
+              {t('multirun.overview.card.diff')}
+            </Button>
+          )}
           {onKeep && canChoose && (
-            <Button variant="ghost" size="sm" className="px-2" disabled={isBusy} title={t('multirun.overview.card.keepHint')} onClick={onKeep}>
+            <Button
+              variant="ghost"
+              size="sm"
+              className="px-2"
+              disabled={isBusy}
+              title={t('multirun.overview.card.keepHint')}
+              onClick={onKeep}
+            >
               {t('multirun.overview.card.keep')}
             </Button>
           )}
           <DropdownMenu>
             <DropdownMenuTrigger asChild>
-              <IconButton icon="more-2" hasTooltip={false} label={t('multirun.overview.card.more', { name })} disabled={isBusy} className="ms-auto" />
+              <IconButton
+                icon="more-2"
+                hasTooltip={false}
+                label={t('multirun.overview.card.more', { name })}
+                disabled={isBusy}
+                className="ms-auto"
+              />
             </DropdownMenuTrigger>
             <DropdownMenuContent align="end">
               <DropdownMenuItem onClick={onDetach}>{t('multirun.overview.card.detach')}</DropdownMenuItem>
@@ -114,7 +140,12 @@ function CardText({ member: { status, summary } }: { member: ShownMember }) {
   if (status === 'notStarted') return <p className={hint}>{t('multirun.overview.card.body.notStarted')}</p>
   if (reply === 'loading') return <p className={hint}>…</p>
   if (reply === 'unavailable') return <p className={hint}>{t('multirun.overview.card.replyUnavailable')}</p>
-  if (reply.text) return <p dir="auto" className="line-clamp-5 wrap-anywhere whitespace-pre-line">{reply.text}</p>
+  if (reply.text)
+    return (
+      <p dir="auto" className="line-clamp-5 wrap-anywhere whitespace-pre-line">
+        {reply.text}
+      </p>
+    )
   return <p className={hint}>{t(status === 'stopped' ? 'multirun.overview.card.body.stopped' : 'multirun.overview.card.noReply')}</p>
 }
 
@@ -130,16 +161,24 @@ function CardFacts({ member: { session, family, status, summary } }: { member: S
   return (
     <p className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-0.5 text-meta text-muted-foreground">
       {diff === 'unavailable' && <span>{t('multirun.overview.card.changesUnavailable')}</span>}
-      {typeof diff === 'object' && diff !== null && (diff.files === 0 ? <span>{t('multirun.overview.card.noChanges')}</span> : (
-        <span>
-          <bdi dir="ltr">
-            <span className="text-success">+{formatNumber(diff.insertions)}</span> <span className="text-error">−{formatNumber(diff.deletions)}</span>
-          </bdi>
-          {' · '}{t('multirun.overview.card.files', { count: diff.files })}
-        </span>
-      ))}
+      {typeof diff === 'object' &&
+        diff !== null &&
+        (diff.files === 0 ? (
+          <span>{t('multirun.overview.card.noChanges')}</span>
+        ) : (
+          <span>
+            <bdi dir="ltr">
+              <span className="text-success">+{formatNumber(diff.insertions)}</span>{' '}
+              <span className="text-error">−{formatNumber(diff.deletions)}</span>
+            </bdi>
+            {' · '}
+            {t('multirun.overview.card.files', { count: diff.files })}
+          </span>
+        ))}
       {workTime !== undefined && <span>{formatElapsed(workTime)}</span>}
-      {cost >= 0.005 && <span>{formatNumber(cost, { style: 'currency', currency: 'USD', minimumFractionDigits: 2, maximumFractionDigits: 2 })}</span>}
+      {cost >= 0.005 && (
+        <span>{formatNumber(cost, { style: 'currency', currency: 'USD', minimumFractionDigits: 2, maximumFractionDigits: 2 })}</span>
+      )}
       {hasGoneOn && <span>{t('multirun.overview.card.hasGoneOn')}</span>}
     </p>
   )
@@ -154,7 +193,9 @@ export function StartingCard({ lane }: { lane: StartingLane }) {
     <article aria-label={name} className="flex min-w-0 flex-col gap-2 rounded-lg border border-dashed p-3">
       <header className="flex min-w-0 items-center gap-2">
         <ModelIcon providerId={providerID} modelId={modelID} />
-        <h3 className="min-w-0 flex-1 truncate font-medium"><bdi>{name}</bdi></h3>
+        <h3 className="min-w-0 flex-1 truncate font-medium">
+          <bdi>{name}</bdi>
+        </h3>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
           <Spinner className="size-3.5" />
           {t('multirun.overview.starting')}

@@ -22,7 +22,11 @@ export const statusLooks: Record<RunMemberStatus, { icon: IconName | null; class
 }
 
 const statusOfRun: Record<Exclude<RunState, 'done' | 'unknown'>, RunMemberStatus> = {
-  needsPermission: 'permission', askedQuestion: 'question', working: 'working', failed: 'failed', stopped: 'stopped',
+  needsPermission: 'permission',
+  askedQuestion: 'question',
+  working: 'working',
+  failed: 'failed',
+  stopped: 'stopped',
 }
 
 /** `family`: the session, then all that work for it. `hasReply`: false once it is known that there is none. */

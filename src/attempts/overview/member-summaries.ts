@@ -44,5 +44,8 @@ export function refreshMemberSummary(session: SessionRecord): void {
     ({ text, error, hasGoneOn, workTime }) => change({ reply: { text: summarizeMarkdown(text), error, hasGoneOn }, workTime }),
     () => change({ reply: 'unavailable' }),
   )
-  readOwnChanges(session).then((diff) => change({ diff }), () => change({ diff: 'unavailable' }))
+  readOwnChanges(session).then(
+    (diff) => change({ diff }),
+    () => change({ diff: 'unavailable' }),
+  )
 }

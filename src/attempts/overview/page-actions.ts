@@ -57,7 +57,9 @@ function tellOfWorktrees(members: readonly MultiRunMember[], t: Translate): Toas
 }
 
 export async function renameInPage(run: MultiRunGroup, title: string, t: Translate): Promise<void> {
-  await renameRun(run, title).catch((error: unknown) => toast.error(t('multirun.overview.rename.failed'), { description: describeFailure(error) }))
+  await renameRun(run, title).catch((error: unknown) =>
+    toast.error(t('multirun.overview.rename.failed'), { description: describeFailure(error) }),
+  )
 }
 
 export async function detachInPage(member: MultiRunMember, t: Translate): Promise<void> {
@@ -72,7 +74,9 @@ export async function detachInPage(member: MultiRunMember, t: Translate): Promis
 /** Attempts that an agent works for right now, or that wait for an answer. */
 function listUnfinished(run: MultiRunGroup, keptId: string): MultiRunMember[] {
   const { activeSessionIds } = useSessionStatusStore.getState()
-  return [...run.lanes, ...run.fusions].filter(({ sessionId }) => sessionId !== keptId && listFamilyIds(sessionId).some((id) => activeSessionIds.has(id)))
+  return [...run.lanes, ...run.fusions].filter(
+    ({ sessionId }) => sessionId !== keptId && listFamilyIds(sessionId).some((id) => activeSessionIds.has(id)),
+  )
 }
 
 export async function keepInPage(run: MultiRunGroup, kept: MultiRunMember): Promise<void> {
@@ -101,13 +105,16 @@ export async function keepInPage(run: MultiRunGroup, kept: MultiRunMember): Prom
     // The newest notice lies on top.
     if (failedIds.length > 0) toast.error(translateNow('multirun.overview.keep.failed'))
     for (const [why, left] of groupBy(leftWorktrees, (worktree) => worktree.why)) {
-      toast.warning(translateNow(`multirun.overview.keep.left.${why}`, { count: left.length }), { description: left.map(({ directory }) => directory).join('\n') })
+      toast.warning(translateNow(`multirun.overview.keep.left.${why}`, { count: left.length }), {
+        description: left.map(({ directory }) => directory).join('\n'),
+      })
     }
   }
   try {
     await askBeforeLoss({ describe, readState, act })
   } catch (error) {
-    if (error instanceof KeptGoneError) toast.error(translateNow('multirun.overview.keep.gone', { name }), { description: translateNow('multirun.overview.keep.goneHint') })
+    if (error instanceof KeptGoneError)
+      toast.error(translateNow('multirun.overview.keep.gone', { name }), { description: translateNow('multirun.overview.keep.goneHint') })
     else toast.error(translateNow('multirun.overview.keep.failed'), { description: describeFailure(error) })
   }
 }

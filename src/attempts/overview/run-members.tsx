@@ -44,12 +44,13 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
   const fusing = finished.length > 1 ? heldFusing : null
   const sources = fusing ? finished.filter(({ sessionId }) => !fusing.left.has(sessionId)) : []
 
-  const toggle = (id: string) => setFusing((held) => {
-    if (!held) return held
-    const left = new Set(held.left)
-    if (!left.delete(id)) left.add(id)
-    return { ...held, left }
-  })
+  const toggle = (id: string) =>
+    setFusing((held) => {
+      if (!held) return held
+      const left = new Set(held.left)
+      if (!left.delete(id)) left.add(id)
+      return { ...held, left }
+    })
   const card = (member: ShownMember, isLane: boolean) => (
     <MemberCard
       key={member.sessionId}
@@ -63,23 +64,27 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
       onArchive={() => void act(() => archiveMembers([member], t))}
     />
   )
-  const ask = (runGroup: string | undefined, models: readonly LaneModel[]) => act(async () => {
-    await addLanes(group!, runGroup, models).catch((error: unknown) => {
-      toast.error(t('multirun.overview.ask.failed'), { description: describeFailure(error) })
-      throw error
+  const ask = (runGroup: string | undefined, models: readonly LaneModel[]) =>
+    act(async () => {
+      await addLanes(group!, runGroup, models).catch((error: unknown) => {
+        toast.error(t('multirun.overview.ask.failed'), { description: describeFailure(error) })
+        throw error
+      })
     })
-  })
-  const fuse = ({ judge, agent }: Fusing) => void act(async () => {
-    try {
-      await startFusion({ run: group!, sources, judge: judge!, agent: agent || undefined })
-      setFusing(null)
-      toast.success(t('multirun.fusion.toast.started'))
-    } catch (error) {
-      console.error('A result of several attempts could not be begun:', error)
-      const isEmpty = error instanceof NothingToFuseError
-      toast.error(t(`multirun.fusion.toast.${isEmpty ? 'noOutputs' : 'failed'}`), { description: isEmpty ? undefined : describeFailure(error) })
-    }
-  })
+  const fuse = ({ judge, agent }: Fusing) =>
+    void act(async () => {
+      try {
+        await startFusion({ run: group!, sources, judge: judge!, agent: agent || undefined })
+        setFusing(null)
+        toast.success(t('multirun.fusion.toast.started'))
+      } catch (error) {
+        console.error('A result of several attempts could not be begun:', error)
+        const isEmpty = error instanceof NothingToFuseError
+        toast.error(t(`multirun.fusion.toast.${isEmpty ? 'noOutputs' : 'failed'}`), {
+          description: isEmpty ? undefined : describeFailure(error),
+        })
+      }
+    })
 
   return (
     <>
@@ -87,24 +92,38 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
         <div className="flex flex-col gap-6 px-2 pb-6">
           <RunFacts run={run} />
           {fusions.length + startingFusions.length > 0 && (
-            <Section title={<><FusionIcon /> {t('multirun.overview.fusedResult')}</>}>
+            <Section
+              title={
+                <>
+                  <FusionIcon /> {t('multirun.overview.fusedResult')}
+                </>
+              }
+            >
               <div className="grid gap-3">
                 {fusions.map((member) => card(member, false))}
-                {startingFusions.map((lane) => <StartingCard key={lane.id} lane={lane} />)}
+                {startingFusions.map((lane) => (
+                  <StartingCard key={lane.id} lane={lane} />
+                ))}
               </div>
             </Section>
           )}
           {variants.map((runGroup) => {
             const ofVariant = lanes.filter(({ membership }) => membership.runGroup === runGroup)
             return (
-              <Section key={runGroup ?? ''} title={variants.length > 1 && t('chat.parallel.variant.name', { variant: runGroupLetter(runGroup) })}>
+              <Section
+                key={runGroup ?? ''}
+                title={variants.length > 1 && t('chat.parallel.variant.name', { variant: runGroupLetter(runGroup) })}
+              >
                 {ofVariant[0] && <LanePrompt lane={ofVariant[0]} />}
                 <div className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,17.5rem),1fr))] gap-3">
                   {[
                     ...ofVariant.map((member) => ({ id: member.sessionId, view: card(member, true) })),
-                    ...startingLanes.filter(({ membership }) => membership.runGroup === runGroup)
+                    ...startingLanes
+                      .filter(({ membership }) => membership.runGroup === runGroup)
                       .map((lane) => ({ id: lane.membership.sessionID ?? '', view: <StartingCard key={lane.id} lane={lane} /> })),
-                  ].toSorted((one, other) => compareByWish(one.id, other.id)).map(({ view }) => view)}
+                  ]
+                    .toSorted((one, other) => compareByWish(one.id, other.id))
+                    .map(({ view }) => view)}
                 </div>
                 {group && !fusing && ofVariant[0] && (
                   <AskMore directory={ofVariant[0].session.directory} isBusy={isBusy} onAsk={(models) => ask(runGroup, models)} />
@@ -129,10 +148,13 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
               />
               <span className="text-meta text-muted-foreground">
                 {t('multirun.overview.fuse.selected', { count: sources.length, total: finished.length })}
-                {' · '}{t(`multirun.overview.fuse.${isAboutCode(sources.map(diffOf)) ? 'modeCode' : 'modeAnswers'}`)}
+                {' · '}
+                {t(`multirun.overview.fuse.${isAboutCode(sources.map(diffOf)) ? 'modeCode' : 'modeAnswers'}`)}
               </span>
               <span className="ms-auto flex gap-2">
-                <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => setFusing(null)}>{t('multirun.overview.cancel')}</Button>
+                <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => setFusing(null)}>
+                  {t('multirun.overview.cancel')}
+                </Button>
                 <Button size="sm" disabled={isBusy || sources.length < 2 || !fusing.judge} onClick={() => fuse(fusing)}>
                   {t('multirun.fusion.actions.start')}
                 </Button>
@@ -146,7 +168,9 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
                 size="sm"
                 className="ms-auto"
                 disabled={isBusy || finished.length < 2}
-                onClick={() => setFusing({ left: new Set(), judge: readDefaultJudge(group), agent: useConfigStore.getState().currentAgentName ?? '' })}
+                onClick={() =>
+                  setFusing({ left: new Set(), judge: readDefaultJudge(group), agent: useConfigStore.getState().currentAgentName ?? '' })
+                }
               >
                 <FusionIcon />
                 {t('multirun.overview.bar.fuse')}
@@ -205,7 +229,11 @@ function BarText({ run: { lanes, starting } }: { run: ShownRun }) {
   const total = lanes.length + starting.filter(({ membership }) => membership.role === 'run').length
   const done = lanes.filter(({ status }) => !['permission', 'question', 'working', 'notStarted'].includes(status)).length
   if (waiting > 0) return <span>{t('multirun.overview.bar.waiting', { count: waiting })}</span>
-  return <span className="text-muted-foreground">{done < total ? t('multirun.overview.bar.progress', { done, total }) : t('multirun.overview.bar.hint')}</span>
+  return (
+    <span className="text-muted-foreground">
+      {done < total ? t('multirun.overview.bar.progress', { done, total }) : t('multirun.overview.bar.hint')}
+    </span>
+  )
 }
 
 function LanePrompt({ lane: { session, status } }: { lane: ShownMember }) {
@@ -215,7 +243,10 @@ function LanePrompt({ lane: { session, status } }: { lane: ShownMember }) {
   useEffect(() => {
     if (isRead) return undefined
     let isGone = false
-    readFirstPrompt(session).then((found) => isGone || setPrompt(found?.content.text ?? ''), () => {})
+    readFirstPrompt(session).then(
+      (found) => isGone || setPrompt(found?.content.text ?? ''),
+      () => {},
+    )
     return () => void (isGone = true)
     // The prompt may still be on its way. Once it is there, it stays what it is.
     // oxlint-disable-next-line react/exhaustive-deps

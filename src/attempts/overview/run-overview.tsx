@@ -78,9 +78,13 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
       {isEmpty ? (
         <div className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center text-muted-foreground">
           <p>{t('multirun.overview.missing')}</p>
-          <Button variant="outline" onClick={leave}>{t('multirun.overview.back')}</Button>
+          <Button variant="outline" onClick={leave}>
+            {t('multirun.overview.back')}
+          </Button>
         </div>
-      ) : <RunMembers {...{ run, isBusy, act }} />}
+      ) : (
+        <RunMembers {...{ run, isBusy, act }} />
+      )}
     </FullPage>
   )
 }

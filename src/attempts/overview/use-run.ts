@@ -36,22 +36,30 @@ const listTargets = ({ messages }: { messages: readonly OutgoingMessage[] }) =>
 function useBeginningIds(): readonly string[] {
   const sending = useOutbox(useShallow(listTargets))
   const [recent, setRecent] = useState<readonly string[]>([])
-  useEffect(() => useOutbox.subscribe((state, before) => {
-    const now = listTargets(state)
-    const left = listTargets(before).filter((id) => !now.includes(id))
-    if (left.length === 0) return
-    setRecent((held) => [...held, ...left])
-    setTimeout(() => setRecent((held) => held.filter((id) => !left.includes(id))), startTime)
-  }), [])
+  useEffect(
+    () =>
+      useOutbox.subscribe((state, before) => {
+        const now = listTargets(state)
+        const left = listTargets(before).filter((id) => !now.includes(id))
+        if (left.length === 0) return
+        setRecent((held) => [...held, ...left])
+        setTimeout(() => setRecent((held) => held.filter((id) => !left.includes(id))), startTime)
+      }),
+    [],
+  )
   return useMemo(() => [...sending, ...recent], [sending, recent])
 }
 
 export function useRun(runKey: string): ShownRun {
   const group = useMultiRunIndex().groups.get(runKey)
-  const messages = useOutbox(useShallow((state) => state.messages.filter(({ draft }) => {
-    const { group: ofDraft } = draft?.metadata?.multirun ?? {}
-    return ofDraft?.kind === 'id' && ofDraft.id === runKey
-  })))
+  const messages = useOutbox(
+    useShallow((state) =>
+      state.messages.filter(({ draft }) => {
+        const { group: ofDraft } = draft?.metadata?.multirun ?? {}
+        return ofDraft?.kind === 'id' && ofDraft.id === runKey
+      }),
+    ),
+  )
   const beginningIds = useBeginningIds()
   const sessions = useGlobalSessions((state) => state.entityById)
   const activity = useActivity()
@@ -77,5 +85,9 @@ export function useRun(runKey: string): ShownRun {
 
 /** The attempt has said something that can be compared, kept or made into one result with others. */
 export function isFinished({ status, summary }: ShownMember): boolean {
-  return (status === 'finished' || status === 'stopped' || status === 'failed') && typeof summary?.reply === 'object' && summary.reply.text !== ''
+  return (
+    (status === 'finished' || status === 'stopped' || status === 'failed') &&
+    typeof summary?.reply === 'object' &&
+    summary.reply.text !== ''
+  )
 }

@@ -8,7 +8,8 @@ const taken = new Set<string>()
 const save = vi.fn(async (text: string, { version, isRepeated }: FormerText): Promise<SavedText> => {
   const key = JSON.stringify([text, version])
   const isTaken = isRepeated && text !== held.text && taken.has(key)
-  if (isTaken || (version !== held.version && text !== held.text)) throw new ServerCallError('Changed', 409, 'TEXT_CHANGED', { ...held, isTaken })
+  if (isTaken || (version !== held.version && text !== held.text))
+    throw new ServerCallError('Changed', 409, 'TEXT_CHANGED', { ...held, isTaken })
   taken.add(key)
   return write(text)
 })
@@ -44,7 +45,11 @@ test.each([
 ] as const)('the user decides about lines that both have changed: %s', async (whose, expected) => {
   kept.type(lines('ONE', 'two', 'three'))
   write(lines('uno', 'two', 'three'))
-  expect([await kept.flush(), kept.store.getState(), held.text]).toMatchObject([false, { status: 'clash', theirs: 'uno' }, lines('uno', 'two', 'three')])
+  expect([await kept.flush(), kept.store.getState(), held.text]).toMatchObject([
+    false,
+    { status: 'clash', theirs: 'uno' },
+    lines('uno', 'two', 'three'),
+  ])
   kept.settle(whose)
   expect(await kept.flush()).toBe(true)
   expect([kept.store.getState(), held.text]).toMatchObject([{ text: expected, status: 'saved' }, expected])

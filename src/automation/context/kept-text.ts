@@ -56,7 +56,10 @@ export class KeptText {
   #timer: ReturnType<typeof setTimeout> | undefined
   #saving: Promise<void> | null = null
 
-  constructor(readonly place: TextPlace, found: SavedText) {
+  constructor(
+    readonly place: TextPlace,
+    found: SavedText,
+  ) {
     const left = takeLeftText(place.key)
     this.#known = left ? { text: left.base, version: left.version } : found
     this.#base = this.#known.text
@@ -90,7 +93,11 @@ export class KeptText {
   #merge(): void {
     const { text, base, clashes } = this.#join()
     this.#base = base
-    const theirs = clashes.map((clash) => clash.theirs.trim()).filter(Boolean).join('\n\n') || undefined
+    const theirs =
+      clashes
+        .map((clash) => clash.theirs.trim())
+        .filter(Boolean)
+        .join('\n\n') || undefined
     this.store.setState({ text, status: clashes.length > 0 ? 'clash' : this.#statusOf(text), theirs })
     if (clashes.length === 0) this.#saveSoon()
   }
@@ -193,14 +200,17 @@ export class KeptText {
     if (!this.isWaiting || new Blob([text]).size > mostWhenLeaving) return
     const isRepeated = this.#unanswered === text
     this.#unanswered = text
-    this.place.save(text, { version: this.#known.version, isRepeated }, true).then((saved) => {
-      // The page has stayed after all.
-      this.#unanswered = null
-      this.#known = saved
-      this.#base = text
-      if (this.#text === text) this.store.setState({ status: 'saved' })
-      dropLeftText(this.runtime.runtimeKey, this.place.key)
-    }, () => {})
+    this.place.save(text, { version: this.#known.version, isRepeated }, true).then(
+      (saved) => {
+        // The page has stayed after all.
+        this.#unanswered = null
+        this.#known = saved
+        this.#base = text
+        if (this.#text === text) this.store.setState({ status: 'saved' })
+        dropLeftText(this.runtime.runtimeKey, this.place.key)
+      },
+      () => {},
+    )
   }
 }
 

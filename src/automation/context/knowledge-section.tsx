@@ -37,19 +37,27 @@ function ProjectKnowledge({ project, directory }: { project: ScopeProject; direc
     <WorkStatusSection title={t('chat.workStatus.section.contextBreakdown')}>
       {notes.map(({ id, body }) => (
         <WorkStatusRow
-          key={id} icon="sticky-note" label={summarizeMarkdown(body.split('\n')[0]!)} actionLabel={t('commandPalette.item.openNotes')}
+          key={id}
+          icon="sticky-note"
+          label={summarizeMarkdown(body.split('\n')[0]!)}
+          actionLabel={t('commandPalette.item.openNotes')}
           onClick={open(() => openNotes('notes', directory))}
         />
       ))}
       {plans.map(({ id, title }) => (
         <WorkStatusRow
-          key={id} icon="survey" label={title} actionLabel={t('chat.workStatus.knowledge.openPlan')}
+          key={id}
+          icon="survey"
+          label={title}
+          actionLabel={t('chat.workStatus.knowledge.openPlan')}
           onClick={open(() => useUIStore.getState().openProjectKnowledgePlan(directory, project.id, id, { label: title }))}
         />
       ))}
       {memories > 0 && (
         <WorkStatusRow
-          icon="brain" label={t('chat.workStatus.knowledge.memories', { count: memories })} actionLabel={t('chat.workStatus.knowledge.openMemory')}
+          icon="brain"
+          label={t('chat.workStatus.knowledge.memories', { count: memories })}
+          actionLabel={t('chat.workStatus.knowledge.openMemory')}
           onClick={open(() => openNotes('memory', directory))}
         />
       )}

@@ -1,8 +1,19 @@
 import { create } from 'zustand'
 import type { z } from 'zod'
 import {
-  changedContextSchema, changedNoteSchema, changedPlanSchema, completeTodo, createdNoteSchema, createdPlanSchema, type newNoteSchema, orderTodos,
-  type PlanText, planTextSchema, type ProjectContext, projectContextSchema, type ProjectTodo,
+  changedContextSchema,
+  changedNoteSchema,
+  changedPlanSchema,
+  completeTodo,
+  createdNoteSchema,
+  createdPlanSchema,
+  type newNoteSchema,
+  orderTodos,
+  type PlanText,
+  planTextSchema,
+  type ProjectContext,
+  projectContextSchema,
+  type ProjectTodo,
 } from '../../contract/project-context'
 import { oneAtATime } from '../../lib/in-turn'
 import { randomId } from '../../lib/random-id'
@@ -65,10 +76,13 @@ export class LiveProjectContext {
   // ---- notes
 
   async createNote(note: NewNote): Promise<void> {
-    await this.#change((context) => context, async () => {
-      const body = { id: randomId(), ...note }
-      return (await this.#call('/notes', createdNoteSchema, { method: 'POST', body })).context
-    })
+    await this.#change(
+      (context) => context,
+      async () => {
+        const body = { id: randomId(), ...note }
+        return (await this.#call('/notes', createdNoteSchema, { method: 'POST', body })).context
+      },
+    )
   }
 
   saveNote(id: string, body: string, former: FormerText, keepalive = false) {
@@ -80,9 +94,11 @@ export class LiveProjectContext {
   }
 
   async #changeNote(id: string, shown: { body: string } | { pinned: boolean }, body: object, keepalive = false) {
-    const withNote = (fields: object): Change => (context) => {
-      return { ...context, notes: context.notes.map((note) => (note.id === id ? { ...note, ...fields } : note)) }
-    }
+    const withNote =
+      (fields: object): Change =>
+      (context) => {
+        return { ...context, notes: context.notes.map((note) => (note.id === id ? { ...note, ...fields } : note)) }
+      }
     let changed: z.output<typeof changedNoteSchema>['note'] | undefined
     const call = { method: 'PATCH', body, keepalive }
     const send = async () => {
@@ -103,15 +119,27 @@ export class LiveProjectContext {
 
   async createTodo(text: string): Promise<void> {
     const todo: ProjectTodo = { id: randomId(), text: text.trim(), completed: false, createdAt: Date.now() }
-    await this.#sendContext(withTodos((todos) => orderTodos([...todos, todo])), '/todos', { method: 'POST', body: { id: todo.id, text: todo.text } })
+    await this.#sendContext(
+      withTodos((todos) => orderTodos([...todos, todo])),
+      '/todos',
+      { method: 'POST', body: { id: todo.id, text: todo.text } },
+    )
   }
 
   async completeTodo(id: string, completed: boolean): Promise<void> {
-    await this.#sendTodo(id, withTodos((todos) => completeTodo(todos, id, completed)), { method: 'PATCH', body: { completed } })
+    await this.#sendTodo(
+      id,
+      withTodos((todos) => completeTodo(todos, id, completed)),
+      { method: 'PATCH', body: { completed } },
+    )
   }
 
   async deleteTodo(id: string): Promise<void> {
-    await this.#sendTodo(id, withTodos((todos) => todos.filter((todo) => todo.id !== id)), { method: 'DELETE' })
+    await this.#sendTodo(
+      id,
+      withTodos((todos) => todos.filter((todo) => todo.id !== id)),
+      { method: 'DELETE' },
+    )
   }
 
   /** A to-do that another device has deleted meanwhile needs nothing any more. */
@@ -137,10 +165,13 @@ export class LiveProjectContext {
 
   async createPlan(title: string, text: string): Promise<string> {
     const id = randomId()
-    await this.#change((context) => context, async () => {
-      const call = { method: 'POST', body: { id, title, body: text } }
-      return (await this.#call('/plans', createdPlanSchema, call)).context
-    })
+    await this.#change(
+      (context) => context,
+      async () => {
+        const call = { method: 'POST', body: { id, title, body: text } }
+        return (await this.#call('/plans', createdPlanSchema, call)).context
+      },
+    )
     return id
   }
 
@@ -168,16 +199,22 @@ export class LiveProjectContext {
 
   /** Into the repository, or out of it. */
   async movePlan(id: string, way: 'share' | 'unshare'): Promise<void> {
-    await this.#change((context) => context, async () => {
-      return (await this.#call(`/plans/${encodeURIComponent(id)}/${way}`, changedContextSchema, { method: 'POST' })).context
-    })
+    await this.#change(
+      (context) => context,
+      async () => {
+        return (await this.#call(`/plans/${encodeURIComponent(id)}/${way}`, changedContextSchema, { method: 'POST' })).context
+      },
+    )
   }
 
   async linkPlanSession(id: string, sessionId: string): Promise<void> {
-    await this.#change((context) => context, async () => {
-      const call = { method: 'PUT', body: { sessionId } }
-      return (await this.#call(`/plans/${encodeURIComponent(id)}/session`, changedContextSchema, call)).context
-    })
+    await this.#change(
+      (context) => context,
+      async () => {
+        const call = { method: 'PUT', body: { sessionId } }
+        return (await this.#call(`/plans/${encodeURIComponent(id)}/session`, changedContextSchema, call)).context
+      },
+    )
   }
 
   async deletePlan(id: string, keepalive = false): Promise<void> {

@@ -9,7 +9,10 @@ import { patchSessionMetadata } from '../../sessions/operations/session-server'
 
 export type GoalPlace = { sessionId: string; directory: string | null }
 
-async function patchGoal({ sessionId, directory }: GoalPlace, goal: { [Key in keyof GoalMetadata]?: GoalMetadata[Key] | null } | null): Promise<void> {
+async function patchGoal(
+  { sessionId, directory }: GoalPlace,
+  goal: { [Key in keyof GoalMetadata]?: GoalMetadata[Key] | null } | null,
+): Promise<void> {
   const runtime = captureRuntime()
   const metadata = await patchSessionMetadata(sessionId, { morvalen: { goal: goal && { ...goal, updatedAt: Date.now() } } }, directory)
   const session = useGlobalSessions.getState().entityById.get(sessionId)

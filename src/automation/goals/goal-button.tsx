@@ -19,7 +19,11 @@ export function GoalButton({ composer: { target } }: { composer: Composer }) {
   // After a goal that was reached the next one can be set.
   if (goal && goal.status !== 'complete' && !isArmed) {
     return (
-      <FooterButton label={t('chat.goal.button.manageAria')} hint={t(goalLooks[goal.status].label)} onClick={() => openGoalDialog({ sessionId: sessionId!, directory })}>
+      <FooterButton
+        label={t('chat.goal.button.manageAria')}
+        hint={t(goalLooks[goal.status].label)}
+        onClick={() => openGoalDialog({ sessionId: sessionId!, directory })}
+      >
         <Icon name="target-fill" className={goalLooks[goal.status].color} />
       </FooterButton>
     )

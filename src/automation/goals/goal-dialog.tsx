@@ -29,9 +29,13 @@ export function GoalDialog() {
   return (
     <Dialog open={place !== null} onOpenChange={(isOpen) => !isOpen && close()}>
       <DialogContent>
-        <DialogHeader><DialogTitle>{t('chat.goal.dialog.titleManage')}</DialogTitle></DialogHeader>
+        <DialogHeader>
+          <DialogTitle>{t('chat.goal.dialog.titleManage')}</DialogTitle>
+        </DialogHeader>
         {shown && goal && objective === undefined && <UnreadGoal place={shown} />}
-        {shown && goal && typeof objective === 'string' && <GoalForm key={`${shown.sessionId}:${goal.id}`} place={shown} goal={goal} objective={objective} />}
+        {shown && goal && typeof objective === 'string' && (
+          <GoalForm key={`${shown.sessionId}:${goal.id}`} place={shown} goal={goal} objective={objective} />
+        )}
       </DialogContent>
     </Dialog>
   )
@@ -50,8 +54,12 @@ function UnreadGoal({ place }: { place: GoalPlace }) {
     <>
       <p className="text-muted-foreground">{t('chat.goal.dialog.unread')}</p>
       <DialogFooter>
-        <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void remove()}>{t('chat.goal.action.clear')}</Button>
-        <Button size="sm" variant="outline" onClick={close}>{t('chat.goal.action.close')}</Button>
+        <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void remove()}>
+          {t('chat.goal.action.clear')}
+        </Button>
+        <Button size="sm" variant="outline" onClick={close}>
+          {t('chat.goal.action.close')}
+        </Button>
       </DialogFooter>
     </>
   )
@@ -90,45 +98,91 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
         <p className="flex flex-wrap gap-x-1.5">
           <span className={`font-medium ${goalLooks[goal.status].color}`}>{t(goalLooks[goal.status].label)}</span>
           <span className="text-muted-foreground tabular-nums">
-            {[describeUsage(goal, t), t('chat.goal.usage.turns', { turns: goal.turnsUsed })].filter(Boolean).map((part) => `· ${part}`).join(' ')}
+            {[describeUsage(goal, t), t('chat.goal.usage.turns', { turns: goal.turnsUsed })]
+              .filter(Boolean)
+              .map((part) => `· ${part}`)
+              .join(' ')}
           </span>
         </p>
         {reason && <p className="wrap-anywhere">{reason}</p>}
-        {checker && <p className="text-meta text-muted-foreground">{t('chat.goal.dialog.evaluationModelLabel')} {checker}</p>}
+        {checker && (
+          <p className="text-meta text-muted-foreground">
+            {t('chat.goal.dialog.evaluationModelLabel')} {checker}
+          </p>
+        )}
       </div>
       {isReached || goal.isPlan ? (
         <>
           {goal.isPlan && <p className="text-muted-foreground">{t('chat.goal.dialog.planNote')}</p>}
-          <div tabIndex={0} role="region" aria-label={t('chat.goal.dialog.objectiveLabel')} className="max-h-60 overflow-y-auto wrap-anywhere whitespace-pre-wrap -outline-offset-2">{objective}</div>
+          <div
+            tabIndex={0}
+            role="region"
+            aria-label={t('chat.goal.dialog.objectiveLabel')}
+            className="max-h-60 overflow-y-auto wrap-anywhere whitespace-pre-wrap -outline-offset-2"
+          >
+            {objective}
+          </div>
         </>
       ) : (
         <label className="flex flex-col gap-1.5">
           <span className="flex justify-between text-muted-foreground">
             {t('chat.goal.dialog.objectiveLabel')}
-            {text.length > longestObjective * 0.9 && <span className={`tabular-nums ${text.length > longestObjective ? 'text-error' : ''}`}>{text.length}/{longestObjective}</span>}
+            {text.length > longestObjective * 0.9 && (
+              <span className={`tabular-nums ${text.length > longestObjective ? 'text-error' : ''}`}>
+                {text.length}/{longestObjective}
+              </span>
+            )}
           </span>
-          <Textarea rows={4} value={text} placeholder={t('chat.goal.dialog.objectivePlaceholder')} onChange={({ target }) => setText(target.value)} />
+          <Textarea
+            rows={4}
+            value={text}
+            placeholder={t('chat.goal.dialog.objectivePlaceholder')}
+            onChange={({ target }) => setText(target.value)}
+          />
         </label>
       )}
       {!isReached && (
         <div className="flex flex-col gap-1">
           <div className="flex min-h-8 flex-wrap items-center justify-between gap-3">
-            <label className="flex items-center gap-2"><ToggleSwitch checked={hasBudget} onCheckedChange={setHasBudget} />{t('chat.goal.dialog.budgetLabel')}</label>
+            <label className="flex items-center gap-2">
+              <ToggleSwitch checked={hasBudget} onCheckedChange={setHasBudget} />
+              {t('chat.goal.dialog.budgetLabel')}
+            </label>
             {hasBudget && (
               <NumberInput
-                aria-label={t('chat.goal.dialog.budgetLabel')} value={budget} min={1_000} max={100_000_000} step={50_000} className="w-28"
-                deferExternalValueWhileFocused onValueChange={(value) => setBudget(Math.max(1_000, Math.floor(value)))}
+                aria-label={t('chat.goal.dialog.budgetLabel')}
+                value={budget}
+                min={1_000}
+                max={100_000_000}
+                step={50_000}
+                className="w-28"
+                deferExternalValueWhileFocused
+                onValueChange={(value) => setBudget(Math.max(1_000, Math.floor(value)))}
               />
             )}
           </div>
-          {hasBudget && <p className={`text-meta ${isUsedUp ? 'text-warning' : 'text-muted-foreground'}`}>{t(isUsedUp ? 'chat.goal.dialog.budgetUsed' : 'chat.goal.dialog.budgetHint')}</p>}
+          {hasBudget && (
+            <p className={`text-meta ${isUsedUp ? 'text-warning' : 'text-muted-foreground'}`}>
+              {t(isUsedUp ? 'chat.goal.dialog.budgetUsed' : 'chat.goal.dialog.budgetHint')}
+            </p>
+          )}
         </div>
       )}
       <DialogFooter>
-        <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void run(() => removeGoal(place))}>{t('chat.goal.action.clear')}</Button>
-        <Button size="sm" variant="outline" onClick={close}>{t(isReached ? 'chat.goal.action.close' : 'chat.goal.action.cancel')}</Button>
+        <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void run(() => removeGoal(place))}>
+          {t('chat.goal.action.clear')}
+        </Button>
+        <Button size="sm" variant="outline" onClick={close}>
+          {t(isReached ? 'chat.goal.action.close' : 'chat.goal.action.cancel')}
+        </Button>
         {!isReached && (
-          <Button size="sm" disabled={!canSave} onClick={() => void run(() => changeGoal(place, { objective: text.trim() === objective ? undefined : text.trim(), tokenBudget }))}>
+          <Button
+            size="sm"
+            disabled={!canSave}
+            onClick={() =>
+              void run(() => changeGoal(place, { objective: text.trim() === objective ? undefined : text.trim(), tokenBudget }))
+            }
+          >
             {t(goal.status === 'active' ? 'chat.goal.action.save' : 'chat.goal.action.saveAndResume')}
           </Button>
         )}

@@ -9,5 +9,9 @@ const GoalButton = lateView(() => import('./goal-button').then((module) => modul
 export function GoalPlace({ composer }: { composer: Composer }) {
   const isOn = useUIStore((state) => state.sessionGoalEnabled)
   if (!isOn || composer.target.side?.isActive || isVSCodeWebView()) return null
-  return <div className="mv-while-writing min-w-7 pointer-coarse:min-w-8"><GoalButton composer={composer} /></div>
+  return (
+    <div className="mv-while-writing min-w-7 pointer-coarse:min-w-8">
+      <GoalButton composer={composer} />
+    </div>
+  )
 }

@@ -32,18 +32,36 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
   const resume = () => (isUsedUp ? openGoalDialog(place) : run(() => setGoalStatus(place, 'active')))
   return (
     <StripRow role="group" aria-label={t('chat.goal.row.aria')}>
-      <button type="button" title={[text, reason].filter(Boolean).join('\n\n')} className={stripMainClasses} onMouseDown={keepFocus} onClick={() => openGoalDialog(place)}>
+      <button
+        type="button"
+        title={[text, reason].filter(Boolean).join('\n\n')}
+        className={stripMainClasses}
+        onMouseDown={keepFocus}
+        onClick={() => openGoalDialog(place)}
+      >
         <Icon name="target" className={`size-3.5 shrink-0 ${color}`} />
         <span className="min-w-0 truncate text-foreground">{text}</span>
         <span className={`flex shrink-0 items-center gap-1.5 ${color}`}>
           {isBeingChecked && <Spinner className="size-3" />}
           {t(isBeingChecked ? 'chat.goal.status.evaluating' : label)}
         </span>
-        <span className={`truncate text-meta tabular-nums max-sm:hidden ${reason ? 'min-w-1/4' : 'shrink-0'}`}>{reason || describeUsage(goal, t)}</span>
+        <span className={`truncate text-meta tabular-nums max-sm:hidden ${reason ? 'min-w-1/4' : 'shrink-0'}`}>
+          {reason || describeUsage(goal, t)}
+        </span>
       </button>
-      {goal.status === 'active' && <StripButton disabled={isBusy} onClick={() => run(() => setGoalStatus(place, 'paused'))}>{t('chat.goal.action.pause')}</StripButton>}
-      {goal.status !== 'active' && goal.status !== 'complete' && <StripButton disabled={isBusy} onClick={resume}>{t('chat.goal.action.resume')}</StripButton>}
-      {goal.status === 'complete' && <StripCloseButton label={t('chat.goal.action.clear')} disabled={isBusy} onClick={() => run(() => removeGoal(place))} />}
+      {goal.status === 'active' && (
+        <StripButton disabled={isBusy} onClick={() => run(() => setGoalStatus(place, 'paused'))}>
+          {t('chat.goal.action.pause')}
+        </StripButton>
+      )}
+      {goal.status !== 'active' && goal.status !== 'complete' && (
+        <StripButton disabled={isBusy} onClick={resume}>
+          {t('chat.goal.action.resume')}
+        </StripButton>
+      )}
+      {goal.status === 'complete' && (
+        <StripCloseButton label={t('chat.goal.action.clear')} disabled={isBusy} onClick={() => run(() => removeGoal(place))} />
+      )}
     </StripRow>
   )
 }

@@ -29,11 +29,14 @@ export function useObjective(place: GoalPlace, goal: SessionGoal | null): string
   useEffect(() => {
     if (key === null || kept.has(key)) return undefined
     let isCurrent = true
-    readObjective({ sessionId, directory }, { objective: '', objectiveFile: true }).then((text) => {
-      if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
-      kept.set(key, text)
-      if (isCurrent) setRead(key)
-    }, () => isCurrent && setUnreadKey(key))
+    readObjective({ sessionId, directory }, { objective: '', objectiveFile: true }).then(
+      (text) => {
+        if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
+        kept.set(key, text)
+        if (isCurrent) setRead(key)
+      },
+      () => isCurrent && setUnreadKey(key),
+    )
     return () => {
       isCurrent = false
     }
@@ -45,7 +48,9 @@ export function useObjective(place: GoalPlace, goal: SessionGoal | null): string
 // ---- how it stands
 
 const knownReasons: Record<string, TranslationKey> = {
-  aborted: 'chat.goal.reason.aborted', reverted: 'chat.goal.reason.reverted', archived: 'chat.goal.reason.archived',
+  aborted: 'chat.goal.reason.aborted',
+  reverted: 'chat.goal.reason.reverted',
+  archived: 'chat.goal.reason.archived',
   'paused in fork': 'chat.goal.reason.forked',
 }
 

@@ -2,8 +2,15 @@ import { useEffect } from 'react'
 import type { z } from 'zod'
 import { create } from 'zustand'
 import {
-  type AllMemory, allMemorySchema, changedMemorySchema, type memoryChangeSchema, memoryDisabledCode, type MemoryEntry, type MemoryScope,
-  type newMemorySchema, removedMemorySchema,
+  type AllMemory,
+  allMemorySchema,
+  changedMemorySchema,
+  type memoryChangeSchema,
+  memoryDisabledCode,
+  type MemoryEntry,
+  type MemoryScope,
+  type newMemorySchema,
+  removedMemorySchema,
 } from '../../contract/agent-memory'
 import { oneAtATime } from '../../lib/in-turn'
 import { randomId } from '../../lib/random-id'
@@ -38,10 +45,18 @@ export async function loadAgentMemory(projectId: string | null): Promise<void> {
       const found = await callServer('/api/agent-memory/all', allMemorySchema, { query: projectId ? { projectId } : {} })
       if (!isCurrent()) return
       const { global, project, globalFailed, projectFailed } = found
-      set({ ...(!globalFailed && { global }), ...(!projectFailed && { project }), globalFailed, projectFailed, isLoaded: true, isDisabled: false })
+      set({
+        ...(!globalFailed && { global }),
+        ...(!projectFailed && { project }),
+        globalFailed,
+        projectFailed,
+        isLoaded: true,
+        isDisabled: false,
+      })
     } catch (error) {
       if (!isCurrent()) return
-      if (error instanceof ServerCallError && error.code === memoryDisabledCode) set({ ...nothing, projectId, isLoaded: true, isDisabled: true })
+      if (error instanceof ServerCallError && error.code === memoryDisabledCode)
+        set({ ...nothing, projectId, isLoaded: true, isDisabled: true })
       else set({ globalFailed: true, projectFailed: true })
     }
   })

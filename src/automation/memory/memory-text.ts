@@ -19,5 +19,7 @@ export function fillMemory(text: string, former: MemoryText): MemoryText {
 
 export function measureMemory(text: string): { count: number; longest: number } {
   const { title, body } = splitMemory(text)
-  return title.length > longestMemoryTitle ? { count: title.length, longest: longestMemoryTitle } : { count: body.length, longest: longestMemoryBody }
+  return title.length > longestMemoryTitle
+    ? { count: title.length, longest: longestMemoryTitle }
+    : { count: body.length, longest: longestMemoryBody }
 }

@@ -11,7 +11,8 @@ import { startAgentWork } from '../work/start-agent-work'
 /** What reads like somebody's orders is for the user to settle, not for an agent. */
 const isTrusted = ({ flagged }: MemoryEntry) => !flagged
 
-const listEntries = (entries: readonly MemoryEntry[]) => entries.map(({ id, type, title, body }) => `- [${id}] ${type}: ${title}\n  ${body.replace(/\n/g, '\n  ')}`)
+const listEntries = (entries: readonly MemoryEntry[]) =>
+  entries.map(({ id, type, title, body }) => `- [${id}] ${type}: ${title}\n  ${body.replace(/\n/g, '\n  ')}`)
 
 function describeMemory({ global, project }: Pick<AllMemory, 'global' | 'project'>): string {
   const part = (heading: string, entries: readonly MemoryEntry[]) => [heading, ...(entries.length > 0 ? listEntries(entries) : ['- none'])]
@@ -28,9 +29,13 @@ export function TidyButton({ project, memory }: { project: ScopeProject; memory:
     setStarting(true)
     try {
       const [prompt, instructions] = await Promise.all([
-        renderMagicPrompt('memory.tidy.visible'), renderMagicPrompt('memory.tidy.instructions', { memory_entries: describeMemory(memory) }),
+        renderMagicPrompt('memory.tidy.visible'),
+        renderMagicPrompt('memory.tidy.instructions', { memory_entries: describeMemory(memory) }),
       ])
-      const [title, notice] = [t('rightSidebar.contextNotesTodo.memory.tidy.sessionTitle'), t('rightSidebar.contextNotesTodo.memory.tidy.started')]
+      const [title, notice] = [
+        t('rightSidebar.contextNotesTodo.memory.tidy.sessionTitle'),
+        t('rightSidebar.contextNotesTodo.memory.tidy.started'),
+      ]
       await startAgentWork({ project, choice, isInWorktree: false, title, prompt, instructions, notice })
     } catch (error) {
       toast.failure(t('rightSidebar.contextNotesTodo.memory.tidy.failed'), error)
@@ -39,7 +44,13 @@ export function TidyButton({ project, memory }: { project: ScopeProject; memory:
     }
   }
   return (
-    <Button variant="ghost" size="xs" className="pointer-coarse:h-9" disabled={isStarting || ![...memory.global, ...memory.project].some(isTrusted)} onClick={() => void tidy()}>
+    <Button
+      variant="ghost"
+      size="xs"
+      className="pointer-coarse:h-9"
+      disabled={isStarting || ![...memory.global, ...memory.project].some(isTrusted)}
+      onClick={() => void tidy()}
+    >
       {t('rightSidebar.contextNotesTodo.memory.tidy.action')}
     </Button>
   )

@@ -14,7 +14,9 @@ type BegunEntries = { texts: Readonly<Record<string, string>> }
 const storage = createWindowStorage<BegunEntries>({ texts: joinEntries })
 const useBegunEntries = create<BegunEntries>()(
   persist((): BegunEntries => ({ texts: {} }), {
-    name: 'morvalen.begun-entries', storage, onRehydrateStorage: () => (state) => state && storage.markSaved(state),
+    name: 'morvalen.begun-entries',
+    storage,
+    onRehydrateStorage: () => (state) => state && storage.markSaved(state),
   }),
 )
 
@@ -43,7 +45,16 @@ type EntryFieldProps = {
 }
 
 /** A field for a new entry, with a button that adds it. */
-export function EntryField({ id, placeholder, addLabel, longest, isMultiline = false, hasDictation = true, onAdd, children }: EntryFieldProps) {
+export function EntryField({
+  id,
+  placeholder,
+  addLabel,
+  longest,
+  isMultiline = false,
+  hasDictation = true,
+  onAdd,
+  children,
+}: EntryFieldProps) {
   const key = `${getRuntimeKey()}:${id}`
   const text = useBegunEntries(({ texts }) => texts[key]) ?? ''
   const isMobile = useUIStore((state) => state.isMobile)
@@ -86,7 +97,9 @@ export function EntryField({ id, placeholder, addLabel, longest, isMultiline = f
         />
       </div>
       {text.length > longest * 0.9 && (
-        <span className={`shrink-0 px-1 py-2 text-meta tabular-nums ${isTooLong ? 'text-error' : 'text-muted-foreground'}`}>{text.length}/{longest}</span>
+        <span className={`shrink-0 px-1 py-2 text-meta tabular-nums ${isTooLong ? 'text-error' : 'text-muted-foreground'}`}>
+          {text.length}/{longest}
+        </span>
       )}
       <div className="mv-touch-buttons flex shrink-0 py-0.5">
         {hasDictation && <DictationButton onTranscript={(words) => addBegun(key, isMultiline ? words : words.replace(/\r?\n/g, ' '))} />}

@@ -8,7 +8,8 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 // What the lists of notes, to-dos, plans and memories are made of.
 
 /** For controls of a `group/entry`: with a mouse they show while it is there, or the focus. */
-export const shownWithEntry = 'opacity-0 group-hover/entry:opacity-100 group-focus-within/entry:opacity-100 data-popup-open:opacity-100 pointer-coarse:opacity-100'
+export const shownWithEntry =
+  'opacity-0 group-hover/entry:opacity-100 group-focus-within/entry:opacity-100 data-popup-open:opacity-100 pointer-coarse:opacity-100'
 
 type EntryCardProps = {
   id: string

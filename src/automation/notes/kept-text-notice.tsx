@@ -4,14 +4,28 @@ import { PanelNotice } from '../../ui/panel-notice'
 import type { KeptText, KeptTextState } from '../context/kept-text'
 
 /** Says why a text is not saved, and what to do about it. */
-export function KeptTextNotice({ kept, text, status, theirs, onSaveAsNew }: KeptTextState & { kept: KeptText; onSaveAsNew?(text: string): void }) {
+export function KeptTextNotice({
+  kept,
+  text,
+  status,
+  theirs,
+  onSaveAsNew,
+}: KeptTextState & { kept: KeptText; onSaveAsNew?(text: string): void }) {
   const { t } = useI18n()
   if (status === 'saved' || status === 'unsaved') return null
   if (status === 'long') {
-    return <PanelNotice tone="warning" role="status">{t('rightSidebar.contextNotesTodo.text.tooLong', kept.place.measure(text))}</PanelNotice>
+    return (
+      <PanelNotice tone="warning" role="status">
+        {t('rightSidebar.contextNotesTodo.text.tooLong', kept.place.measure(text))}
+      </PanelNotice>
+    )
   }
   if (status === 'empty') return <PanelNotice role="status">{t('rightSidebar.contextNotesTodo.text.empty')}</PanelNotice>
-  const button = (label: string, act: () => void) => <Button variant="outline" size="xs" onClick={act}>{label}</Button>
+  const button = (label: string, act: () => void) => (
+    <Button variant="outline" size="xs" onClick={act}>
+      {label}
+    </Button>
+  )
   if (status === 'gone') {
     const actions = onSaveAsNew && button(t('rightSidebar.contextNotesTodo.text.saveAsNew'), () => onSaveAsNew(text))
     return <PanelNotice tone="warning" role="alert" title={t('rightSidebar.contextNotesTodo.text.gone')} actions={actions} />

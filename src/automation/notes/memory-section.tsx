@@ -45,9 +45,10 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
   const deleted = useDeletedEntries()
   const [openPlace, setOpenPlace] = useState<{ scope: MemoryScope; id: string } | null>(null)
   const placeOf = (scope: MemoryScope, { id }: { id: string }): MemoryPlace => ({ scope, projectId: project.id, id })
-  const shownOf = (scope: MemoryScope) => memory[scope].filter((entry) => {
-    return !deleted.has(memoryKey(placeOf(scope, entry))) && matchesQuery(query, entry.title, entry.body)
-  })
+  const shownOf = (scope: MemoryScope) =>
+    memory[scope].filter((entry) => {
+      return !deleted.has(memoryKey(placeOf(scope, entry))) && matchesQuery(query, entry.title, entry.body)
+    })
   const [scope, chooseScope] = useShownScope(memory, query, shownOf)
   const entries = shownOf(scope)
   // An entry that an agent removes while it is open stays until its reader has seen that.
@@ -77,7 +78,14 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
   const menu = (entry: MemoryEntry, isAlwaysShown = false) => (
     <EntryMenu
       isAlwaysShown={isAlwaysShown}
-      actions={[{ id: 'delete', label: t('rightSidebar.contextNotesTodo.memory.actions.delete'), isDestructive: true, onSelect: () => remove(entry) }]}
+      actions={[
+        {
+          id: 'delete',
+          label: t('rightSidebar.contextNotesTodo.memory.actions.delete'),
+          isDestructive: true,
+          onSelect: () => remove(entry),
+        },
+      ]}
     />
   )
 
@@ -86,17 +94,35 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
       <div className="flex flex-wrap items-center gap-1">
         <div role="group" aria-label={t('rightSidebar.contextNotesTodo.memory.scope.label')} className="flex grow flex-wrap gap-1">
           {memoryScopes.toReversed().map((each) => (
-            <Button key={each} variant="chip" size="xs" className="pointer-coarse:h-9" aria-pressed={each === scope} onClick={() => setScope(each)}>
+            <Button
+              key={each}
+              variant="chip"
+              size="xs"
+              className="pointer-coarse:h-9"
+              aria-pressed={each === scope}
+              onClick={() => setScope(each)}
+            >
               {t(scopeKeys[each])} {memory[each].length}
             </Button>
           ))}
         </div>
         {memory.isLoaded && !memory.globalFailed && !memory.projectFailed && <TidyButton project={project} memory={memory} />}
       </div>
-      {hasFailed && entries.length === 0 && <Placeholder isFailure className="grow">{t('rightSidebar.contextNotesTodo.memory.empty.unavailable')}</Placeholder>}
-      {!hasFailed && memory.isLoaded && entries.length === 0 && (query
-        ? <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.memory.empty.noMatches')}</Placeholder>
-        : <Placeholder icon="brain" title={t('rightSidebar.contextNotesTodo.memory.empty.nothing')} className="grow">{t('rightSidebar.contextNotesTodo.memory.empty.hint')}</Placeholder>)}
+      {hasFailed && entries.length === 0 && (
+        <Placeholder isFailure className="grow">
+          {t('rightSidebar.contextNotesTodo.memory.empty.unavailable')}
+        </Placeholder>
+      )}
+      {!hasFailed &&
+        memory.isLoaded &&
+        entries.length === 0 &&
+        (query ? (
+          <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.memory.empty.noMatches')}</Placeholder>
+        ) : (
+          <Placeholder icon="brain" title={t('rightSidebar.contextNotesTodo.memory.empty.nothing')} className="grow">
+            {t('rightSidebar.contextNotesTodo.memory.empty.hint')}
+          </Placeholder>
+        ))}
       {entries.length > 0 && (
         <ul className="flex flex-col gap-2">
           {entries.map((entry) => (
@@ -106,7 +132,12 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
               label={entry.title}
               isSelected={isSplit && entry.id === openId}
               onOpen={() => setOpenPlace({ scope, id: entry.id })}
-              title={<><NoveltyBadge novelty={noveltyOf(entry, viewedAt)} /><span className="truncate">{entry.title}</span></>}
+              title={
+                <>
+                  <NoveltyBadge novelty={noveltyOf(entry, viewedAt)} />
+                  <span className="truncate">{entry.title}</span>
+                </>
+              }
               controls={menu(entry)}
               footer={<MemoryMeta entry={entry} />}
             >
@@ -121,14 +152,28 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
     <EntryDetail
       backLabel={t('rightSidebar.contextNotesTodo.memory.actions.back')}
       hasBack={!isSplit}
-      meta={<><NoveltyBadge novelty={noveltyOf(open, viewedAt)} /><MemoryMeta entry={open} /><span>· {t(scopeKeys[openPlace.scope])}</span></>}
+      meta={
+        <>
+          <NoveltyBadge novelty={noveltyOf(open, viewedAt)} />
+          <MemoryMeta entry={open} />
+          <span>· {t(scopeKeys[openPlace.scope])}</span>
+        </>
+      }
       controls={found && menu(open, true)}
       onClose={close}
     >
       <MemoryEditor key={open.id} place={placeOf(openPlace.scope, open)} entry={open} isGone={!found && memory.isLoaded} onClose={close} />
     </EntryDetail>
   )
-  return <SplitList list={list} detail={detail} openId={openId} selectHint={t('rightSidebar.contextNotesTodo.memory.selectHint')} isSplit={isSplit} />
+  return (
+    <SplitList
+      list={list}
+      detail={detail}
+      openId={openId}
+      selectHint={t('rightSidebar.contextNotesTodo.memory.selectHint')}
+      isSplit={isSplit}
+    />
+  )
 }
 
 /** Nobody has to look for what only the other list has. Once the user has chosen, only a search goes there. */
@@ -170,7 +215,11 @@ function NoveltyBadge({ novelty }: { novelty: Novelty }) {
   const { t } = useI18n()
   if (!novelty) return null
   const isNew = novelty === 'new'
-  return <StatusBadge tone={isNew ? 'success' : 'warning'}>{t(isNew ? 'rightSidebar.contextNotesTodo.memory.badge.new' : 'rightSidebar.contextNotesTodo.memory.badge.changed')}</StatusBadge>
+  return (
+    <StatusBadge tone={isNew ? 'success' : 'warning'}>
+      {t(isNew ? 'rightSidebar.contextNotesTodo.memory.badge.new' : 'rightSidebar.contextNotesTodo.memory.badge.changed')}
+    </StatusBadge>
+  )
 }
 
 function MemoryMeta({ entry: { type, updatedAt, createdAt, sessionId, flagged } }: { entry: MemoryEntry }) {
@@ -178,7 +227,11 @@ function MemoryMeta({ entry: { type, updatedAt, createdAt, sessionId, flagged } 
   const time = formatRelativeTimeShort(updatedAt || createdAt)
   return (
     <>
-      {flagged && <StatusBadge tone="warning" title={t('rightSidebar.contextNotesTodo.memory.flaggedHint')}>{t('rightSidebar.contextNotesTodo.memory.flagged')}</StatusBadge>}
+      {flagged && (
+        <StatusBadge tone="warning" title={t('rightSidebar.contextNotesTodo.memory.flaggedHint')}>
+          {t('rightSidebar.contextNotesTodo.memory.flagged')}
+        </StatusBadge>
+      )}
       <span>{t(typeKeys[type])} ·</span>
       {sessionId ? (
         <button
@@ -189,7 +242,9 @@ function MemoryMeta({ entry: { type, updatedAt, createdAt, sessionId, flagged } 
         >
           {time}
         </button>
-      ) : <span>{time}</span>}
+      ) : (
+        <span>{time}</span>
+      )}
     </>
   )
 }
@@ -233,11 +288,19 @@ function MemoryEditor({ place, entry, isGone, onClose }: MemoryEditorProps) {
     kept.type(fillMemoryText(kept.store.getState().text, former.current))
     void kept.flush()
   }
-  const allow = () => allowMemory(place, entry).catch((error: unknown) => toast.failure(t('rightSidebar.contextNotesTodo.memory.toast.allowFailed'), error))
+  const allow = () =>
+    allowMemory(place, entry).catch((error: unknown) => toast.failure(t('rightSidebar.contextNotesTodo.memory.toast.allowFailed'), error))
   return (
     <>
       {entry.flagged && (
-        <PanelNotice tone="warning" actions={<Button variant="outline" size="xs" onClick={() => void allow()}>{t('rightSidebar.contextNotesTodo.memory.actions.allow')}</Button>}>
+        <PanelNotice
+          tone="warning"
+          actions={
+            <Button variant="outline" size="xs" onClick={() => void allow()}>
+              {t('rightSidebar.contextNotesTodo.memory.actions.allow')}
+            </Button>
+          }
+        >
           {t('rightSidebar.contextNotesTodo.memory.flaggedHint')}
         </PanelNotice>
       )}

@@ -44,7 +44,11 @@ export function NotesPanel(place: SurfacePlace) {
   const frameRef = useRef<HTMLDivElement>(null)
   useFocusWhenAsked('notes', place.visible, () => focusField(frameRef.current!))
   // A press beside its fields leaves the focus here, so that no letter goes to the chat.
-  return <div ref={frameRef} data-notes-panel tabIndex={-1} className="h-full outline-none"><PanelContent {...place} /></div>
+  return (
+    <div ref={frameRef} data-notes-panel tabIndex={-1} className="h-full outline-none">
+      <PanelContent {...place} />
+    </div>
+  )
 }
 
 /** Where something can be written, else where it can be looked for. */
@@ -59,7 +63,12 @@ function PanelContent({ directory, tab, visible }: SurfacePlace) {
   const project = useScopeProject(directory)
   const plan = readPlanOfTab(tab)
   if (plan) return <PlanView key={plan.planId} {...plan} {...{ directory, tab, visible }} />
-  if (!project) return <Placeholder icon="book-marked" title={t('rightSidebar.contextNotesTodo.noProject')}>{t('rightSidebar.contextNotesTodo.noProjectHint')}</Placeholder>
+  if (!project)
+    return (
+      <Placeholder icon="book-marked" title={t('rightSidebar.contextNotesTodo.noProject')}>
+        {t('rightSidebar.contextNotesTodo.noProjectHint')}
+      </Placeholder>
+    )
   return <ProjectNotes key={`${getRuntimeKey()}:${project.id}`} project={project} directory={directory} isVisible={visible} />
 }
 
@@ -92,34 +101,50 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
   const props = { project, directory, entry, query: query.trim(), isSplit }
   return (
     <div ref={frameRef} className="@container flex h-full min-h-0 flex-col">
-      <nav aria-label={t('rightSidebar.contextNotesTodo.sections')} className="mv-touch-buttons flex h-10 shrink-0 items-center gap-0.5 border-b px-2 pointer-coarse:h-12">
-        {(Object.keys(sections) as NotesSectionName[]).filter((name) => name !== 'memory' || isMemoryOn).map((name) => {
-          const { icon, label } = sections[name]
-          const isCurrent = name === section
-          return (
-            <button
-              key={name}
-              type="button"
-              aria-label={t(label)}
-              aria-current={isCurrent ? 'page' : undefined}
-              title={t(label)}
-              className="flex h-7 items-center gap-1.5 rounded-md px-2 text-muted-foreground hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-selection aria-[current]:text-foreground pointer-coarse:h-9"
-              onClick={() => {
-                useNotesPanelStore.setState({ section: name })
-                askForFocus('notes')
-              }}
-            >
-              <Icon name={icon} className="size-3.5" />
-              <span className={isCurrent ? '@max-[14rem]:hidden' : '@max-[26rem]:hidden'}>{t(label)}</span>
-              {counts[name] > 0 && <span className="text-meta text-muted-foreground tabular-nums">{counts[name]}</span>}
-              {name === 'memory' && unseen > 0 && !isCurrent && (
-                <span className="size-1.5 rounded-full bg-primary" role="img" aria-label={t('rightSidebar.contextNotesTodo.memory.unseenTitle', { count: unseen })} />
-              )}
-            </button>
-          )
-        })}
+      <nav
+        aria-label={t('rightSidebar.contextNotesTodo.sections')}
+        className="mv-touch-buttons flex h-10 shrink-0 items-center gap-0.5 border-b px-2 pointer-coarse:h-12"
+      >
+        {(Object.keys(sections) as NotesSectionName[])
+          .filter((name) => name !== 'memory' || isMemoryOn)
+          .map((name) => {
+            const { icon, label } = sections[name]
+            const isCurrent = name === section
+            return (
+              <button
+                key={name}
+                type="button"
+                aria-label={t(label)}
+                aria-current={isCurrent ? 'page' : undefined}
+                title={t(label)}
+                className="flex h-7 items-center gap-1.5 rounded-md px-2 text-muted-foreground hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-selection aria-[current]:text-foreground pointer-coarse:h-9"
+                onClick={() => {
+                  useNotesPanelStore.setState({ section: name })
+                  askForFocus('notes')
+                }}
+              >
+                <Icon name={icon} className="size-3.5" />
+                <span className={isCurrent ? '@max-[14rem]:hidden' : '@max-[26rem]:hidden'}>{t(label)}</span>
+                {counts[name] > 0 && <span className="text-meta text-muted-foreground tabular-nums">{counts[name]}</span>}
+                {name === 'memory' && unseen > 0 && !isCurrent && (
+                  <span
+                    className="size-1.5 rounded-full bg-primary"
+                    role="img"
+                    aria-label={t('rightSidebar.contextNotesTodo.memory.unseenTitle', { count: unseen })}
+                  />
+                )}
+              </button>
+            )
+          })}
       </nav>
-      <div className="px-3 pt-3"><SearchInput inputSize="compact" label={t('rightSidebar.contextNotesTodo.search.label', { project: name })} value={query} onValueChange={setQuery} /></div>
+      <div className="px-3 pt-3">
+        <SearchInput
+          inputSize="compact"
+          label={t('rightSidebar.contextNotesTodo.search.label', { project: name })}
+          value={query}
+          onValueChange={setQuery}
+        />
+      </div>
       {section !== 'memory' && !entry.isLoaded && entry.failure !== null && (
         <LoadFailure title={t('rightSidebar.contextNotesTodo.loadFailed')} onTryAgain={() => void projectContextOf(project.id).load()}>
           {explainFailure(entry.failure)}

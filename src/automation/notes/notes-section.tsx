@@ -66,7 +66,14 @@ export function NotesSection({ project, directory, entry, query, isSplit }: Sect
       <PinButton isPinned={pins.isPinned('note', note)} isAlwaysShown={isAlwaysShown} onToggle={() => void pins.toggle('note', note)} />
       <EntryMenu
         isAlwaysShown={isAlwaysShown}
-        actions={[{ id: 'delete', label: t('rightSidebar.contextNotesTodo.notes.actions.delete'), isDestructive: true, onSelect: () => remove(note) }]}
+        actions={[
+          {
+            id: 'delete',
+            label: t('rightSidebar.contextNotesTodo.notes.actions.delete'),
+            isDestructive: true,
+            onSelect: () => remove(note),
+          },
+        ]}
       />
     </>
   )
@@ -81,9 +88,13 @@ export function NotesSection({ project, directory, entry, query, isSplit }: Sect
         isMultiline
         onAdd={add}
       />
-      {notes.length === 0 && query && <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.search.noResults', { query })}</Placeholder>}
+      {notes.length === 0 && query && (
+        <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.search.noResults', { query })}</Placeholder>
+      )}
       {notes.length === 0 && !query && entry.isLoaded && (
-        <Placeholder icon="sticky-note" title={t('rightSidebar.contextNotesTodo.notes.empty')} className="grow">{t('rightSidebar.contextNotesTodo.notes.emptyHint')}</Placeholder>
+        <Placeholder icon="sticky-note" title={t('rightSidebar.contextNotesTodo.notes.empty')} className="grow">
+          {t('rightSidebar.contextNotesTodo.notes.emptyHint')}
+        </Placeholder>
       )}
       {notes.length > 0 && (
         <ul className="flex flex-col gap-2">
@@ -120,16 +131,33 @@ export function NotesSection({ project, directory, entry, query, isSplit }: Sect
       controls={found && controls(open, true)}
       onClose={() => setOpenId(null)}
     >
-      <OpenNote key={open.id} projectId={project.id} note={open} isGone={!found && entry.isLoaded} onSaveAsNew={add} onClose={() => setOpenId(null)} />
+      <OpenNote
+        key={open.id}
+        projectId={project.id}
+        note={open}
+        isGone={!found && entry.isLoaded}
+        onSaveAsNew={add}
+        onClose={() => setOpenId(null)}
+      />
     </EntryDetail>
   )
-  return <SplitList list={list} detail={detail} openId={open ? openId : null} selectHint={t('rightSidebar.contextNotesTodo.notes.selectHint')} isSplit={isSplit} />
+  return (
+    <SplitList
+      list={list}
+      detail={detail}
+      openId={open ? openId : null}
+      selectHint={t('rightSidebar.contextNotesTodo.notes.selectHint')}
+      isSplit={isSplit}
+    />
+  )
 }
 
 function NoteMeta({ note: { source, origin, updatedAt, createdAt }, isPinned }: { note: ProjectNote; isPinned: boolean }) {
   const { t } = useI18n()
   const timeFormat = useUIStore((state) => state.timeFormatPreference)
-  const sourceLabel = source && t(source === 'agent' ? 'rightSidebar.contextNotesTodo.notes.source.agent' : 'rightSidebar.contextNotesTodo.notes.source.selection')
+  const sourceLabel =
+    source &&
+    t(source === 'agent' ? 'rightSidebar.contextNotesTodo.notes.source.agent' : 'rightSidebar.contextNotesTodo.notes.source.selection')
   return (
     <>
       {sourceLabel && !origin && <span>{sourceLabel} ·</span>}
@@ -174,7 +202,13 @@ function OpenNote({ projectId, note, isGone, onSaveAsNew, onClose }: OpenNotePro
   }, [kept, isGone])
   const saveAsNew = async (text: string) => {
     // Where that fails the words stay here, and the user knows.
-    if (!(await onSaveAsNew(text).then(() => true, () => false))) return
+    if (
+      !(await onSaveAsNew(text).then(
+        () => true,
+        () => false,
+      ))
+    )
+      return
     kept.giveUp()
     onClose()
   }

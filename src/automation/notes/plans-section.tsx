@@ -46,13 +46,17 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
   const chooseFile = async () => {
     // The dialog of the desktop window begins in the project.
     const filters = [
-      { name: t('common.pick.textFiles'), extensions: ['md', 'markdown', 'txt'] }, { name: t('common.pick.allFiles'), extensions: ['*'] },
+      { name: t('common.pick.textFiles'), extensions: ['md', 'markdown', 'txt'] },
+      { name: t('common.pick.allFiles'), extensions: ['*'] },
     ]
     const picked = await pickDesktopFile({ title: t('common.pick.file'), defaultPath: project.path, filters })
     const readFile = getRuntimeApis()?.files?.readFile
     if (!picked.success || !readFile) return hasDesktopFilePicker() ? undefined : fileRef.current?.click()
     const { path, outsideFileGrant } = picked
-    return importPlan(path.split(/[\\/]/).at(-1)!, readFile(path, { allowOutsideWorkspace: true, outsideFileGrant }).then(({ content }) => content))
+    return importPlan(
+      path.split(/[\\/]/).at(-1)!,
+      readFile(path, { allowOutsideWorkspace: true, outsideFileGrant }).then(({ content }) => content),
+    )
   }
   const takeFile = async ({ target }: ChangeEvent<HTMLInputElement>) => {
     const [file] = target.files ?? []
@@ -62,12 +66,15 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
   }
   const importPlan = async (fileName: string, reading: Promise<string>) => {
     const name = fileName.replace(/\.(md|markdown|txt)$/i, '').trim()
-    const text = await reading.catch((error: unknown) => void toast.failure(t('rightSidebar.contextNotesTodo.toast.readPlanFileFailed'), error))
+    const text = await reading.catch(
+      (error: unknown) => void toast.failure(t('rightSidebar.contextNotesTodo.toast.readPlanFileFailed'), error),
+    )
     if (text === undefined) return
     if (!text.trim()) return void toast.error(t('rightSidebar.contextNotesTodo.toast.planFileEmpty'))
     const { title, body } = splitPlanText(text, name || t('rightSidebar.contextNotesTodo.plan.defaultTitle'))
     try {
-      if (text.length > longestPlan) throw new Error(t('rightSidebar.contextNotesTodo.text.tooLong', { count: text.length, longest: longestPlan }))
+      if (text.length > longestPlan)
+        throw new Error(t('rightSidebar.contextNotesTodo.text.tooLong', { count: text.length, longest: longestPlan }))
       await context.createPlan(title, body)
       toast.success(t('rightSidebar.contextNotesTodo.toast.planImported'))
     } catch (error) {
@@ -82,12 +89,13 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
     })
     setMovingId(null)
   }
-  const remove = ({ id }: ProjectPlan) => deleteWithUndo({
-    key: planKey(project.id, id),
-    message: t('rightSidebar.contextNotesTodo.deleted.plan'),
-    run: (isLeaving) => context.deletePlan(id, isLeaving),
-    onFailure: (error) => toast.failure(t('rightSidebar.contextNotesTodo.toast.deletePlanFailed'), error),
-  })
+  const remove = ({ id }: ProjectPlan) =>
+    deleteWithUndo({
+      key: planKey(project.id, id),
+      message: t('rightSidebar.contextNotesTodo.deleted.plan'),
+      run: (isLeaving) => context.deletePlan(id, isLeaving),
+      onFailure: (error) => toast.failure(t('rightSidebar.contextNotesTodo.toast.deletePlanFailed'), error),
+    })
   const actionsFor = (plan: ProjectPlan): EntryAction[] => {
     const isShared = plan.source === 'shared'
     const way = {
@@ -98,7 +106,10 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
     }
     // Without a folder for them nobody can share plans.
     const canMove = isShared || entry.sharedPlansDir !== null
-    return [...(canMove ? [way] : []), { id: 'delete', label: t('rightSidebar.contextNotesTodo.plans.deletePlan'), isDestructive: true, onSelect: () => remove(plan) }]
+    return [
+      ...(canMove ? [way] : []),
+      { id: 'delete', label: t('rightSidebar.contextNotesTodo.plans.deletePlan'), isDestructive: true, onSelect: () => remove(plan) },
+    ]
   }
 
   return (
@@ -114,10 +125,20 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
         >
           <IconButton icon="upload-2" label={t('rightSidebar.contextNotesTodo.plans.importFromFile')} onClick={() => void chooseFile()} />
         </EntryField>
-        <input ref={fileRef} type="file" hidden accept=".md,.markdown,.txt,text/markdown,text/plain" onChange={(event) => void takeFile(event)} />
-        {plans.length === 0 && query && <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.search.noResults', { query })}</Placeholder>}
+        <input
+          ref={fileRef}
+          type="file"
+          hidden
+          accept=".md,.markdown,.txt,text/markdown,text/plain"
+          onChange={(event) => void takeFile(event)}
+        />
+        {plans.length === 0 && query && (
+          <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.search.noResults', { query })}</Placeholder>
+        )}
         {plans.length === 0 && !query && entry.isLoaded && (
-          <Placeholder icon="survey" title={t('rightSidebar.contextNotesTodo.plans.empty')} className="grow">{t('rightSidebar.contextNotesTodo.plans.emptyHint')}</Placeholder>
+          <Placeholder icon="survey" title={t('rightSidebar.contextNotesTodo.plans.empty')} className="grow">
+            {t('rightSidebar.contextNotesTodo.plans.emptyHint')}
+          </Placeholder>
         )}
         {plans.length > 0 && (
           <ul className="flex flex-col gap-2">
@@ -149,7 +170,9 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
                     <PlanProgress progress={plan.progress} />
                     {plan.source === 'shared' && <ScopeChip>{t('rightSidebar.contextNotesTodo.plans.sharedBadge')}</ScopeChip>}
                     <span>{formatRelativeTimeShort(plan.createdAt)}</span>
-                    {pins.isPinned('plan', plan) && <span className="text-primary">· {t('rightSidebar.contextNotesTodo.pin.attached')}</span>}
+                    {pins.isPinned('plan', plan) && (
+                      <span className="text-primary">· {t('rightSidebar.contextNotesTodo.pin.attached')}</span>
+                    )}
                   </>
                 }
               />

@@ -15,12 +15,19 @@ export function SaveNoteButton({ text, messageId, sessionId, directory, onDone }
   const save = async () => {
     onDone()
     try {
-      if (text.length > longestNote) throw new Error(t('rightSidebar.contextNotesTodo.text.tooLong', { count: text.length, longest: longestNote }))
+      if (text.length > longestNote)
+        throw new Error(t('rightSidebar.contextNotesTodo.text.tooLong', { count: text.length, longest: longestNote }))
       await projectContextOf(project.id).createNote({ body: text, source: 'selection', origin: { sessionId, messageId } })
-      toast.success(t('rightSidebar.contextNotesTodo.notes.selection.saved'), { action: { label: t('common.open'), onClick: () => openNotes('notes', directory) } })
+      toast.success(t('rightSidebar.contextNotesTodo.notes.selection.saved'), {
+        action: { label: t('common.open'), onClick: () => openNotes('notes', directory) },
+      })
     } catch (error) {
       toast.failure(t('rightSidebar.contextNotesTodo.toast.createNoteFailed'), error)
     }
   }
-  return <SelectionButton icon="sticky-note" onClick={() => void save()}>{t('rightSidebar.contextNotesTodo.notes.selection.action')}</SelectionButton>
+  return (
+    <SelectionButton icon="sticky-note" onClick={() => void save()}>
+      {t('rightSidebar.contextNotesTodo.notes.selection.action')}
+    </SelectionButton>
+  )
 }

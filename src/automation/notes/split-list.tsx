@@ -2,7 +2,13 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { Placeholder } from '../../ui/placeholder'
 
-type SplitListProps = { list: ReactNode; /** Null: none is open. */ detail: ReactNode; openId: string | null; selectHint: string; isSplit: boolean }
+type SplitListProps = {
+  list: ReactNode
+  /** Null: none is open. */ detail: ReactNode
+  openId: string | null
+  selectHint: string
+  isSplit: boolean
+}
 
 /** A list with its open entry: beside it where there is room, else in its place. Who comes back finds the list as it was. */
 export function SplitList({ list, detail, openId, selectHint, isSplit }: SplitListProps) {
@@ -19,7 +25,11 @@ export function SplitList({ list, detail, openId, selectHint, isSplit }: SplitLi
   return (
     <div className="flex min-h-0 grow">
       {/* Hidden it would lose its place. */}
-      <div ref={listRef} inert={!isListShown} className={isSplit ? 'flex w-72 shrink-0 border-e' : isListShown ? 'flex min-w-0 grow' : 'invisible absolute'}>
+      <div
+        ref={listRef}
+        inert={!isListShown}
+        className={isSplit ? 'flex w-72 shrink-0 border-e' : isListShown ? 'flex min-w-0 grow' : 'invisible absolute'}
+      >
         <ScrollableOverlay outerClassName="min-h-0 min-w-0 grow" disableHorizontal preventOverscroll>
           <div className="flex min-h-full flex-col gap-2 p-3">{list}</div>
         </ScrollableOverlay>

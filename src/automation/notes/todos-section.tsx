@@ -38,9 +38,17 @@ export function TodosSection({ project, directory, entry, query }: SectionProps)
       async start(choice) {
         try {
           const [prompt, instructions] = await Promise.all([
-            renderMagicPrompt('plan.todo.visible', { todo_text: text }), renderMagicPrompt('plan.todo.instructions', { todo_text: text }),
+            renderMagicPrompt('plan.todo.visible', { todo_text: text }),
+            renderMagicPrompt('plan.todo.instructions', { todo_text: text }),
           ])
-          await startAgentWork({ project: place, choice, isInWorktree, prompt, instructions, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
+          await startAgentWork({
+            project: place,
+            choice,
+            isInWorktree,
+            prompt,
+            instructions,
+            notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession'),
+          })
         } catch (error) {
           toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)
         }
@@ -56,14 +64,20 @@ export function TodosSection({ project, directory, entry, query }: SectionProps)
           placeholder={t('rightSidebar.contextNotesTodo.todo.inputPlaceholder')}
           addLabel={t('rightSidebar.contextNotesTodo.todo.addAria')}
           longest={longestTodo}
-          onAdd={(text) => context.createTodo(text).catch((error: unknown) => {
-            tellFailure(error)
-            throw error
-          })}
+          onAdd={(text) =>
+            context.createTodo(text).catch((error: unknown) => {
+              tellFailure(error)
+              throw error
+            })
+          }
         />
-        {todos.length === 0 && query && <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.search.noResults', { query })}</Placeholder>}
+        {todos.length === 0 && query && (
+          <Placeholder className="grow">{t('rightSidebar.contextNotesTodo.search.noResults', { query })}</Placeholder>
+        )}
         {todos.length === 0 && !query && entry.isLoaded && (
-          <Placeholder icon="list-check-2" title={t('rightSidebar.contextNotesTodo.todo.empty')} className="grow">{t('rightSidebar.contextNotesTodo.todo.emptyHint')}</Placeholder>
+          <Placeholder icon="list-check-2" title={t('rightSidebar.contextNotesTodo.todo.empty')} className="grow">
+            {t('rightSidebar.contextNotesTodo.todo.emptyHint')}
+          </Placeholder>
         )}
         {todos.length > 0 && (
           <SortableList
@@ -72,10 +86,14 @@ export function TodosSection({ project, directory, entry, query }: SectionProps)
             className="flex flex-col"
             ids={todos.map(({ id }) => id)}
             labelOf={(id) => todos.find((todo) => todo.id === id)?.text ?? ''}
-            onSort={(id, overId) => void context.arrangeTodos((held) => {
-              const place = (wanted: string) => held.findIndex((todo) => todo.id === wanted)
-              return moveItem([...held], place(id), place(overId))
-            }).catch(tellFailure)}
+            onSort={(id, overId) =>
+              void context
+                .arrangeTodos((held) => {
+                  const place = (wanted: string) => held.findIndex((todo) => todo.id === wanted)
+                  return moveItem([...held], place(id), place(overId))
+                })
+                .catch(tellFailure)
+            }
           >
             {todos.map((todo) => (
               <TodoRow
@@ -130,12 +148,19 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
     <div role="listitem" data-sortable={id} className="group/entry flex items-start gap-1 rounded-md py-0.5 hover:bg-hover">
       <SortHandle label={t('rightSidebar.contextNotesTodo.todo.actions.reorder', { text })} className={`mt-0.5 ${shownWithEntry}`} />
       <span className="mt-1.5 flex h-4 items-center pointer-coarse:mt-3">
-        <Checkbox checked={completed} ariaLabel={t('rightSidebar.contextNotesTodo.todo.actions.markComplete', { text })} onChange={onComplete} />
+        <Checkbox
+          checked={completed}
+          ariaLabel={t('rightSidebar.contextNotesTodo.todo.actions.markComplete', { text })}
+          onChange={onComplete}
+        />
       </span>
       <button
         type="button"
         aria-expanded={isWhole}
-        aria-label={t(isWhole ? 'rightSidebar.contextNotesTodo.todo.actions.collapse' : 'rightSidebar.contextNotesTodo.todo.actions.expand', { text })}
+        aria-label={t(
+          isWhole ? 'rightSidebar.contextNotesTodo.todo.actions.collapse' : 'rightSidebar.contextNotesTodo.todo.actions.expand',
+          { text },
+        )}
         className={`min-w-0 grow rounded-sm px-1 py-1 text-start pointer-coarse:py-2.5 ${isWhole ? 'wrap-anywhere' : 'truncate'} ${completed ? 'text-muted-foreground line-through' : ''}`}
         onClick={() => setWhole(!isWhole)}
       >
@@ -154,11 +179,19 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
             <DropdownMenuItem onSelect={writeIntoChat}>{t('rightSidebar.contextNotesTodo.todo.sendMenu.currentSession')}</DropdownMenuItem>
-            <DropdownMenuItem onSelect={() => onStart(false)}>{t('rightSidebar.contextNotesTodo.todo.sendMenu.newSession')}</DropdownMenuItem>
-            {canMakeWorktree && <DropdownMenuItem onSelect={() => onStart(true)}>{t('rightSidebar.contextNotesTodo.todo.sendMenu.newWorktreeSession')}</DropdownMenuItem>}
+            <DropdownMenuItem onSelect={() => onStart(false)}>
+              {t('rightSidebar.contextNotesTodo.todo.sendMenu.newSession')}
+            </DropdownMenuItem>
+            {canMakeWorktree && (
+              <DropdownMenuItem onSelect={() => onStart(true)}>
+                {t('rightSidebar.contextNotesTodo.todo.sendMenu.newWorktreeSession')}
+              </DropdownMenuItem>
+            )}
           </DropdownMenuContent>
         </DropdownMenu>
-        <EntryMenu actions={[{ id: 'delete', label: t('rightSidebar.contextNotesTodo.todo.menu.delete'), isDestructive: true, onSelect: onDelete }]} />
+        <EntryMenu
+          actions={[{ id: 'delete', label: t('rightSidebar.contextNotesTodo.todo.menu.delete'), isDestructive: true, onSelect: onDelete }]}
+        />
       </span>
     </div>
   )

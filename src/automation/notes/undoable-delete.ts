@@ -37,7 +37,10 @@ export function deleteWithUndo({ key, message, run, onFailure }: Deletion): void
     clearTimeout(timer)
     bringBack()
   }
-  const notice = toast.message(message, { duration: timeToRegret, action: { label: translateNow('rightSidebar.contextNotesTodo.undo'), onClick: undo } })
+  const notice = toast.message(message, {
+    duration: timeToRegret,
+    action: { label: translateNow('rightSidebar.contextNotesTodo.undo'), onClick: undo },
+  })
 }
 
 function deleteAllNow(): void {

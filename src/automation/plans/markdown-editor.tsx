@@ -3,7 +3,12 @@ import { useMemo } from 'react'
 import { CodeEditor } from '../../files/editor/code-editor'
 import { useFileLanguage } from '../../files/editor/file-language'
 
-type MarkdownEditorProps = { text: string; label: string; /** Whoever opened it writes at its end. */ takesFocus?: boolean; onType(text: string): void }
+type MarkdownEditorProps = {
+  text: string
+  label: string
+  /** Whoever opened it writes at its end. */ takesFocus?: boolean
+  onType(text: string): void
+}
 
 function writeAtEnd(view: EditorView): void {
   view.dispatch({ selection: { anchor: view.state.doc.length } })

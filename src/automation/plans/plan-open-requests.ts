@@ -6,12 +6,18 @@ import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 
 /** Opens the plans that the agent wants to show. */
 export function PlanOpenRequests(): null {
-  useEffect(() => subscribeAppEvents((event) => {
-    if (event.type !== 'plan-open-request') return
-    const directory = event.directory || getChatDirectory()
-    if (!directory) return
-    const { title, projectId, planId } = event
-    showForAgent(title, ({ reveal }) => useUIStore.getState().openProjectKnowledgePlan(directory, projectId, planId, { label: title, reveal }))
-  }), [])
+  useEffect(
+    () =>
+      subscribeAppEvents((event) => {
+        if (event.type !== 'plan-open-request') return
+        const directory = event.directory || getChatDirectory()
+        if (!directory) return
+        const { title, projectId, planId } = event
+        showForAgent(title, ({ reveal }) =>
+          useUIStore.getState().openProjectKnowledgePlan(directory, projectId, planId, { label: title, reveal }),
+        )
+      }),
+    [],
+  )
   return null
 }

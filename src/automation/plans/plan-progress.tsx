@@ -9,5 +9,9 @@ export function PlanProgress({ progress }: { progress: ProjectPlan['progress'] }
   const { done, total } = progress
   if (done >= total) return <StatusBadge tone="success">{t('rightSidebar.contextNotesTodo.plans.progress.done')}</StatusBadge>
   const label = t('rightSidebar.contextNotesTodo.plans.progress.title', { done, total })
-  return <StatusBadge title={label} aria-label={label} role="img" className="tabular-nums">{done}/{total}</StatusBadge>
+  return (
+    <StatusBadge title={label} aria-label={label} role="img" className="tabular-nums">
+      {done}/{total}
+    </StatusBadge>
+  )
 }

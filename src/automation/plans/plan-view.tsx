@@ -71,7 +71,8 @@ export function PlanView({ projectRef, planId, directory, tab, visible }: PlanVi
 
   const title = found?.plan.title
   const nameTab = useEffectEvent((label: string) => {
-    if (label !== tab.label) useUIStore.getState().openContextPanelTab(directory, { mode: 'notes', dedupeKey: tab.dedupeKey, label }, { reveal: false })
+    if (label !== tab.label)
+      useUIStore.getState().openContextPanelTab(directory, { mode: 'notes', dedupeKey: tab.dedupeKey, label }, { reveal: false })
   })
   useEffect(() => {
     if (title) nameTab(title)
@@ -80,7 +81,12 @@ export function PlanView({ projectRef, planId, directory, tab, visible }: PlanVi
   if (found && projectPath) {
     return <OpenPlan project={{ id: projectRef, path: projectPath }} directory={directory} found={found} isGone={isGone(failure)} />
   }
-  if (isGone(failure) || !projectPath) return <Placeholder icon="survey" title={t('rightSidebar.plan.gone')}>{t('rightSidebar.plan.goneHint')}</Placeholder>
+  if (isGone(failure) || !projectPath)
+    return (
+      <Placeholder icon="survey" title={t('rightSidebar.plan.gone')}>
+        {t('rightSidebar.plan.goneHint')}
+      </Placeholder>
+    )
   if (failure === null) return <Placeholder isBusy />
   return (
     <LoadFailure title={t('rightSidebar.plan.loadFailed')} onTryAgain={() => setTries(tries + 1)}>
@@ -115,27 +121,37 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
   const workplace = placeOfWork(project, directory)
   const canMakeWorktree = useCanMakeWorktree(workplace)
 
-  const begin = (action: PlanAction, isInWorktree: boolean) => setRequest({
-    isInWorktree,
-    directory: workplace.path,
-    subject: plan.title,
-    offersGoal: action === 'implement',
-    async start(choice, isGoal) {
-      try {
-        // The agent reads what the server has.
-        if (!(await kept.flush())) return void toast.error(t('rightSidebar.plan.unsaved'))
-        const { text } = kept.store.getState()
-        const { title } = splitPlanText(text)
-        const facts = { title: title || plan.title, text, path }
-        const texts = await writePlanPrompt(action, facts, isInWorktree || workplace !== project)
-        const goal = isGoal ? { objective: describePlanGoal(facts), tokenBudget: usualBudget(), plan: { projectId: project.id, planId: plan.id } } : undefined
-        const sessionId = await startAgentWork({ project: workplace, choice, isInWorktree, ...texts, goal, notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession') })
-        if (sessionId) await context.linkPlanSession(plan.id, sessionId)
-      } catch (error) {
-        toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)
-      }
-    },
-  })
+  const begin = (action: PlanAction, isInWorktree: boolean) =>
+    setRequest({
+      isInWorktree,
+      directory: workplace.path,
+      subject: plan.title,
+      offersGoal: action === 'implement',
+      async start(choice, isGoal) {
+        try {
+          // The agent reads what the server has.
+          if (!(await kept.flush())) return void toast.error(t('rightSidebar.plan.unsaved'))
+          const { text } = kept.store.getState()
+          const { title } = splitPlanText(text)
+          const facts = { title: title || plan.title, text, path }
+          const texts = await writePlanPrompt(action, facts, isInWorktree || workplace !== project)
+          const goal = isGoal
+            ? { objective: describePlanGoal(facts), tokenBudget: usualBudget(), plan: { projectId: project.id, planId: plan.id } }
+            : undefined
+          const sessionId = await startAgentWork({
+            project: workplace,
+            choice,
+            isInWorktree,
+            ...texts,
+            goal,
+            notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession'),
+          })
+          if (sessionId) await context.linkPlanSession(plan.id, sessionId)
+        } catch (error) {
+          toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)
+        }
+      },
+    })
   const saveAsNew = async (text: string) => {
     const { title, body: rest } = splitPlanText(text, plan.title)
     try {
@@ -157,20 +173,37 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
         <Button variant="ghost" size="sm" className="px-2" onClick={() => setEditing(!isEditing)}>
           {t(isEditing ? 'rightSidebar.plan.read' : 'rightSidebar.plan.edit')}
         </Button>
-        <ActionButton label={t('rightSidebar.plan.improve')} variant="ghost" canMakeWorktree={canMakeWorktree} onBegin={(isInWorktree) => begin('improve', isInWorktree)} />
-        <ActionButton label={t('rightSidebar.plan.implement')} variant="default" canMakeWorktree={canMakeWorktree} onBegin={(isInWorktree) => begin('implement', isInWorktree)} />
+        <ActionButton
+          label={t('rightSidebar.plan.improve')}
+          variant="ghost"
+          canMakeWorktree={canMakeWorktree}
+          onBegin={(isInWorktree) => begin('improve', isInWorktree)}
+        />
+        <ActionButton
+          label={t('rightSidebar.plan.implement')}
+          variant="default"
+          canMakeWorktree={canMakeWorktree}
+          onBegin={(isInWorktree) => begin('implement', isInWorktree)}
+        />
       </PanelToolbar>
       <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
-      {!isEditing && reading && <PassageComments container={reading} source="plan" label={labelOf(plan.title, path && relativePath(path, project.path))} content={state.text} />}
-      {isEditing
-        ? <MarkdownEditor text={state.text} label={t('rightSidebar.plan.label')} takesFocus onType={(text) => kept.type(text)} />
-        : (
-          <ScrollableOverlay outerClassName="min-h-0 grow" preventOverscroll>
-            <div ref={setReading} className="mx-auto max-w-[46rem] px-5 py-4">
-              {state.text.trim() ? <MarkdownContent content={state.text} /> : <Placeholder>{t('rightSidebar.plan.empty')}</Placeholder>}
-            </div>
-          </ScrollableOverlay>
-        )}
+      {!isEditing && reading && (
+        <PassageComments
+          container={reading}
+          source="plan"
+          label={labelOf(plan.title, path && relativePath(path, project.path))}
+          content={state.text}
+        />
+      )}
+      {isEditing ? (
+        <MarkdownEditor text={state.text} label={t('rightSidebar.plan.label')} takesFocus onType={(text) => kept.type(text)} />
+      ) : (
+        <ScrollableOverlay outerClassName="min-h-0 grow" preventOverscroll>
+          <div ref={setReading} className="mx-auto max-w-[46rem] px-5 py-4">
+            {state.text.trim() ? <MarkdownContent content={state.text} /> : <Placeholder>{t('rightSidebar.plan.empty')}</Placeholder>}
+          </div>
+        </ScrollableOverlay>
+      )}
       <StartDialog request={request} onClose={() => setRequest(null)} />
     </section>
   )
@@ -181,9 +214,12 @@ function ReadAloudButton({ planKey, text }: { planKey: string; text: string }) {
   const hasButton = useConfigStore((state) => state.showMessageTTSButtons)
   const isReading = useReadingStore(({ reading }) => reading?.key === planKey)
   // Nobody else could end it.
-  useEffect(() => () => {
-    if (useReadingStore.getState().reading?.key === planKey) stopReading()
-  }, [planKey])
+  useEffect(
+    () => () => {
+      if (useReadingStore.getState().reading?.key === planKey) stopReading()
+    },
+    [planKey],
+  )
   if (!hasButton || !text.trim()) return null
   return (
     <IconButton
@@ -202,11 +238,19 @@ type ActionButtonProps = { label: string; variant: 'ghost' | 'default'; canMakeW
 
 function ActionButton({ label, variant, canMakeWorktree, onBegin }: ActionButtonProps) {
   const { t } = useI18n()
-  if (!canMakeWorktree) return <Button variant={variant} size="sm" className="px-2" onClick={() => onBegin(false)}>{label}</Button>
+  if (!canMakeWorktree)
+    return (
+      <Button variant={variant} size="sm" className="px-2" onClick={() => onBegin(false)}>
+        {label}
+      </Button>
+    )
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant={variant} size="sm" className="px-2">{label}<Icon name="arrow-down-s" className="size-3.5" /></Button>
+        <Button variant={variant} size="sm" className="px-2">
+          {label}
+          <Icon name="arrow-down-s" className="size-3.5" />
+        </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
         <DropdownMenuItem onSelect={() => onBegin(false)}>{t('rightSidebar.plan.here')}</DropdownMenuItem>

@@ -90,11 +90,22 @@ function SavePlanForm({ plan: { text, directory }, project, isSaving, onSaving }
         />
       </label>
       <div className="flex min-h-0 flex-col gap-1.5">
-        <span id={id} className="text-muted-foreground">{t('saveProjectPlanDialog.field.contentPreview')}</span>
-        <div tabIndex={0} role="region" aria-labelledby={id} className="max-h-60 overflow-y-auto rounded-md border p-2.5 wrap-anywhere whitespace-pre-wrap -outline-offset-2">{plan.body}</div>
+        <span id={id} className="text-muted-foreground">
+          {t('saveProjectPlanDialog.field.contentPreview')}
+        </span>
+        <div
+          tabIndex={0}
+          role="region"
+          aria-labelledby={id}
+          className="max-h-60 overflow-y-auto rounded-md border p-2.5 wrap-anywhere whitespace-pre-wrap -outline-offset-2"
+        >
+          {plan.body}
+        </div>
       </div>
       <DialogFooter>
-        <Button size="sm" variant="outline" disabled={isSaving} onClick={close}>{t('saveProjectPlanDialog.actions.cancel')}</Button>
+        <Button size="sm" variant="outline" disabled={isSaving} onClick={close}>
+          {t('saveProjectPlanDialog.actions.cancel')}
+        </Button>
         <Button size="sm" disabled={!canSave} onClick={() => void save()}>
           {t(isSaving ? 'saveProjectPlanDialog.actions.saving' : 'saveProjectPlanDialog.actions.save')}
         </Button>

@@ -14,7 +14,10 @@ const firstDays = { sunday: 0, monday: 1, saturday: 6 }
 
 /** In the order that the user has chosen, else in that of their language. */
 export function listWeekdays(weekStart: SettingValue<'weekStart'>): number[] {
-  const locale = new Intl.Locale(getCurrentLocale()) as Intl.Locale & { getWeekInfo?(): { firstDay: number }; weekInfo?: { firstDay: number } }
+  const locale = new Intl.Locale(getCurrentLocale()) as Intl.Locale & {
+    getWeekInfo?(): { firstDay: number }
+    weekInfo?: { firstDay: number }
+  }
   const first = weekStart === 'auto' ? ((locale.getWeekInfo?.() ?? locale.weekInfo)?.firstDay ?? 1) : firstDays[weekStart]
   return Array.from({ length: 7 }, (_, index) => (first + index) % 7)
 }
@@ -43,7 +46,12 @@ const [minute, hour, day] = [60_000, 60 * 60_000, 24 * 60 * 60_000]
 /** "in 5 hours", "3 days ago" */
 export function formatDistance(time: number, now = Date.now()): string {
   const distance = time - now
-  const [size, unit] = Math.abs(distance) < hour ? [minute, 'minute'] as const : Math.abs(distance) < day ? [hour, 'hour'] as const : [day, 'day'] as const
+  const [size, unit] =
+    Math.abs(distance) < hour
+      ? ([minute, 'minute'] as const)
+      : Math.abs(distance) < day
+        ? ([hour, 'hour'] as const)
+        : ([day, 'day'] as const)
   return new Intl.RelativeTimeFormat(getCurrentLocale(), { style: 'short' }).format(Math.round(distance / size), unit)
 }
 

@@ -16,8 +16,13 @@ const executionPart = (...names: (keyof TaskDraft['execution'])[]): Part => ({
 })
 
 const parts: readonly Part[] = [
-  fieldPart('name'), fieldPart('targetSessionId'), fieldPart('enabled'), fieldPart('schedule'), executionPart('prompt'),
-  executionPart('useDefaults', 'providerID', 'modelID', 'variant', 'agent'), executionPart('permissionAutoAccept'),
+  fieldPart('name'),
+  fieldPart('targetSessionId'),
+  fieldPart('enabled'),
+  fieldPart('schedule'),
+  executionPart('prompt'),
+  executionPart('useDefaults', 'providerID', 'modelID', 'variant', 'agent'),
+  executionPart('permissionAutoAccept'),
   executionPart('goalEnabled', 'goalTokenBudget'),
 ]
 

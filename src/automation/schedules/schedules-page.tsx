@@ -55,20 +55,38 @@ export function SchedulesPage() {
   if (shown && chosenId !== shown.id) setChosenId(shown.id)
   const picker = shown && places.length > 1 && (
     <Select value={shown.id} onValueChange={setChosenId}>
-      <SelectTrigger aria-label={t('sessions.scheduledTasks.dialog.project.label')} className="max-w-56"><SelectValue>{shown.name}</SelectValue></SelectTrigger>
-      <SelectContent>{places.map(({ id, name }) => <SelectItem key={id} value={id}>{name}</SelectItem>)}</SelectContent>
+      <SelectTrigger aria-label={t('sessions.scheduledTasks.dialog.project.label')} className="max-w-56">
+        <SelectValue>{shown.name}</SelectValue>
+      </SelectTrigger>
+      <SelectContent>
+        {places.map(({ id, name }) => (
+          <SelectItem key={id} value={id}>
+            {name}
+          </SelectItem>
+        ))}
+      </SelectContent>
     </Select>
   )
   return (
-    <FullPage title={t('sessions.scheduledTasks.dialog.title')} backLabel={t('sessions.scheduledTasks.dialog.leave')} actions={picker} isFocused onLeave={leave}>
+    <FullPage
+      title={t('sessions.scheduledTasks.dialog.title')}
+      backLabel={t('sessions.scheduledTasks.dialog.leave')}
+      actions={picker}
+      isFocused
+      onLeave={leave}
+    >
       {shown && <TaskList key={`${getRuntimeKey()}:${shown.id}`} project={shown} />}
     </FullPage>
   )
 }
 
 function sortTasks(tasks: readonly ScheduledTask[]): ScheduledTask[] {
-  return tasks.toSorted((one, other) => Number(other.enabled) - Number(one.enabled) || one.name.localeCompare(other.name)
-    || (one.state.nextRunAt ?? Infinity) - (other.state.nextRunAt ?? Infinity))
+  return tasks.toSorted(
+    (one, other) =>
+      Number(other.enabled) - Number(one.enabled) ||
+      one.name.localeCompare(other.name) ||
+      (one.state.nextRunAt ?? Infinity) - (other.state.nextRunAt ?? Infinity),
+  )
 }
 
 function useTasks(projectId: string) {
@@ -116,14 +134,29 @@ function TaskList({ project }: { project: ScopeProject }) {
   const [edited, setEdited] = useState<ScheduledTask | 'new' | null>(null)
   if (!tasks) {
     if (failure === null) return <Placeholder isBusy />
-    return <LoadFailure title={t('sessions.scheduledTasks.dialog.toast.loadFailed')} onTryAgain={load}>{explainFailure(failure)}</LoadFailure>
+    return (
+      <LoadFailure title={t('sessions.scheduledTasks.dialog.toast.loadFailed')} onTryAgain={load}>
+        {explainFailure(failure)}
+      </LoadFailure>
+    )
   }
-  const newTask = <Button size="sm" onClick={() => setEdited('new')}><Icon name="add" />{t('sessions.scheduledTasks.dialog.actions.newTask')}</Button>
+  const newTask = (
+    <Button size="sm" onClick={() => setEdited('new')}>
+      <Icon name="add" />
+      {t('sessions.scheduledTasks.dialog.actions.newTask')}
+    </Button>
+  )
   return (
     <>
-      {failure !== null && <FailureLine className="px-4 pb-2" onTryAgain={load}>{t('sessions.scheduledTasks.dialog.toast.loadFailed')}</FailureLine>}
+      {failure !== null && (
+        <FailureLine className="px-4 pb-2" onTryAgain={load}>
+          {t('sessions.scheduledTasks.dialog.toast.loadFailed')}
+        </FailureLine>
+      )}
       {tasks.length === 0 && (
-        <Placeholder icon="calendar-schedule" title={t('sessions.scheduledTasks.dialog.empty.noTasks')} action={newTask}>{t('sessions.scheduledTasks.dialog.empty.hint')}</Placeholder>
+        <Placeholder icon="calendar-schedule" title={t('sessions.scheduledTasks.dialog.empty.noTasks')} action={newTask}>
+          {t('sessions.scheduledTasks.dialog.empty.hint')}
+        </Placeholder>
       )}
       {tasks.length > 0 && (
         <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
@@ -133,17 +166,32 @@ function TaskList({ project }: { project: ScopeProject }) {
               {newTask}
             </div>
             <ul className="flex flex-col gap-2">
-              {sortTasks(tasks).map((task) => <TaskCard key={task.id} {...{ task, project }} onChange={take} onReload={load} onEdit={() => setEdited(task)} />)}
+              {sortTasks(tasks).map((task) => (
+                <TaskCard key={task.id} {...{ task, project }} onChange={take} onReload={load} onEdit={() => setEdited(task)} />
+              ))}
             </ul>
           </div>
         </ScrollableOverlay>
       )}
-      {edited && <TaskEditor project={project} task={edited === 'new' ? null : edited} onSaved={(saved) => void take(Promise.resolve(saved))} onClose={() => setEdited(null)} />}
+      {edited && (
+        <TaskEditor
+          project={project}
+          task={edited === 'new' ? null : edited}
+          onSaved={(saved) => void take(Promise.resolve(saved))}
+          onClose={() => setEdited(null)}
+        />
+      )}
     </>
   )
 }
 
-type TaskCardProps = { task: ScheduledTask; project: ScopeProject; onChange(tasks: Promise<ScheduledTask[]>): Promise<void>; onReload(): Promise<void>; onEdit(): void }
+type TaskCardProps = {
+  task: ScheduledTask
+  project: ScopeProject
+  onChange(tasks: Promise<ScheduledTask[]>): Promise<void>
+  onReload(): Promise<void>
+  onEdit(): void
+}
 
 function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) {
   const { t } = useI18n()
@@ -163,36 +211,50 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
   /** A repository's prompt starts no work before the user has read it, also what stands far below. Answers what stands for the text. */
   const askForLoop = async (): Promise<string | null> => {
     const { prompt, parts, hash } = await readLoopText(project.id, task)
-    const texts = [prompt, ...parts.map((part) => `${part.name}:\n${part.text}`)].map((text) => revealHiddenCharacters(text).replace(/\n\s*\n/g, '\n\n'))
+    const texts = [prompt, ...parts.map((part) => `${part.name}:\n${part.text}`)].map((text) =>
+      revealHiddenCharacters(text).replace(/\n\s*\n/g, '\n\n'),
+    )
     const isAllowed = await confirmQuestion.ask({
-      title: t('sessions.scheduledTasks.dialog.loopFile.question', { taskName: name }), message: [t('sessions.scheduledTasks.dialog.loopFile.questionText'), ...texts].join('\n\n'),
+      title: t('sessions.scheduledTasks.dialog.loopFile.question', { taskName: name }),
+      message: [t('sessions.scheduledTasks.dialog.loopFile.questionText'), ...texts].join('\n\n'),
       action: t('sessions.scheduledTasks.dialog.loopFile.allow'),
     })
     return isAllowed ? hash : null
   }
-  const turn = (isOn: boolean) => run(async () => {
-    const hash = isOn && loopApproval ? await askForLoop() : undefined
-    if (hash !== null) await onChange(switchTask(project.id, task, isOn, hash))
-  }, t('sessions.scheduledTasks.dialog.toast.updateFailed'))
+  const turn = (isOn: boolean) =>
+    run(async () => {
+      const hash = isOn && loopApproval ? await askForLoop() : undefined
+      if (hash !== null) await onChange(switchTask(project.id, task, isOn, hash))
+    }, t('sessions.scheduledTasks.dialog.toast.updateFailed'))
   const openLast = () => {
     leave()
     void openSessionTarget(state.lastSessionId!)
   }
-  const start = () => run(async () => {
-    const attention = noteAttention()
-    try {
-      const { sessionId, directory } = await runScheduledTask(project.id, task)
-      const isWaiting = !attention.hasMoved()
-      openSessionFor(attention, { id: sessionId, directory }, t('sessions.scheduledTasks.dialog.toast.started'))
-      if (isWaiting) leave()
-    } catch (error) {
-      const busy = readBusy(error)
-      if (!busy) throw error
-      const action = state.lastSessionId ? { label: t('sessions.scheduledTasks.dialog.actions.openSession'), onClick: openLast } : undefined
-      toast.info(t(busy === 'queued' ? 'sessions.scheduledTasks.dialog.toast.alreadyQueued' : 'sessions.scheduledTasks.dialog.toast.alreadyRunning'), { action })
-    }
-    await onReload()
-  }, t('sessions.scheduledTasks.dialog.toast.runFailed'))
+  const start = () =>
+    run(async () => {
+      const attention = noteAttention()
+      try {
+        const { sessionId, directory } = await runScheduledTask(project.id, task)
+        const isWaiting = !attention.hasMoved()
+        openSessionFor(attention, { id: sessionId, directory }, t('sessions.scheduledTasks.dialog.toast.started'))
+        if (isWaiting) leave()
+      } catch (error) {
+        const busy = readBusy(error)
+        if (!busy) throw error
+        const action = state.lastSessionId
+          ? { label: t('sessions.scheduledTasks.dialog.actions.openSession'), onClick: openLast }
+          : undefined
+        toast.info(
+          t(
+            busy === 'queued'
+              ? 'sessions.scheduledTasks.dialog.toast.alreadyQueued'
+              : 'sessions.scheduledTasks.dialog.toast.alreadyRunning',
+          ),
+          { action },
+        )
+      }
+      await onReload()
+    }, t('sessions.scheduledTasks.dialog.toast.runFailed'))
   const remove = async () => {
     const isConfirmed = await confirmQuestion.ask({
       title: t('sessions.scheduledTasks.dialog.confirm.deleteTask', { taskName: name }),
@@ -200,7 +262,8 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       action: t('sessions.scheduledTasks.dialog.confirm.delete'),
       destructive: true,
     })
-    if (isConfirmed) await run(() => onChange(deleteScheduledTask(project.id, task)), t('sessions.scheduledTasks.dialog.toast.deleteFailed'))
+    if (isConfirmed)
+      await run(() => onChange(deleteScheduledTask(project.id, task)), t('sessions.scheduledTasks.dialog.toast.deleteFailed'))
   }
   const edit = () => {
     if (!loopFile) return onEdit()
@@ -214,33 +277,71 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
         <span className={`min-w-0 grow truncate font-medium ${enabled ? '' : 'text-muted-foreground'}`}>{name}</span>
         {look && <StatusBadge tone={look.tone}>{t(look.label)}</StatusBadge>}
         <ToggleSwitch
-          checked={enabled && !loopApproval} disabled={isBusy} aria-label={t('sessions.scheduledTasks.dialog.taskToggle.aria', { taskName: name })}
+          checked={enabled && !loopApproval}
+          disabled={isBusy}
+          aria-label={t('sessions.scheduledTasks.dialog.taskToggle.aria', { taskName: name })}
           onCheckedChange={(isOn) => void turn(isOn)}
         />
       </div>
       <p>{describeSchedule(schedule, clock, t)}</p>
       <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{execution.prompt}</p>
       <TaskFacts task={task} directory={project.path} />
-      {loopFile && <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>}
-      {loopApproval && <p className="text-warning">{t(loopApproval === 'outdated' ? 'sessions.scheduledTasks.dialog.loopFile.changedSinceEnabled' : 'sessions.scheduledTasks.dialog.loopFile.enableOnThisComputer')}</p>}
-      {state.lastError && <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">{state.lastErrorText ? writeServerTextNow(state.lastErrorText) : state.lastError}</p>}
+      {loopFile && (
+        <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>
+      )}
+      {loopApproval && (
+        <p className="text-warning">
+          {t(
+            loopApproval === 'outdated'
+              ? 'sessions.scheduledTasks.dialog.loopFile.changedSinceEnabled'
+              : 'sessions.scheduledTasks.dialog.loopFile.enableOnThisComputer',
+          )}
+        </p>
+      )}
+      {state.lastError && (
+        <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">
+          {state.lastErrorText ? writeServerTextNow(state.lastErrorText) : state.lastError}
+        </p>
+      )}
       <div className="mv-touch-buttons flex flex-wrap items-center gap-1">
         <span className="me-auto flex flex-wrap gap-x-3 text-meta text-muted-foreground">
           {state.nextRunAt && (
-            <span>{t('sessions.scheduledTasks.dialog.nextRun', { time: formatRun(state.nextRunAt, clock, schedule), distance: formatDistance(state.nextRunAt) })}</span>
+            <span>
+              {t('sessions.scheduledTasks.dialog.nextRun', {
+                time: formatRun(state.nextRunAt, clock, schedule),
+                distance: formatDistance(state.nextRunAt),
+              })}
+            </span>
           )}
           {state.lastRunAt && (
             <span>
-              {t(`sessions.scheduledTasks.dialog.${state.lastStatus === 'running' ? 'runningSince' : 'lastRun'}`, { time: formatRun(state.lastRunAt, clock, schedule) })}
+              {t(`sessions.scheduledTasks.dialog.${state.lastStatus === 'running' ? 'runningSince' : 'lastRun'}`, {
+                time: formatRun(state.lastRunAt, clock, schedule),
+              })}
             </span>
           )}
         </span>
         {state.lastSessionId && (
-          <Button variant="ghost" size="xs" onClick={openLast}>{t('sessions.scheduledTasks.dialog.actions.openSession')}</Button>
+          <Button variant="ghost" size="xs" onClick={openLast}>
+            {t('sessions.scheduledTasks.dialog.actions.openSession')}
+          </Button>
         )}
-        {!loopApproval && <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void start()}>{t('sessions.scheduledTasks.dialog.actions.runNow')}</Button>}
-        <Button variant="ghost" size="xs" disabled={isBusy} onClick={edit}>{t('sessions.scheduledTasks.dialog.actions.edit')}</Button>
-        <IconButton icon="delete-bin" className="size-6" iconClassName="size-3.5" disabled={isBusy} label={t('sessions.scheduledTasks.dialog.actions.deleteAria', { taskName: name })} onClick={() => void remove()} />
+        {!loopApproval && (
+          <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void start()}>
+            {t('sessions.scheduledTasks.dialog.actions.runNow')}
+          </Button>
+        )}
+        <Button variant="ghost" size="xs" disabled={isBusy} onClick={edit}>
+          {t('sessions.scheduledTasks.dialog.actions.edit')}
+        </Button>
+        <IconButton
+          icon="delete-bin"
+          className="size-6"
+          iconClassName="size-3.5"
+          disabled={isBusy}
+          label={t('sessions.scheduledTasks.dialog.actions.deleteAria', { taskName: name })}
+          onClick={() => void remove()}
+        />
       </div>
     </li>
   )
@@ -258,5 +359,11 @@ function TaskFacts({ task: { targetSessionId, execution, loopFile }, directory }
     (!useDefaults || loopFile) && agent && `@${agent}`,
     permissionAutoAccept && t('sessions.scheduledTasks.editor.autoAccept'),
   ].filter(Boolean)
-  return facts.length > 0 && <p title={useDefaults ? undefined : `${providerID}/${modelID}`} className="truncate text-meta text-muted-foreground">{facts.join(' · ')}</p>
+  return (
+    facts.length > 0 && (
+      <p title={useDefaults ? undefined : `${providerID}/${modelID}`} className="truncate text-meta text-muted-foreground">
+        {facts.join(' · ')}
+      </p>
+    )
+  )
 }

@@ -39,13 +39,19 @@ export function TaskEditor({ project, task, onSaved, onClose }: TaskEditorProps)
   const { t } = useI18n()
   const [isChanged, setChanged] = useState(false)
   const leave = async () => {
-    const question = { title: t('sessions.scheduledTasks.editor.discard.question'), action: t('sessions.scheduledTasks.editor.discard.action'), destructive: true }
+    const question = {
+      title: t('sessions.scheduledTasks.editor.discard.question'),
+      action: t('sessions.scheduledTasks.editor.discard.action'),
+      destructive: true,
+    }
     if (!isChanged || (await confirmQuestion.ask(question))) onClose()
   }
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && void leave()}>
       <DialogContent className="max-w-xl">
-        <DialogHeader><DialogTitle>{t(task ? 'sessions.scheduledTasks.editor.titleEdit' : 'sessions.scheduledTasks.editor.titleNew')}</DialogTitle></DialogHeader>
+        <DialogHeader>
+          <DialogTitle>{t(task ? 'sessions.scheduledTasks.editor.titleEdit' : 'sessions.scheduledTasks.editor.titleNew')}</DialogTitle>
+        </DialogHeader>
         <TaskForm {...{ project, task, onSaved }} onChange={() => setChanged(true)} onClose={onClose} onLeave={() => void leave()} />
       </DialogContent>
     </Dialog>
@@ -78,12 +84,22 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   }
   const writeDraft = (): TaskDraft => ({
     // A task whose time was over has been switched off by that alone: it gets a new time in order to run.
-    id: task?.id ?? newId, name: name.trim(), targetSessionId: target, enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0, schedule,
+    id: task?.id ?? newId,
+    name: name.trim(),
+    targetSessionId: target,
+    enabled: !task || task.enabled || listNextRuns(task.schedule).length === 0,
+    schedule,
     execution: {
-      prompt, providerID: choice.providerID, modelID: choice.modelID, agent: choice.agent || undefined,
+      prompt,
+      providerID: choice.providerID,
+      modelID: choice.modelID,
+      agent: choice.agent || undefined,
       // Somebody who saves before the models are there has chosen nothing else.
       variant: choice.variant || (variants.length === 0 && choice.modelID === execution.modelID ? execution.variant : '') || undefined,
-      useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget: goalEnabled && goalTokenBudget,
+      useDefaults,
+      permissionAutoAccept,
+      goalEnabled,
+      goalTokenBudget: goalEnabled && goalTokenBudget,
     },
   })
   const save = async () => {
@@ -103,14 +119,27 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
 
   return (
     <>
-      <div ref={fieldsRef} className="relative flex min-w-0 flex-col gap-4" onChange={onChange} onClick={({ target: pressed }) => (pressed as Element).closest('button') && onChange()}>
-        <Field label={t('sessions.scheduledTasks.editor.name')} isRequired><Input value={name} maxLength={200} onChange={(event) => setName(event.target.value)} /></Field>
+      <div
+        ref={fieldsRef}
+        className="relative flex min-w-0 flex-col gap-4"
+        onChange={onChange}
+        onClick={({ target: pressed }) => (pressed as Element).closest('button') && onChange()}
+      >
+        <Field label={t('sessions.scheduledTasks.editor.name')} isRequired>
+          <Input value={name} maxLength={200} onChange={(event) => setName(event.target.value)} />
+        </Field>
         <div className="flex flex-col gap-1.5">
-          <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.prompt')}<RequiredMark /></span>
+          <span className="text-muted-foreground">
+            {t('sessions.scheduledTasks.editor.prompt')}
+            <RequiredMark />
+          </span>
           <TaskPromptField value={prompt} directory={project.path} containerRef={fieldsRef} onChange={changePrompt} />
         </div>
         <div className="flex flex-col gap-2">
-          <span className="text-muted-foreground">{t('sessions.scheduledTasks.editor.when')}<RequiredMark /></span>
+          <span className="text-muted-foreground">
+            {t('sessions.scheduledTasks.editor.when')}
+            <RequiredMark />
+          </span>
           <SettingsSegmentedControl
             aria-label={t('sessions.scheduledTasks.editor.when')}
             value={when.kind}
@@ -119,12 +148,22 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
           />
           <WhenFields when={when} onChange={changeWhen} />
           <p role="status" className="text-meta text-muted-foreground">
-            {runs.length > 0 ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map((run) => formatRun(run, clock, schedule)).join(' · ') }) : t(findHindrance(schedule))}
+            {runs.length > 0
+              ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map((run) => formatRun(run, clock, schedule)).join(' · ') })
+              : t(findHindrance(schedule))}
           </p>
         </div>
         <TargetField project={project} target={target} onChange={setTarget} />
-        <SwitchRow label={t('sessions.scheduledTasks.editor.useDefaults')} isOn={useDefaults === true} onSwitch={(isOn) => changeExecution({ useDefaults: isOn || undefined })} />
-        {!useDefaults && <div className="flex flex-col gap-2"><SessionChoiceRows {...{ choice, variants }} directory={project.path} onChange={changeExecution} /></div>}
+        <SwitchRow
+          label={t('sessions.scheduledTasks.editor.useDefaults')}
+          isOn={useDefaults === true}
+          onSwitch={(isOn) => changeExecution({ useDefaults: isOn || undefined })}
+        />
+        {!useDefaults && (
+          <div className="flex flex-col gap-2">
+            <SessionChoiceRows {...{ choice, variants }} directory={project.path} onChange={changeExecution} />
+          </div>
+        )}
         <details className="group flex flex-col" open={Boolean(permissionAutoAccept || goalEnabled) || undefined}>
           <summary className="flex w-fit cursor-pointer items-center gap-1 rounded-sm text-muted-foreground hover:text-foreground">
             <Icon name="arrow-right-s" className="group-open:rotate-90 rtl:group-open:-rotate-90" />
@@ -132,17 +171,30 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
           </summary>
           <div className="flex flex-col gap-3 pt-3">
             <SwitchRow
-              label={t('sessions.scheduledTasks.editor.autoAccept')} hint={t('sessions.scheduledTasks.editor.autoAcceptHint')}
-              isOn={permissionAutoAccept === true} onSwitch={(isOn) => changeExecution({ permissionAutoAccept: isOn || undefined })}
+              label={t('sessions.scheduledTasks.editor.autoAccept')}
+              hint={t('sessions.scheduledTasks.editor.autoAcceptHint')}
+              isOn={permissionAutoAccept === true}
+              onSwitch={(isOn) => changeExecution({ permissionAutoAccept: isOn || undefined })}
             />
-            <SwitchRow label={t('sessions.scheduledTasks.editor.goal.label')} isOn={goalEnabled === true} onSwitch={(isOn) => changeExecution({ goalEnabled: isOn || undefined })} />
+            <SwitchRow
+              label={t('sessions.scheduledTasks.editor.goal.label')}
+              isOn={goalEnabled === true}
+              onSwitch={(isOn) => changeExecution({ goalEnabled: isOn || undefined })}
+            />
             {goalEnabled && (
               <div className="flex items-center justify-between gap-4">
                 {t('sessions.scheduledTasks.editor.goal.budget')}
                 <NumberInput
-                  aria-label={t('sessions.scheduledTasks.editor.goal.budget')} value={goalTokenBudget ?? null} min={1_000} max={100_000_000} step={50_000}
-                  fallbackValue={150_000} className="w-28" deferExternalValueWhileFocused
-                  onClear={() => changeExecution({ goalTokenBudget: undefined })} onValueChange={(budget) => changeExecution({ goalTokenBudget: budget })}
+                  aria-label={t('sessions.scheduledTasks.editor.goal.budget')}
+                  value={goalTokenBudget ?? null}
+                  min={1_000}
+                  max={100_000_000}
+                  step={50_000}
+                  fallbackValue={150_000}
+                  className="w-28"
+                  deferExternalValueWhileFocused
+                  onClear={() => changeExecution({ goalTokenBudget: undefined })}
+                  onValueChange={(budget) => changeExecution({ goalTokenBudget: budget })}
                 />
               </div>
             )}
@@ -150,44 +202,76 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
         </details>
       </div>
       <DialogFooter>
-        <Button size="sm" variant="outline" onClick={onLeave}>{t('sessions.scheduledTasks.editor.cancel')}</Button>
-        <Button size="sm" disabled={!canSave} onClick={() => void save()}>{t('sessions.scheduledTasks.editor.save')}</Button>
+        <Button size="sm" variant="outline" onClick={onLeave}>
+          {t('sessions.scheduledTasks.editor.cancel')}
+        </Button>
+        <Button size="sm" disabled={!canSave} onClick={() => void save()}>
+          {t('sessions.scheduledTasks.editor.save')}
+        </Button>
       </DialogFooter>
     </>
   )
 }
 
 /** Others may have changed the task since it was opened, or deleted it. Null: the user wants to go on editing. */
-async function saveWithOthers(projectId: string, task: ScheduledTask | null, draft: TaskDraft, t: Translate): Promise<ScheduledTask[] | null> {
+async function saveWithOthers(
+  projectId: string,
+  task: ScheduledTask | null,
+  draft: TaskDraft,
+  t: Translate,
+): Promise<ScheduledTask[] | null> {
   try {
     return await saveScheduledTask(projectId, draft, task?.version)
   } catch (error) {
     const theirs = readChangedTask(error)
     if (!theirs && !(task && isTaskGone(error))) throw error
     if (!theirs) {
-      const isNew = await confirmQuestion.ask({ title: t('sessions.scheduledTasks.editor.gone.question'), action: t('sessions.scheduledTasks.editor.gone.action') })
+      const isNew = await confirmQuestion.ask({
+        title: t('sessions.scheduledTasks.editor.gone.question'),
+        action: t('sessions.scheduledTasks.editor.gone.action'),
+      })
       return isNew ? saveWithOthers(projectId, null, { ...draft, id: randomId() }, t) : null
     }
     const joined = joinDrafts(task!, draft, theirs)
     const { timeFormatPreference } = useUIStore.getState()
     const question = {
-      title: t('sessions.scheduledTasks.editor.clash.question'), action: t('sessions.scheduledTasks.editor.clash.action'),
-      message: t('sessions.scheduledTasks.editor.clash.message', { schedule: describeSchedule(theirs.schedule, timeFormatPreference, t), prompt: theirs.execution.prompt }),
+      title: t('sessions.scheduledTasks.editor.clash.question'),
+      action: t('sessions.scheduledTasks.editor.clash.action'),
+      message: t('sessions.scheduledTasks.editor.clash.message', {
+        schedule: describeSchedule(theirs.schedule, timeFormatPreference, t),
+        prompt: theirs.execution.prompt,
+      }),
     }
     return joined.isClash && !(await confirmQuestion.ask(question)) ? null : saveWithOthers(projectId, theirs, joined.draft, t)
   }
 }
 
-const RequiredMark = () => <span aria-hidden="true" className="text-error"> *</span>
+const RequiredMark = () => (
+  <span aria-hidden="true" className="text-error">
+    {' '}
+    *
+  </span>
+)
 
 function Field({ label, isRequired = false, children }: { label: string; isRequired?: boolean; children: ReactNode }) {
-  return <label className="flex flex-col gap-1.5"><span className="text-muted-foreground">{label}{isRequired && <RequiredMark />}</span>{children}</label>
+  return (
+    <label className="flex flex-col gap-1.5">
+      <span className="text-muted-foreground">
+        {label}
+        {isRequired && <RequiredMark />}
+      </span>
+      {children}
+    </label>
+  )
 }
 
 function SwitchRow({ label, hint, isOn, onSwitch }: { label: string; hint?: string; isOn: boolean; onSwitch(isOn: boolean): void }) {
   return (
     <label className="flex items-start justify-between gap-4">
-      <span>{label}{hint && <span className="block text-meta text-muted-foreground">{hint}</span>}</span>
+      <span>
+        {label}
+        {hint && <span className="block text-meta text-muted-foreground">{hint}</span>}
+      </span>
       <ToggleSwitch checked={isOn} onCheckedChange={onSwitch} />
     </label>
   )
@@ -208,11 +292,14 @@ function TargetField({ project, target, onChange }: { project: ScopeProject; tar
   useEffect(() => {
     let isCurrent = true
     const candidates = sessions.map((session) => ({ sessionId: session.id, directory: resolveSessionDirectory(session) ?? '' }))
-    resolveEligibleTargets(project.id, candidates).then((found) => {
-      if (!isCurrent) return
-      setEligible(found)
-      setFailed(false)
-    }, () => isCurrent && setFailed(true))
+    resolveEligibleTargets(project.id, candidates).then(
+      (found) => {
+        if (!isCurrent) return
+        setEligible(found)
+        setFailed(false)
+      },
+      () => isCurrent && setFailed(true),
+    )
     return () => {
       isCurrent = false
     }
@@ -224,14 +311,24 @@ function TargetField({ project, target, onChange }: { project: ScopeProject; tar
     <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
       <span>{label}</span>
       <Select value={target || newSession} onValueChange={(id) => onChange(id === newSession ? '' : id)}>
-        <SelectTrigger aria-label={label} className="max-w-72"><SelectValue>{target ? targetTitle : t('sessions.scheduledTasks.editor.target.new')}</SelectValue></SelectTrigger>
+        <SelectTrigger aria-label={label} className="max-w-72">
+          <SelectValue>{target ? targetTitle : t('sessions.scheduledTasks.editor.target.new')}</SelectValue>
+        </SelectTrigger>
         <SelectContent>
           <SelectItem value={newSession}>{t('sessions.scheduledTasks.editor.target.new')}</SelectItem>
           {target && <SelectItem value={target}>{targetTitle}</SelectItem>}
-          {others.map(({ id, title }) => <SelectItem key={id} value={id}>{title.trim() || t('commandPalette.session.untitled')}</SelectItem>)}
+          {others.map(({ id, title }) => (
+            <SelectItem key={id} value={id}>
+              {title.trim() || t('commandPalette.session.untitled')}
+            </SelectItem>
+          ))}
         </SelectContent>
       </Select>
-      {hasFailed && <FailureLine className="basis-full" onTryAgain={() => setTries(tries + 1)}>{t('sessions.scheduledTasks.editor.target.failed')}</FailureLine>}
+      {hasFailed && (
+        <FailureLine className="basis-full" onTryAgain={() => setTries(tries + 1)}>
+          {t('sessions.scheduledTasks.editor.target.failed')}
+        </FailureLine>
+      )}
     </div>
   )
 }

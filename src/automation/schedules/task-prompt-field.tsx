@@ -17,7 +17,11 @@ type TaskPromptFieldProps = {
 
 /** The prompt of a task, written like one in the chat. Commands of the window itself are not among the suggestions: nobody is there to run them. */
 export function TaskPromptField(props: TaskPromptFieldProps) {
-  return <SuggestionDirectoryContext value={props.directory}><Field {...props} /></SuggestionDirectoryContext>
+  return (
+    <SuggestionDirectoryContext value={props.directory}>
+      <Field {...props} />
+    </SuggestionDirectoryContext>
+  )
 }
 
 function Field({ value, directory, containerRef, onChange }: TaskPromptFieldProps) {
@@ -26,7 +30,10 @@ function Field({ value, directory, containerRef, onChange }: TaskPromptFieldProp
   const [mentions, setMentions] = useState<ReadonlySet<string>>(new Set())
   const languageContext = useLanguageContext({ inputMode: 'normal', confirmedMentions: mentions, directory })
   const suggestions = useAutocomplete({
-    editorRef, containerRef, followsCaret: true, isSide: true,
+    editorRef,
+    containerRef,
+    followsCaret: true,
+    isSide: true,
     onMentionConfirmed: (path) => setMentions((held) => new Set(held).add(path)),
     onRunCommand() {},
   })

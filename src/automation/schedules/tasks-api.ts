@@ -1,7 +1,16 @@
 import type { z } from 'zod'
 import {
-  busyTaskSchema, changedTaskSchema, eligibleTargetsSchema, type LoopText, loopTextSchema, mostTargetCandidates, type ScheduledTask, type TaskDraft, taskListSchema,
-  type TaskRun, taskRunSchema,
+  busyTaskSchema,
+  changedTaskSchema,
+  eligibleTargetsSchema,
+  type LoopText,
+  loopTextSchema,
+  mostTargetCandidates,
+  type ScheduledTask,
+  type TaskDraft,
+  taskListSchema,
+  type TaskRun,
+  taskRunSchema,
 } from '../../contract/scheduled-tasks'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 
@@ -54,7 +63,10 @@ export function readBusy(error: unknown): 'running' | 'queued' | undefined {
 }
 
 /** Which of these sessions a task of the project can write to. */
-export async function resolveEligibleTargets(projectId: string, candidates: { sessionId: string; directory: string }[]): Promise<ReadonlySet<string>> {
+export async function resolveEligibleTargets(
+  projectId: string,
+  candidates: { sessionId: string; directory: string }[],
+): Promise<ReadonlySet<string>> {
   const body = { candidates: candidates.slice(0, mostTargetCandidates) }
   const { eligible } = await call(projectId, '/targets/eligible', eligibleTargetsSchema, { method: 'POST', body })
   return new Set(eligible.map(({ sessionId }) => sessionId))

@@ -5,7 +5,17 @@ import type { TimeFormatPreference } from '../../i18n/message-time'
 import { useUIStore } from '../../shell/ui-store'
 import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
-import { chooseHalf, readTimeOfDay, showHour, stepHour, stepMinute, type TimeOfDay, typeHour, typeMinute, writeTimeOfDay } from './time-of-day'
+import {
+  chooseHalf,
+  readTimeOfDay,
+  showHour,
+  stepHour,
+  stepMinute,
+  type TimeOfDay,
+  typeHour,
+  typeMinute,
+  writeTimeOfDay,
+} from './time-of-day'
 
 function usesWholeDay(clock: TimeFormatPreference): boolean {
   if (clock !== 'auto') return clock === '24h'
@@ -13,7 +23,9 @@ function usesWholeDay(clock: TimeFormatPreference): boolean {
 }
 
 function nameHalf(isAfternoon: boolean): string {
-  const parts = new Intl.DateTimeFormat(getCurrentLocale(), { hour: 'numeric', hour12: true, timeZone: 'UTC' }).formatToParts(isAfternoon ? 13 * 3_600_000 : 0)
+  const parts = new Intl.DateTimeFormat(getCurrentLocale(), { hour: 'numeric', hour12: true, timeZone: 'UTC' }).formatToParts(
+    isAfternoon ? 13 * 3_600_000 : 0,
+  )
   return parts.find(({ type }) => type === 'dayPeriod')?.value ?? (isAfternoon ? 'PM' : 'AM')
 }
 
@@ -91,8 +103,16 @@ export function TimeOfDayInput({ value, label, onChange }: { value: string; labe
       {field('hour')}:{field('minute')}
       {!has24Hours && (
         <Select value={half} onValueChange={(next) => commit(chooseHalf(time, next === 'pm'))}>
-          <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.time.half')}><SelectValue>{nameHalf(halves[half])}</SelectValue></SelectTrigger>
-          <SelectContent>{(['am', 'pm'] as const).map((each) => <SelectItem key={each} value={each}>{nameHalf(halves[each])}</SelectItem>)}</SelectContent>
+          <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.time.half')}>
+            <SelectValue>{nameHalf(halves[half])}</SelectValue>
+          </SelectTrigger>
+          <SelectContent>
+            {(['am', 'pm'] as const).map((each) => (
+              <SelectItem key={each} value={each}>
+                {nameHalf(halves[each])}
+              </SelectItem>
+            ))}
+          </SelectContent>
         </Select>
       )}
     </span>

@@ -1,5 +1,15 @@
 import { expect, test } from 'vitest'
-import { chooseHalf, readTimeOfDay, showHour, stepHour, stepMinute, type TimeOfDay, typeHour, typeMinute, writeTimeOfDay } from './time-of-day'
+import {
+  chooseHalf,
+  readTimeOfDay,
+  showHour,
+  stepHour,
+  stepMinute,
+  type TimeOfDay,
+  typeHour,
+  typeMinute,
+  writeTimeOfDay,
+} from './time-of-day'
 
 test.each<[string, string, (time: TimeOfDay) => TimeOfDay, string]>([
   ['more hours than a day has', '09:05', (time) => typeHour(time, 25, true), '23:05'],

@@ -31,4 +31,7 @@ export function stepHour(time: TimeOfDay, by: 1 | -1, has24Hours: boolean): Time
 
 export const stepMinute = (time: TimeOfDay, by: 1 | -1): TimeOfDay => ({ ...time, minute: (time.minute + by + 60) % 60 })
 
-export const chooseHalf = (time: TimeOfDay, isAfternoon: boolean): TimeOfDay => ({ ...time, hour: (time.hour % 12) + (isAfternoon ? 12 : 0) })
+export const chooseHalf = (time: TimeOfDay, isAfternoon: boolean): TimeOfDay => ({
+  ...time,
+  hour: (time.hour % 12) + (isAfternoon ? 12 : 0),
+})

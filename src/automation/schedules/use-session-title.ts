@@ -13,7 +13,10 @@ export function useSessionTitle(sessionId: string): string {
     if (!isUnknown) return undefined
     let isCurrent = true
     const take = (title: string) => isCurrent && setRead({ sessionId, title })
-    opencodeClient.getSession(sessionId).then(({ title }) => take(title), () => take(''))
+    opencodeClient.getSession(sessionId).then(
+      ({ title }) => take(title),
+      () => take(''),
+    )
     return () => {
       isCurrent = false
     }

@@ -23,7 +23,16 @@ const today = () => {
 }
 
 export function readWhen(schedule: TaskSchedule | undefined): When {
-  const when: When = { kind: 'daily', times: ['09:00'], weekdays: [1], date: today(), time: '09:00', cron: '', timezone: ownZone(), ...schedule }
+  const when: When = {
+    kind: 'daily',
+    times: ['09:00'],
+    weekdays: [1],
+    date: today(),
+    time: '09:00',
+    cron: '',
+    timezone: ownZone(),
+    ...schedule,
+  }
   return { ...when, timezone: currentZoneName(when.timezone) }
 }
 
@@ -51,12 +60,19 @@ function findGap(schedule: TaskSchedule): TranslationKey | null {
 
 /** Why a schedule without a next run can't be saved. */
 export function findHindrance(schedule: TaskSchedule): TranslationKey {
-  const fault = schedule.kind === 'cron' ? 'sessions.scheduledTasks.editor.validation.cronInvalid' : 'sessions.scheduledTasks.editor.validation.timeIsOver'
+  const fault =
+    schedule.kind === 'cron'
+      ? 'sessions.scheduledTasks.editor.validation.cronInvalid'
+      : 'sessions.scheduledTasks.editor.validation.timeIsOver'
   return findGap(schedule) ?? fault
 }
 
 const cronExamples = [
-  ['*/5 * * * *', 'every5min'], ['0 * * * *', 'everyHour'], ['0 9 * * 1', 'monday9am'], ['0 9,17 * * *', '9am5pm'], ['0 0 1 * *', 'firstOfMonth'],
+  ['*/5 * * * *', 'every5min'],
+  ['0 * * * *', 'everyHour'],
+  ['0 9 * * 1', 'monday9am'],
+  ['0 9,17 * * *', '9am5pm'],
+  ['0 0 1 * *', 'firstOfMonth'],
 ] as const
 
 export function WhenFields({ when, onChange }: { when: When; onChange(change: Partial<When>): void }) {
@@ -70,8 +86,14 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
         <div role="group" aria-label={t('sessions.scheduledTasks.editor.weekdays')} className="flex flex-wrap gap-1">
           {listWeekdays(weekStart).map((day) => (
             <Button
-              key={day} variant="chip" size="xs" className="pointer-coarse:h-9" aria-pressed={weekdays.includes(day)}
-              onClick={() => onChange({ weekdays: weekdays.includes(day) ? weekdays.filter((other) => other !== day) : [...weekdays, day] })}
+              key={day}
+              variant="chip"
+              size="xs"
+              className="pointer-coarse:h-9"
+              aria-pressed={weekdays.includes(day)}
+              onClick={() =>
+                onChange({ weekdays: weekdays.includes(day) ? weekdays.filter((other) => other !== day) : [...weekdays, day] })
+              }
             >
               {weekdayName(day)}
             </Button>
@@ -81,13 +103,22 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
       {kind === 'cron' && (
         <>
           <Input
-            aria-label={t('sessions.scheduledTasks.editor.cronExpression.label')} title={t('sessions.scheduledTasks.editor.cronExpression.label')}
-            placeholder={t('sessions.scheduledTasks.editor.cronExpression.placeholder')} value={cron} className="font-mono" onChange={(event) => onChange({ cron: event.target.value })}
+            aria-label={t('sessions.scheduledTasks.editor.cronExpression.label')}
+            title={t('sessions.scheduledTasks.editor.cronExpression.label')}
+            placeholder={t('sessions.scheduledTasks.editor.cronExpression.placeholder')}
+            value={cron}
+            className="font-mono"
+            onChange={(event) => onChange({ cron: event.target.value })}
           />
           <div role="group" aria-label={t('sessions.scheduledTasks.editor.cronExpression.examples')} className="flex flex-wrap gap-1">
             {cronExamples.map(([example, name]) => (
               <Button
-                key={example} variant="chip" size="xs" className="pointer-coarse:h-9" title={example} aria-pressed={cron.trim() === example}
+                key={example}
+                variant="chip"
+                size="xs"
+                className="pointer-coarse:h-9"
+                title={example}
+                aria-pressed={cron.trim() === example}
                 onClick={() => onChange({ cron: example })}
               >
                 {t(`sessions.scheduledTasks.editor.cronExpression.examples.${name}`)}
@@ -99,7 +130,13 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
       <div className="flex flex-wrap items-center gap-2">
         {kind === 'once' && (
           <>
-            <Input type="date" aria-label={t('sessions.scheduledTasks.editor.date')} value={date} className="w-auto" onChange={(event) => onChange({ date: event.target.value })} />
+            <Input
+              type="date"
+              aria-label={t('sessions.scheduledTasks.editor.date')}
+              value={date}
+              className="w-auto"
+              onChange={(event) => onChange({ date: event.target.value })}
+            />
             <TimeOfDayInput label={timeLabel} value={time} onChange={(next) => onChange({ time: next })} />
           </>
         )}
@@ -109,16 +146,31 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
               <span key={index} className="flex items-center">
                 <TimeOfDayInput label={timeLabel} value={each} onChange={(next) => onChange({ times: times.with(index, next) })} />
                 {times.length > 1 && (
-                  <IconButton icon="close" label={t('sessions.scheduledTasks.editor.removeTime', { time: each })} onClick={() => onChange({ times: times.toSpliced(index, 1) })} />
+                  <IconButton
+                    icon="close"
+                    label={t('sessions.scheduledTasks.editor.removeTime', { time: each })}
+                    onClick={() => onChange({ times: times.toSpliced(index, 1) })}
+                  />
                 )}
               </span>
             ))}
-            <Button variant="ghost" size="sm" className="px-2" onClick={() => onChange({ times: [...times, '17:00'] })}><Icon name="add" />{t('sessions.scheduledTasks.editor.addTime')}</Button>
+            <Button variant="ghost" size="sm" className="px-2" onClick={() => onChange({ times: [...times, '17:00'] })}>
+              <Icon name="add" />
+              {t('sessions.scheduledTasks.editor.addTime')}
+            </Button>
           </>
         )}
         <Select value={timezone} onValueChange={(zone) => onChange({ timezone: zone })}>
-          <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.timezone.label')} className="ms-auto max-w-52"><SelectValue>{timezone}</SelectValue></SelectTrigger>
-          <SelectContent>{listZones(timezone).map((zone) => <SelectItem key={zone} value={zone}>{zone}</SelectItem>)}</SelectContent>
+          <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.timezone.label')} className="ms-auto max-w-52">
+            <SelectValue>{timezone}</SelectValue>
+          </SelectTrigger>
+          <SelectContent>
+            {listZones(timezone).map((zone) => (
+              <SelectItem key={zone} value={zone}>
+                {zone}
+              </SelectItem>
+            ))}
+          </SelectContent>
         </Select>
       </div>
     </>

@@ -35,13 +35,24 @@ export type AgentWork = {
  * Has an agent begin in a session of its own, and shows it to whoever has not gone on meanwhile. Answers the session; null when there
  * is none: the prompt waits in a composer then, and the user knows.
  */
-export async function startAgentWork({ project, choice, isInWorktree, title, prompt, instructions, goal, notice }: AgentWork): Promise<string | null> {
+export async function startAgentWork({
+  project,
+  choice,
+  isInWorktree,
+  title,
+  prompt,
+  instructions,
+  goal,
+  notice,
+}: AgentWork): Promise<string | null> {
   const attention = noteAttention()
   const { providerID, modelID, variant, agent } = choice
   const { sessionId, placed } = startWork({
     place: {
       title,
-      ...(project.id === chatsProjectId ? { target: 'chat', directory: chatsProjectId } : { directory: project.path, selectedProjectId: project.id }),
+      ...(project.id === chatsProjectId
+        ? { target: 'chat', directory: chatsProjectId }
+        : { directory: project.path, selectedProjectId: project.id }),
       ...(isInWorktree && { ownWorktree: wishForWorktree(project) }),
     },
     choice: { providerID, modelID, agent: agent || undefined, variant: variant || undefined },

@@ -27,7 +27,13 @@ export function StartDialog({ request, onClose }: { request: StartRequest | null
     <Dialog open={request !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent className="max-w-md">
         <DialogHeader>
-          <DialogTitle>{t(shown?.isInWorktree ? 'rightSidebar.contextNotesTodo.sendDialog.title.newWorktree' : 'rightSidebar.contextNotesTodo.sendDialog.title.newSession')}</DialogTitle>
+          <DialogTitle>
+            {t(
+              shown?.isInWorktree
+                ? 'rightSidebar.contextNotesTodo.sendDialog.title.newWorktree'
+                : 'rightSidebar.contextNotesTodo.sendDialog.title.newSession',
+            )}
+          </DialogTitle>
           <DialogDescription className="line-clamp-3">{shown?.subject}</DialogDescription>
         </DialogHeader>
         {shown && <StartForm request={shown} onClose={onClose} />}
@@ -61,14 +67,20 @@ function StartForm({ request: { directory, offersGoal, start }, onClose }: { req
         <label className="flex items-start justify-between gap-4">
           <span>
             {t('rightSidebar.contextNotesTodo.sendDialog.goal')}
-            <span className="block text-meta text-muted-foreground">{t(hasJudge ? 'rightSidebar.contextNotesTodo.sendDialog.goalHint' : 'chat.goal.button.noSmallModel')}</span>
+            <span className="block text-meta text-muted-foreground">
+              {t(hasJudge ? 'rightSidebar.contextNotesTodo.sendDialog.goalHint' : 'chat.goal.button.noSmallModel')}
+            </span>
           </span>
           <ToggleSwitch checked={hasJudge && isGoal} disabled={!hasJudge} onCheckedChange={setGoal} />
         </label>
       )}
       <DialogFooter>
-        <Button size="sm" variant="outline" onClick={onClose}>{t('rightSidebar.contextNotesTodo.sendDialog.actions.cancel')}</Button>
-        <Button size="sm" disabled={!canStart} onClick={confirm}>{t('rightSidebar.contextNotesTodo.sendDialog.actions.send')}</Button>
+        <Button size="sm" variant="outline" onClick={onClose}>
+          {t('rightSidebar.contextNotesTodo.sendDialog.actions.cancel')}
+        </Button>
+        <Button size="sm" disabled={!canStart} onClick={confirm}>
+          {t('rightSidebar.contextNotesTodo.sendDialog.actions.send')}
+        </Button>
       </DialogFooter>
     </div>
   )

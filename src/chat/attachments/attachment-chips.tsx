@@ -39,7 +39,10 @@ export function ConvertingChip({ file: { filename, mimeType }, onRemove }: ChipP
   const { t } = useI18n()
   const isPicture = mimeType.startsWith('image/')
   return (
-    <span title={filename} className={isPicture ? `relative grid place-items-center rounded-lg border ${pictureSize}` : `${chipClasses} pe-1`}>
+    <span
+      title={filename}
+      className={isPicture ? `relative grid place-items-center rounded-lg border ${pictureSize}` : `${chipClasses} pe-1`}
+    >
       <Spinner className="size-3.5" />
       {!isPicture && <bdi className="max-w-50 truncate">{filename}</bdi>}
       <span
@@ -86,12 +89,15 @@ export function ImageAttachmentChip({ file: { file, filename }, url, onRemove, o
   // Of what an earlier page attached there is only the address.
   const isAtHand = file.size > 0
   // The window stands still for each data: address of megabytes that an image is given. The file itself takes no time.
-  const showFile = useCallback((image: HTMLImageElement) => {
-    if (file.size === 0) return
-    const address = URL.createObjectURL(file)
-    image.src = address
-    return () => URL.revokeObjectURL(address)
-  }, [file])
+  const showFile = useCallback(
+    (image: HTMLImageElement) => {
+      if (file.size === 0) return
+      const address = URL.createObjectURL(file)
+      image.src = address
+      return () => URL.revokeObjectURL(address)
+    },
+    [file],
+  )
   return (
     <span className={`group relative block ${pictureSize}`}>
       <button

@@ -20,9 +20,12 @@ export function commentedPlaceOpener({ directory }: ContextDraftTarget, draft: I
     'file-quote': () => openContextFile(panels, path),
   }
   const open = ways[source]
-  return open && (() => {
-    // A bare quote has no card.
-    if (text.trim()) useShownCommentStore.setState({ id })
-    open()
-  })
+  return (
+    open &&
+    (() => {
+      // A bare quote has no card.
+      if (text.trim()) useShownCommentStore.setState({ id })
+      open()
+    })
+  )
 }

@@ -32,7 +32,9 @@ type ContextDraftChipsProps = {
 export function QuotesInWords({ draftTarget }: Pick<ContextDraftChipsProps, 'draftTarget'>) {
   const { t, locale } = useI18n()
   const drafts = useContextDraftsStore((state) => draftTarget && state.getDrafts(draftTarget))
-  const quotes = groupContextDrafts(drafts ?? [], t).map(({ label, isCounted, drafts: { length } }) => (isCounted ? t('common.labelled', { label, value: length }) : label))
+  const quotes = groupContextDrafts(drafts ?? [], t).map(({ label, isCounted, drafts: { length } }) =>
+    isCounted ? t('common.labelled', { label, value: length }) : label,
+  )
   return t('chat.chatInput.quotesAnnouncement', { quotes: new Intl.ListFormat(locale).format(quotes) })
 }
 
@@ -67,10 +69,13 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
 
   const openerOf = (draft: InlineCommentDraft) => {
     const open = commentedPlaceOpener(target, draft)
-    return open && (() => {
-      setOpened(null)
-      open()
-    })
+    return (
+      open &&
+      (() => {
+        setOpened(null)
+        open()
+      })
+    )
   }
   const stayOpen = () => clearTimeout(timer.current)
   const closeSoon = () => {
@@ -168,7 +173,11 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
                     onStartEdit={() => edit(draft.id)}
                     onEndEdit={() => edit(undefined)}
                     onRemove={() => removeDraft(target, draft.id)}
-                    onSaveComment={draft.source === 'terminal' || draft.source === 'reference' ? undefined : (text) => updateDraft(target, draft.id, { text })}
+                    onSaveComment={
+                      draft.source === 'terminal' || draft.source === 'reference'
+                        ? undefined
+                        : (text) => updateDraft(target, draft.id, { text })
+                    }
                     onFocusQuote={
                       publisher && draft.source === 'chat-quote'
                         ? (isFocused) => publisher.focusMark(isFocused ? draft.id : null)

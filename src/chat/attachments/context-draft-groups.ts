@@ -44,10 +44,12 @@ const rules: GroupRule[] = [
 
 /** A chip for each issue and each piece of a terminal, then one for each kind of comment. */
 export function groupContextDrafts(all: readonly InlineCommentDraft[], t: Translate): DraftGroup[] {
-  const single = all.filter(({ source }) => source === 'terminal' || source === 'reference').map((draft): DraftGroup => {
-    const icon = contextPayloadIcon(contextPayloadFromDraft(draft))
-    return { key: `${draft.source}-${draft.id}`, icon, label: contextDraftTitle(draft, t), drafts: [draft], isCounted: false }
-  })
+  const single = all
+    .filter(({ source }) => source === 'terminal' || source === 'reference')
+    .map((draft): DraftGroup => {
+      const icon = contextPayloadIcon(contextPayloadFromDraft(draft))
+      return { key: `${draft.source}-${draft.id}`, icon, label: contextDraftTitle(draft, t), drafts: [draft], isCounted: false }
+    })
   const groups = rules.map(({ key, icon, sources, label, gitlabLabel = label, isElsewhere = false }): DraftGroup => {
     const isMeant = (draft: InlineCommentDraft) => sources.includes(draft.source) && isOnFileElsewhere(draft) === isElsewhere
     const drafts = inReadingOrder(all.filter(isMeant))

@@ -25,7 +25,9 @@ import { useHandoffs } from './use-handoffs'
 import { useKeptContent } from './use-kept-content'
 import { useOwnSelection } from './use-own-selection'
 
-const RestWhileReading = lateView(() => import('./rest/rest-while-reading').then((module) => module.RestWhileReading), { isInFirstPicture: true })
+const RestWhileReading = lateView(() => import('./rest/rest-while-reading').then((module) => module.RestWhileReading), {
+  isInFirstPicture: true,
+})
 
 type ChatInputProps = {
   /** The composer is on screen and takes input. */
@@ -91,8 +93,8 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
               'relative flex flex-col',
               isExpanded
                 ? 'min-h-0 flex-1'
-                // Room for the words, as high as what shows them after that: what the agent asks above stays in its place.
-                : '[@media(min-height:34rem)]:below-panel:has-data-covers-chat-input:pt-29',
+                : // Room for the words, as high as what shows them after that: what the agent asks above stays in its place.
+                  '[@media(min-height:34rem)]:below-panel:has-data-covers-chat-input:pt-29',
             )}
           >
             <PromptField composer={composer} />
@@ -136,8 +138,8 @@ function useArrivalFocus({ editor, target: { sessionId, draftId } }: Composer, i
   const { expanded } = useExpandedInput()
   useEffect(() => {
     const focused = document.activeElement
-    const isBusyElsewhere = focused?.closest('[role="dialog"], [role="menu"], input, textarea')
-      || (sessionId && focused?.matches(':focus-visible'))
+    const isBusyElsewhere =
+      focused?.closest('[role="dialog"], [role="menu"], input, textarea') || (sessionId && focused?.matches(':focus-visible'))
     if (isWanted && !isBusyElsewhere) editor.current?.focus({ preventScroll: true })
   }, [editor, sessionId, draftId, isWanted, expanded])
 }

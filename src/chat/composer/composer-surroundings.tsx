@@ -49,12 +49,16 @@ type ChipsProps = { composer: Composer; selection: ComposerSelection | null; pre
 /** What goes along with the text. */
 export const Chips = memo(function Chips({ composer: { target, editor }, selection, previewHost }: ChipsProps) {
   const files = useComposerInputStore((state) => selectAttachments(state, target.identity))
-  const hasQuotes = useContextDraftsStore((state) => target.contextTarget !== null && (state.getDrafts(target.contextTarget)?.length ?? 0) > 0)
+  const hasQuotes = useContextDraftsStore(
+    (state) => target.contextTarget !== null && (state.getDrafts(target.contextTarget)?.length ?? 0) > 0,
+  )
   const hasEditorFile = useComposerInputStore((state) => state.activeEditorFile !== null)
   return (
     <>
       {/* A key in another panel adds a quote and leads to the message. */}
-      <p aria-live="polite" className="sr-only">{hasQuotes && <QuotesInWords draftTarget={target.contextTarget} />}</p>
+      <p aria-live="polite" className="sr-only">
+        {hasQuotes && <QuotesInWords draftTarget={target.contextTarget} />}
+      </p>
       <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
         {hasQuotes && <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />}
         {(files.length > 0 || hasEditorFile) && (

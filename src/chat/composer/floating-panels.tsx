@@ -17,7 +17,9 @@ export function FloatingPanels({ target, sessionId, sidePanel }: FloatingPanelsP
   return (
     <>
       <RequestDock sessionId={sessionId} directory={target.directory} hidden={isSide} givesWay={givesWay} />
-      {sessionId && <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} givesWay={givesWay} onExit={leave} />}
+      {sessionId && (
+        <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} givesWay={givesWay} onExit={leave} />
+      )}
     </>
   )
 }

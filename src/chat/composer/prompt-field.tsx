@@ -17,7 +17,12 @@ import { useAgentOnTab } from '../../kit/pickers/agents/pick-agent'
 import { useHasRequests } from '../requests/waiting-requests'
 import type { Composer, ComposerTarget } from './composer-types'
 import {
-  changeComposerText, confirmMention, getComposerText, restoreComposerText, subscribeComposerTexts, useComposerText,
+  changeComposerText,
+  confirmMention,
+  getComposerText,
+  restoreComposerText,
+  subscribeComposerTexts,
+  useComposerText,
 } from './content/composer-texts'
 import { attachPastedText } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
@@ -49,7 +54,11 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   const languageContext = useLanguageContext({ inputMode, confirmedMentions: mentions, directory })
   const containerRef = useRef<HTMLDivElement>(null)
   const suggestions = useAutocomplete({
-    editorRef, containerRef, followsCaret: isExpanded, enabled: !isShell, isSide,
+    editorRef,
+    containerRef,
+    followsCaret: isExpanded,
+    enabled: !isShell,
+    isSide,
     onMentionConfirmed: (path) => confirmMention(identity, path),
     onRunCommand: () => void submitComposer(composer),
   })
@@ -97,8 +106,17 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   }
 
   return (
-    <div ref={containerRef} data-text dir={isShell ? 'ltr' : undefined} className={mergeClassNames('relative flex', isExpanded && 'min-h-0 grow')}>
-      {isShell && <span aria-hidden="true" className="ps-3.5 pt-3 font-mono text-markdown text-primary select-none">$</span>}
+    <div
+      ref={containerRef}
+      data-text
+      dir={isShell ? 'ltr' : undefined}
+      className={mergeClassNames('relative flex', isExpanded && 'min-h-0 grow')}
+    >
+      {isShell && (
+        <span aria-hidden="true" className="ps-3.5 pt-3 font-mono text-markdown text-primary select-none">
+          $
+        </span>
+      )}
       <LateEditor
         ref={editorRef}
         value={getComposerText(identity).text}
@@ -123,7 +141,11 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
         onKeyUp={(event) => detector.keyUp(event)}
         onPaste={handlePaste}
       />
-      {hasTabHint && <span id={tabHintId} hidden>{t('chat.modelControls.tabHint')}</span>}
+      {hasTabHint && (
+        <span id={tabHintId} hidden>
+          {t('chat.modelControls.tabHint')}
+        </span>
+      )}
       {suggestions.overlay}
       {offer.isOpen && (
         <LargeTextPasteOffer takeFocus={!isMobile} onChoose={offer.choose} onTypeThrough={(typed) => offer.choose('attach', true, typed)} />
@@ -173,10 +195,13 @@ function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
     setOpen(false)
     return taken
   }
-  useEffect(() => () => {
-    const left = take()
-    if (left) restoreComposerText(left.identity, left.text)
-  }, [identity])
+  useEffect(
+    () => () => {
+      const left = take()
+      if (left) restoreComposerText(left.identity, left.text)
+    },
+    [identity],
+  )
 
   return {
     isOpen,

@@ -31,23 +31,26 @@ export function useComposer(
     latest.current = current
   })
 
-  const composer = useMemo((): Composer => ({
-    target,
-    editor,
-    readChoice: () => toSendChoice(latest.current.selection),
-    openTimeline: () => latest.current.openTimelineDialog(),
-    offerToReadback(text, force) {
-      readText.current = text
-      return latest.current.intercept(text, { force })
-    },
-    onSent({ keepsFocus, keepsPlace } = {}) {
-      if (useUIStore.getState().isMobile) editor.current?.blur()
-      else if (!keepsFocus) editor.current?.focus()
-      if (target.side?.isActive) return
-      latest.current.setExpanded(false)
-      if (!keepsPlace) latest.current.onMessageSent?.()
-    },
-  }), [target])
+  const composer = useMemo(
+    (): Composer => ({
+      target,
+      editor,
+      readChoice: () => toSendChoice(latest.current.selection),
+      openTimeline: () => latest.current.openTimelineDialog(),
+      offerToReadback(text, force) {
+        readText.current = text
+        return latest.current.intercept(text, { force })
+      },
+      onSent({ keepsFocus, keepsPlace } = {}) {
+        if (useUIStore.getState().isMobile) editor.current?.blur()
+        else if (!keepsFocus) editor.current?.focus()
+        if (target.side?.isActive) return
+        latest.current.setExpanded(false)
+        if (!keepsPlace) latest.current.onMessageSent?.()
+      },
+    }),
+    [target],
+  )
 
   /** A reading takes the place of the text that was read, not of one that the user has written since. */
   function sendReading(text: string): void {

@@ -62,10 +62,16 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
   }, [target, isPinned])
 
   // A chat that is closed beside the main one takes nothing more.
-  useEffect(() => (isPinned ? () => {
-    const { attachmentDraftKey, selectAttachmentDraft } = useComposerInputStore.getState()
-    if (mainIdentity && attachmentDraftKey === draftKey(previous.current.identity)) selectAttachmentDraft(mainIdentity)
-  } : undefined), [isPinned])
+  useEffect(
+    () =>
+      isPinned
+        ? () => {
+            const { attachmentDraftKey, selectAttachmentDraft } = useComposerInputStore.getState()
+            if (mainIdentity && attachmentDraftKey === draftKey(previous.current.identity)) selectAttachmentDraft(mainIdentity)
+          }
+        : undefined,
+    [isPinned],
+  )
 
   const { runtimeKey, sessionId, directory } = target.identity
   const isAnythingShown = directory !== nowhere
@@ -90,6 +96,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (isConnected) void askServerId()
   }, [isConnected, runtimeKey])
   useEffect(() => {
-    if (isConnected && sessionId) void lateFailedSends.load().then((module) => module?.reportLateArrivals({ runtimeKey, sessionId, directory }))
+    if (isConnected && sessionId)
+      void lateFailedSends.load().then((module) => module?.reportLateArrivals({ runtimeKey, sessionId, directory }))
   }, [isConnected, runtimeKey, sessionId, directory])
 }

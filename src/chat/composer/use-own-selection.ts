@@ -10,9 +10,17 @@ import type { ComposerTarget } from './composer-types'
  */
 export function useOwnSelection({ identity, directory, side }: ComposerTarget, isPinned: boolean): ComposerSelection | null {
   const own = useSessionSelection({ enabled: isPinned || (side?.isActive ?? false), sessionId: identity.sessionId, directory })
-  const current = useConfigStore(useShallow((state) => own && {
-    providerId: state.currentProviderId, modelId: state.currentModelId, agent: state.currentAgentName, variant: state.currentVariant,
-  }))
+  const current = useConfigStore(
+    useShallow(
+      (state) =>
+        own && {
+          providerId: state.currentProviderId,
+          modelId: state.currentModelId,
+          agent: state.currentAgentName,
+          variant: state.currentVariant,
+        },
+    ),
+  )
   return useMemo(() => {
     if (!own || !current) return null
     const { providerId, modelId, variant } = current

@@ -25,7 +25,10 @@ export function contextPayloadBlock(payload: ContextPayload): string {
       return withComment(payload.prompt, payload.text)
     case 'pr-comment': {
       const what = payload.provider === 'gitlab' ? 'GitLab merge request comment' : 'GitHub PR comment'
-      return withComment(`Attached ${what} (${payload.label}). ${fromOthers}\n${quoteLines(withoutHiddenWords(payload.body))}`, payload.text)
+      return withComment(
+        `Attached ${what} (${payload.label}). ${fromOthers}\n${quoteLines(withoutHiddenWords(payload.body))}`,
+        payload.text,
+      )
     }
     case 'pr-check': {
       const what = payload.provider === 'gitlab' ? 'GitLab merge request pipeline job' : 'GitHub PR check'

@@ -25,7 +25,8 @@ function convertDraft(draft: SentDraft): ContextPayload {
       return { kind: 'pr-check', label: fileLabel, output: code, text, provider }
     case 'reference': {
       const { reference } = draft
-      if (reference?.kind === 'linear') return { kind: 'linear-issue', identifier: reference.identifier, title: reference.title, url: reference.url, reference }
+      if (reference?.kind === 'linear')
+        return { kind: 'linear-issue', identifier: reference.identifier, title: reference.title, url: reference.url, reference }
       if (reference?.kind === 'guest') {
         const { isPull, providerId, id, title, url } = reference
         return { kind: isPull ? 'guest-pr' : 'guest-issue', providerId, id, title, url, reference }

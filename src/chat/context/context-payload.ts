@@ -14,34 +14,36 @@ const reference = linkedItem.optional().catch(undefined)
 const guestItem = { providerId: text, id: text, ...link, reference }
 
 /** In all of them `text` is the user's own comment. */
-const contextPayload = z.lazy(() => z.discriminatedUnion('kind', [
-  z.object({
-    kind: z.literal('code-comment'),
-    source: z.enum(['diff', 'file', 'plan']),
-    fileLabel: text,
-    startLine: line,
-    endLine: line,
-    language: text,
-    code: text,
-    text,
-    side: text.optional(),
-    /** When it was sent, the file didn't have these lines any more. */
-    isOutdated: z.boolean().optional(),
-    /** The prompt went to another checkout of the same repository, which didn't have these lines. */
-    isInOtherCheckout: z.boolean().optional(),
-  }),
-  z.object({ kind: z.literal('terminal'), terminalId: text, terminalLabel: text, startLine: line, endLine: line, output: text }),
-  z.object({ kind: z.literal('browser-annotation'), pageUrl: text, prompt: text, text }),
-  z.object({ kind: z.literal('pr-comment'), label: text, body: text, text, provider }),
-  z.object({ kind: z.literal('pr-check'), label: text, output: text, text, provider }),
-  z.object({ kind: z.literal('file-quote'), fileLabel: text, quote: text, text, startLine: line.optional(), endLine: line.optional() }),
-  z.object({ kind: z.literal('chat-quote'), quote: text, text, messageId: text.optional(), anchor: quoteAnchor.optional() }),
-  z.object({ kind: z.literal('repository-issue'), provider, number: z.number(), ...link, reference }),
-  z.object({ kind: z.literal('change-request'), provider, number: z.number(), ...link, reference }),
-  z.object({ kind: z.literal('linear-issue'), identifier: text, ...link, reference }),
-  z.object({ kind: z.literal('guest-issue'), ...guestItem }),
-  z.object({ kind: z.literal('guest-pr'), ...guestItem }),
-]))
+const contextPayload = z.lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({
+      kind: z.literal('code-comment'),
+      source: z.enum(['diff', 'file', 'plan']),
+      fileLabel: text,
+      startLine: line,
+      endLine: line,
+      language: text,
+      code: text,
+      text,
+      side: text.optional(),
+      /** When it was sent, the file didn't have these lines any more. */
+      isOutdated: z.boolean().optional(),
+      /** The prompt went to another checkout of the same repository, which didn't have these lines. */
+      isInOtherCheckout: z.boolean().optional(),
+    }),
+    z.object({ kind: z.literal('terminal'), terminalId: text, terminalLabel: text, startLine: line, endLine: line, output: text }),
+    z.object({ kind: z.literal('browser-annotation'), pageUrl: text, prompt: text, text }),
+    z.object({ kind: z.literal('pr-comment'), label: text, body: text, text, provider }),
+    z.object({ kind: z.literal('pr-check'), label: text, output: text, text, provider }),
+    z.object({ kind: z.literal('file-quote'), fileLabel: text, quote: text, text, startLine: line.optional(), endLine: line.optional() }),
+    z.object({ kind: z.literal('chat-quote'), quote: text, text, messageId: text.optional(), anchor: quoteAnchor.optional() }),
+    z.object({ kind: z.literal('repository-issue'), provider, number: z.number(), ...link, reference }),
+    z.object({ kind: z.literal('change-request'), provider, number: z.number(), ...link, reference }),
+    z.object({ kind: z.literal('linear-issue'), identifier: text, ...link, reference }),
+    z.object({ kind: z.literal('guest-issue'), ...guestItem }),
+    z.object({ kind: z.literal('guest-pr'), ...guestItem }),
+  ]),
+)
 
 export type ContextPayload = z.output<typeof contextPayload>
 /** A linked issue or change request. */

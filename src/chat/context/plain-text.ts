@@ -20,7 +20,11 @@ export function partsToPlainText(parts: readonly PartRecord[], { user = false, f
     const { visibleText, contexts } = parseTerminalContextBlock(part.text)
     return [shortenField(visibleText, fieldLimit), ...contexts.map((context) => quoteTerminal(context, fieldLimit))]
   }
-  return parts.flatMap((part) => (part.type === 'text' ? entriesOf(part) : [])).map((entry) => entry.trim()).filter(Boolean).join('\n\n')
+  return parts
+    .flatMap((part) => (part.type === 'text' ? entriesOf(part) : []))
+    .map((entry) => entry.trim())
+    .filter(Boolean)
+    .join('\n\n')
 }
 
 /** The texts of a message, a blank line between them. */

@@ -12,7 +12,11 @@ export function ChatEmptyState() {
       <p className={error && 'font-medium text-destructive'}>
         {t(error ? 'chat.emptyState.opencodeUnreachable' : 'chat.emptyState.startNewChat')}
       </p>
-      {error && <p dir="auto" className="max-w-md wrap-anywhere">{explainFailure(error)}</p>}
+      {error && (
+        <p dir="auto" className="max-w-md wrap-anywhere">
+          {explainFailure(error)}
+        </p>
+      )}
     </div>
   )
 }

@@ -23,7 +23,10 @@ export function findRetryReason({ retry }: AssistantMessage, parts: readonly Par
 /** Why an answer ended without an error and before its time. */
 export function describeEarlyEnd(finish: AssistantMessage['finish'], hasText: boolean, t: Translate): MessageError | null {
   const describe = (reason: 'length' | 'filter' | 'unknown'): MessageError => {
-    return { kind: 'cut', text: t(hasText && reason !== 'unknown' ? `chat.message.ending.${reason}` : `chat.message.ending.${reason}Empty`) }
+    return {
+      kind: 'cut',
+      text: t(hasText && reason !== 'unknown' ? `chat.message.ending.${reason}` : `chat.message.ending.${reason}Empty`),
+    }
   }
   if (finish === 'length') return describe('length')
   if (finish === 'content-filter') return describe('filter')

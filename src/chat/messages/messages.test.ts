@@ -55,13 +55,21 @@ test.each([
 
 test('a prompt shows linked requests as attachments, and no lines that a comment stands for', () => {
   const comment = {
-    kind: 'code-comment', source: 'file', fileLabel: 'src\\a b.txt', startLine: 3, endLine: 9, language: '', code: '', text: '',
+    kind: 'code-comment',
+    source: 'file',
+    fileLabel: 'src\\a b.txt',
+    startLine: 3,
+    endLine: 9,
+    language: '',
+    code: '',
+    text: '',
   }
   const request = { kind: 'change-request', provider: 'gitlab', number: 7, title: 'Retry', url: 'https://x/7' }
   const kept = [file('file:///repo/src/a%20b.txt?start=3&end=8'), file('file:///repo/xsrc/a%20b.txt?start=3&end=9')]
   const parts = [text('', { morvalenContext: comment }), text(' '), file('file:///repo/src/a%20b.txt?start=3&end=9'), ...kept]
   expect(normalizeMessagePartsForDisplay([...parts, text('', { morvalenContext: request })], 'user')).toEqual([
-    parts[0], ...kept,
+    parts[0],
+    ...kept,
     expect.objectContaining({ type: 'file', mime: 'application/vnd.github.pull-request-link', filename: 'MR !7: Retry' }),
   ])
 })
@@ -91,11 +99,19 @@ test.each<[Partial<ShellMessage>, object]>([
   [{ status: 'running' }, { status: 'running', metadata: { output: 'so far' } }],
   [{ exit: 0 }, { status: 'completed', output: 'so far' }],
   [{ exit: 2 }, { status: 'error', error: 'exited (2)' }],
-  [{ status: 'killed', signal: 'SIGTERM', exit: 143 }, { status: 'error', error: 'killed (SIGTERM)' }],
+  [
+    { status: 'killed', signal: 'SIGTERM', exit: 143 },
+    { status: 'error', error: 'killed (SIGTERM)' },
+  ],
   [{ status: 'timeout' }, { status: 'error', error: 'timeout' }],
 ])('the user’s command %j', (fields, state) => {
   const message = {
-    id: 'm', command: 'ls', status: 'exited', output: { output: 'so far' }, time: { created: 1 }, ...fields,
+    id: 'm',
+    command: 'ls',
+    status: 'exited',
+    output: { output: 'so far' },
+    time: { created: 1 },
+    ...fields,
   } as ShellMessage
   expect(shellMessageToToolPart(message).state).toMatchObject(state)
 })
@@ -120,9 +136,20 @@ describe('a session as a document', () => {
     const child = { title: 'Look', agent: 'explore', records: [prompt(text('Go'))], children: [] }
     const time = '*Mar 5, 2024, 09:07*'
     expect(buildSessionMarkdown(records, 'A\ntitle', [child]).split('\n\n')).toEqual([
-      '# A title', '## User', time, 'Hello', '## Assistant (Build)', time,
+      '# A title',
+      '## User',
+      time,
+      'Hello',
+      '## Assistant (Build)',
+      time,
       expect.stringMatching(/^- \*\*.+\*\* `` echo `a` b `` \(failed\)$/),
-      '````ts\n```\nhalf\n````', '> Error: Interrupted', '---', '## Sub-session: Look (explore)', '### User', time, 'Go\n',
+      '````ts\n```\nhalf\n````',
+      '> Error: Interrupted',
+      '---',
+      '## Sub-session: Look (explore)',
+      '### User',
+      time,
+      'Go\n',
     ])
   })
 

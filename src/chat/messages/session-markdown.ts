@@ -58,7 +58,9 @@ function writeConversation(records: readonly MessageWithParts[], level: number):
 function writeMessage({ info, parts }: MessageWithParts): string[] {
   switch (info.role) {
     case 'user': {
-      const files = parts.flatMap((part) => (part.type === 'file' ? `- ${t('chat.export.attached', { file: inlineCode(part.filename || part.mime) })}` : []))
+      const files = parts.flatMap((part) =>
+        part.type === 'file' ? `- ${t('chat.export.attached', { file: inlineCode(part.filename || part.mime) })}` : [],
+      )
       return [t('chat.export.user'), partsToPlainText(parts, { user: true }), files.join('\n')]
     }
     case 'assistant': {

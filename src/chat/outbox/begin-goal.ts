@@ -9,12 +9,21 @@ import type { MessageGoal } from '../sending/send-types'
 import type { OutgoingMessage } from './outbox'
 
 /** Once the message has arrived: one that was refused leaves no goal behind. Never rejects, or the message would come back. */
-export async function beginGoal({ target: { identity }, attempt }: Pick<OutgoingMessage, 'target' | 'attempt'>, goal: MessageGoal): Promise<void> {
+export async function beginGoal(
+  { target: { identity }, attempt }: Pick<OutgoingMessage, 'target' | 'attempt'>,
+  goal: MessageGoal,
+): Promise<void> {
   const { sessionId, directory } = identity
   if (!sessionId) return
   try {
     const objective = await keepObjective(sessionId, directory, goal.objective)
-    const patch = newGoalPatch({ ...goal, id: randomId(), objective, lastAccountedMessageID: attempt?.messageId, promptId: goal.isCut && attempt?.messageId })
+    const patch = newGoalPatch({
+      ...goal,
+      id: randomId(),
+      objective,
+      lastAccountedMessageID: attempt?.messageId,
+      promptId: goal.isCut && attempt?.messageId,
+    })
     await patchSessionMetadata(sessionId, { morvalen: { goal: patch } }, directory)
   } catch (error) {
     toast.error(translateNow('chat.outbox.goalFailed'), { description: describeFailure(error) })

@@ -28,14 +28,34 @@ import { beginGoal } from './begin-goal'
 import { tellOfWork } from './tell-of-work'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
-import { describeSendFailure, describeTakeFailure, type ReturnPlace, showActionFailure, showSendFailure, showUnattachedFile, withPlace } from '../sending/send-failure'
+import {
+  describeSendFailure,
+  describeTakeFailure,
+  type ReturnPlace,
+  showActionFailure,
+  showSendFailure,
+  showUnattachedFile,
+  withPlace,
+} from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
 import { isPromptElsewhere, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'
 import { findReturnPlace } from './return-place'
 import {
-  awaitChoice, awaitOpenCode, awaitOwnWorktree, awaitParts, awaitTurn, awaitUndo, ForgottenError, joinSession, joinWork, LeftBehindError,
-  NoModelError, OtherServerError, refuseOtherServer, showInQueue,
+  awaitChoice,
+  awaitOpenCode,
+  awaitOwnWorktree,
+  awaitParts,
+  awaitTurn,
+  awaitUndo,
+  ForgottenError,
+  joinSession,
+  joinWork,
+  LeftBehindError,
+  NoModelError,
+  OtherServerError,
+  refuseOtherServer,
+  showInQueue,
 } from './waits'
 
 class QueueNotTakenError extends Error {}
@@ -86,7 +106,11 @@ function showAttemptFailure(error: unknown, { role, providerID, modelID, index =
   console.error('Message send failed:', error)
   const { detail } = describeSendFailure(error)
   if (role === 'fusion') return void toast.error(translateNow('multirun.fusion.toast.failed'), { description: detail, id: runKey })
-  const model = getModelDisplayName(useConfigStore.getState().providers.find(({ id }) => id === providerID), modelID) + (index > 1 ? ` #${index}` : '')
+  const model =
+    getModelDisplayName(
+      useConfigStore.getState().providers.find(({ id }) => id === providerID),
+      modelID,
+    ) + (index > 1 ? ` #${index}` : '')
   const models = [...(failedModels.get(runKey) ?? []), model]
   failedModels.set(runKey, models)
   const names = new Intl.ListFormat(getCurrentLocale()).format(models)
@@ -100,8 +124,10 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
   // A file that can't be converted tells so itself, once it is back in the composer.
   if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
   if (error instanceof NoModelError) return showMissingModel()
-  if (error instanceof OtherServerError) return void toast.warning(translateNow('chat.chatInput.toast.otherServer'), withPlace(undefined, place))
-  if (error instanceof ForgottenError) return void toast.warning(translateNow('chat.chatInput.toast.waitedTooLong'), withPlace(undefined, place))
+  if (error instanceof OtherServerError)
+    return void toast.warning(translateNow('chat.chatInput.toast.otherServer'), withPlace(undefined, place))
+  if (error instanceof ForgottenError)
+    return void toast.warning(translateNow('chat.chatInput.toast.waitedTooLong'), withPlace(undefined, place))
   if (error instanceof QueueNotTakenError) {
     console.warn('[queue] failed to take queued messages for sending:', error.cause)
     return showActionFailure(describeTakeFailure(error), error.cause, place)
@@ -119,7 +145,10 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
 
 async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   const { target, content, draft, command, delivery, wantsQueued, answersRequests } = entry.message
-  const { identity: { runtimeKey, directory, sessionId }, queueTarget } = target
+  const {
+    identity: { runtimeKey, directory, sessionId },
+    queueTarget,
+  } = target
   const isFilled = hasContent(content)
   if (queueTarget && answersRequests) {
     // The agent goes on by itself once its questions are dismissed: the message follows that turn.
@@ -131,7 +160,9 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   }
 
   const placed = await awaitFolder(entry.message)
-  const own = isFilled ? await prepareMessage(command ? { ...placed.content, text: command.argument } : placed.content, placed.target) : null
+  const own = isFilled
+    ? await prepareMessage(command ? { ...placed.content, text: command.argument } : placed.content, placed.target)
+    : null
   let fingerprint: string | undefined
   const wanted = wantsQueued ? chooseQueued(queueTarget, { ...wantsQueued, isAccompanied: own !== null }) : []
   if (queueTarget && wanted.length > 0) {
@@ -143,9 +174,11 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
     })
     entry.change({ taken })
   }
-  const queued = await Promise.all(entry.message.taken.map(async (item) => {
-    return { ...item, attachments: await keepExisting(item.attachments ?? []) }
-  }))
+  const queued = await Promise.all(
+    entry.message.taken.map(async (item) => {
+      return { ...item, attachments: await keepExisting(item.attachments ?? []) }
+    }),
+  )
   const { text, attachments, agentMention, additionalParts, skills, goal } = mergeQueuedSend(queued, own, content.precedes)
   const prompt = command && (await renderPromptCommand(command.name, text))
   const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
@@ -156,7 +189,13 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   await sendMessage({
     session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
     text: prompt?.visible ?? text,
-    choice, attachments, agentMention, parts, inputMode: content.inputMode, skills, delivery,
+    choice,
+    attachments,
+    agentMention,
+    parts,
+    inputMode: content.inputMode,
+    skills,
+    delivery,
     isWindowChoice: target.inputKey === null && !target.side?.isActive,
     retry: { fingerprint, precedesRetry: !own || entry.before.length > 0 },
     historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],

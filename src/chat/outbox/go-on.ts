@@ -13,35 +13,38 @@ import { findReturnPlace } from './return-place'
 
 /** What had not left, or never arrived, goes on from here. What can't is back where it was written. */
 export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
-  await Promise.all(left.map(async ({ entry, canGoOn }) => {
-    const { attempt, draft, road, state, followsUndo, taken, target, content } = entry.message
-    const isLeftBehind = followsUndo || (state === 'lined-up' && entry.before.length === 0)
-    const { pendingWorktreeRequestId } = draft ?? {}
-    const hasPlace = !pendingWorktreeRequestId || pendingWorktreeRequests.isKnown(pendingWorktreeRequestId)
-    const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && hasPlace
-    if (mayGoOn && !attempt) return deliver(entry)
-    const { runtimeKey, sessionId, directory } = target.identity
-    if (sessionId && attempt) {
-      // Where the window goes to another server meanwhile, it stays unconfirmed.
-      await whenOpenCodeAnswers(runtimeKey).catch(() => {})
-      if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) {
-        // The server sees to that of a queued one.
-        const goal = attempt.isQueued ? undefined : readGoal(content, content.text)
-        if (goal) await beginGoal(entry.message, goal)
-        return entry.release()
+  await Promise.all(
+    left.map(async ({ entry, canGoOn }) => {
+      const { attempt, draft, road, state, followsUndo, taken, target, content } = entry.message
+      const isLeftBehind = followsUndo || (state === 'lined-up' && entry.before.length === 0)
+      const { pendingWorktreeRequestId } = draft ?? {}
+      const hasPlace = !pendingWorktreeRequestId || pendingWorktreeRequests.isKnown(pendingWorktreeRequestId)
+      const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && hasPlace
+      if (mayGoOn && !attempt) return deliver(entry)
+      const { runtimeKey, sessionId, directory } = target.identity
+      if (sessionId && attempt) {
+        // Where the window goes to another server meanwhile, it stays unconfirmed.
+        await whenOpenCodeAnswers(runtimeKey).catch(() => {})
+        if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) {
+          // The server sees to that of a queued one.
+          const goal = attempt.isQueued ? undefined : readGoal(content, content.text)
+          if (goal) await beginGoal(entry.message, goal)
+          return entry.release()
+        }
+        // Some browsers break off even a request that was made just before a reload. No command runs unasked, though.
+        if (mayGoOn && content.inputMode !== 'shell' && attempt.messageId) {
+          entry.change({ attempt: undefined, state: 'waiting' })
+          return deliver(entry)
+        }
       }
-      // Some browsers break off even a request that was made just before a reload. No command runs unasked, though.
-      if (mayGoOn && content.inputMode !== 'shell' && attempt.messageId) {
-        entry.change({ attempt: undefined, state: 'waiting' })
-        return deliver(entry)
-      }
-    }
-    const hasWords = hasContent(entry.message.content)
-    if (road === 'side' && hasWords) entry.change(toSideCommand(entry.message))
-    const returning = entry.giveBack('refused')
-    if (hasWords) toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'), withPlace(undefined, findReturnPlace(entry.message.target)))
-    await returning
-  }))
+      const hasWords = hasContent(entry.message.content)
+      if (road === 'side' && hasWords) entry.change(toSideCommand(entry.message))
+      const returning = entry.giveBack('refused')
+      if (hasWords)
+        toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'), withPlace(undefined, findReturnPlace(entry.message.target)))
+      await returning
+    }),
+  )
 }
 
 /** The composer of a side question has left the screen, and there may be a side session by now: the command finds both. */

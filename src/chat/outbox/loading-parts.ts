@@ -27,7 +27,8 @@ const references: LoadingPart = {
   },
 }
 
-const isUnread = ({ source, code, reference }: ComposerContent['drafts'][number]) => source === 'reference' && reference !== undefined && code === ''
+const isUnread = ({ source, code, reference }: ComposerContent['drafts'][number]) =>
+  source === 'reference' && reference !== undefined && code === ''
 
 const loadingParts = [files, references]
 

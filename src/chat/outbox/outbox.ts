@@ -15,7 +15,14 @@ import { type NewSessionDraft, type PermissionMode, useSessionUiStore } from '..
 import { say } from '../../ui/say'
 import type { ComposerTarget } from '../composer/composer-types'
 import {
-  type ComposerContent, type ContentPlace, giveBackContent, hasContent, noContent, readContent, sessionContentPlace, takeContent,
+  type ComposerContent,
+  type ContentPlace,
+  giveBackContent,
+  hasContent,
+  noContent,
+  readContent,
+  sessionContentPlace,
+  takeContent,
 } from '../composer/content/composer-content'
 import type { PromptCommand } from '../composer/submit/composer-commands'
 import type { SendAttempt } from '../sending/failed-sends'
@@ -101,7 +108,11 @@ function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null)
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
   const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? createSessionId() }
-  return enter({ ...given, id, sentAt: Date.now(), serverId: lastServerId(), draft, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
+  return enter(
+    { ...given, id, sentAt: Date.now(), serverId: lastServerId(), draft, state: 'waiting', taken: [] },
+    findBefore(given),
+    lockNote(notePrefix + id),
+  )
 }
 
 /** Nothing waits for a shell command, which may run for long, unless that makes the session. */
@@ -165,9 +176,11 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
       // The draft is gone, and with it what it would have told the agent.
       const syntheticParts = [...content.syntheticParts, ...(draft?.syntheticParts ?? [])]
       change({
-        ...(draft && directory !== null && {
-          draft: null, ...readdress({ ...message, content: { ...content, syntheticParts } }, toSessionTarget(message.target, directory, sessionId)),
-        }),
+        ...(draft &&
+          directory !== null && {
+            draft: null,
+            ...readdress({ ...message, content: { ...content, syntheticParts } }, toSessionTarget(message.target, directory, sessionId)),
+          }),
         // The message of a command gets its id from OpenCode, and shows when that has made it.
         ...((attempt?.messageId || isShown) && { state: 'shown' }),
         ...(attempt && { attempt }),
@@ -219,7 +232,10 @@ export function isPromptElsewhere(message: OutgoingMessage): boolean {
 }
 
 /** The comments in a message stay with the files that they are about. */
-export function readdress({ target: former, content, rest }: OutgoingMessage, target: ComposerTarget): Pick<OutgoingMessage, 'target' | 'content' | 'rest'> {
+export function readdress(
+  { target: former, content, rest }: OutgoingMessage,
+  target: ComposerTarget,
+): Pick<OutgoingMessage, 'target' | 'content' | 'rest'> {
   const follow = (part: ComposerContent) => {
     return { ...part, drafts: followFolder(part.drafts, former.contextTarget.directory, target.contextTarget.directory) }
   }
@@ -248,7 +264,10 @@ export function leaveStartingDraft(target: ComposerTarget): void {
 
 /** The permission mode was changed while the session is being made: it begins with that one. */
 export function changeStartingMode(draftId: number, permissionMode: PermissionMode): void {
-  for (const { message: { draft }, change } of entries.values()) {
+  for (const {
+    message: { draft },
+    change,
+  } of entries.values()) {
     if (draft?.draftId === draftId) change({ draft: { ...draft, permissionMode } })
   }
 }

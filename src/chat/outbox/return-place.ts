@@ -16,11 +16,19 @@ function isInFolder({ target, directoryOverride }: NewSessionDraft, directory: s
 }
 
 /** Where a message is that came back into its composer. Undefined where the user sees it, or where the window has gone to another server. */
-export function findReturnPlace({ runtimeKey, sessionId, identity, contextTarget, draftId, inputKey }: ComposerTarget): ReturnPlace | undefined {
+export function findReturnPlace({
+  runtimeKey,
+  sessionId,
+  identity,
+  contextTarget,
+  draftId,
+  inputKey,
+}: ComposerTarget): ReturnPlace | undefined {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   // What was written for a session that is gone waits in the new one of its folder.
   const isGone = sessionId !== null && isForgottenSession(sessionId)
-  const isNewOneShown = newSessionDraft.open && (isGone ? isInFolder(newSessionDraft, identity.directory) : newSessionDraft.draftId === draftId)
+  const isNewOneShown =
+    newSessionDraft.open && (isGone ? isInFolder(newSessionDraft, identity.directory) : newSessionDraft.draftId === draftId)
   const isShown = sessionId && !isGone ? sessionId === currentSessionId : isNewOneShown
   if (isShown || inputKey !== null || runtimeKey !== getRuntimeKey()) return undefined
   if (sessionId && !isGone) {

@@ -52,7 +52,12 @@ async function makeWorktree(sourceSessionId: string, source: string) {
   const name = generateWorktreeName()
   const setupCommands = await projectSetupCommandsFor(project)
   const worktree = await createProjectWorktree(project, {
-    mode: 'new', preferredName: name, branchName: name, worktreeName: name, setupCommands, returnAfterDirectoryCreated: true,
+    mode: 'new',
+    preferredName: name,
+    branchName: name,
+    worktreeName: name,
+    setupCommands,
+    returnAfterDirectoryCreated: true,
   })
   return { project, worktree }
 }

@@ -12,11 +12,22 @@ import { deliver } from './post-message'
 export type WorkPlace = {
   /** Where the session works. While its worktree is being made: the folder that this comes from. */
   directory: string
-} & Partial<Pick<
-  NewSessionDraft,
-  | 'target' | 'sessionId' | 'selectedProjectId' | 'ownWorktree' | 'pendingWorktreeRequestId' | 'title' | 'permissionMode'
-  | 'projectContextPins' | 'targetFolderId' | 'metadata' | 'syntheticParts'
->>
+} & Partial<
+  Pick<
+    NewSessionDraft,
+    | 'target'
+    | 'sessionId'
+    | 'selectedProjectId'
+    | 'ownWorktree'
+    | 'pendingWorktreeRequestId'
+    | 'title'
+    | 'permissionMode'
+    | 'projectContextPins'
+    | 'targetFolderId'
+    | 'metadata'
+    | 'syntheticParts'
+  >
+>
 
 export type Work = { place: WorkPlace; choice: SendChoice | null; prompt: Partial<ComposerContent> }
 
@@ -29,7 +40,10 @@ export type StartedWork = {
 }
 
 /** A command of the composer at the beginning of a prompt, such as "/explore". */
-function readPromptCommand({ text = '', inputMode = 'normal', isVerbatim }: Partial<ComposerContent>, directory: string): PromptCommand | null {
+function readPromptCommand(
+  { text = '', inputMode = 'normal', isVerbatim }: Partial<ComposerContent>,
+  directory: string,
+): PromptCommand | null {
   const command = isVerbatim ? null : parseComposerCommand(text, inputMode, false, directory)
   return command?.kind === 'prompt' ? command : null
 }
@@ -41,18 +55,38 @@ function readPromptCommand({ text = '', inputMode = 'normal', isVerbatim }: Part
 export function startWork({ place: { directory: given, ...fields }, choice, prompt }: Work): StartedWork {
   const directory = normalizePath(given)
   const draft: NewSessionDraft = {
-    ...emptyDraft, target: 'project', ...fields, draftId: createDraftId(), open: true, isUnseen: true,
-    directoryOverride: directory, preserveDirectoryOverride: true,
+    ...emptyDraft,
+    target: 'project',
+    ...fields,
+    draftId: createDraftId(),
+    open: true,
+    isUnseen: true,
+    directoryOverride: directory,
+    preserveDirectoryOverride: true,
   }
   const runtimeKey = getRuntimeKey()
   const target: ComposerTarget = {
-    runtimeKey, directory, mentionDirectory: directory, sessionId: null, draftId: draft.draftId,
+    runtimeKey,
+    directory,
+    mentionDirectory: directory,
+    sessionId: null,
+    draftId: draft.draftId,
     identity: { runtimeKey, directory, sessionId: null },
     contextTarget: { directory, sessionKey: 'draft' },
-    inputKey: null, queueTarget: null, side: null, isPromotedSide: false,
+    inputKey: null,
+    queueTarget: null,
+    side: null,
+    isPromotedSide: false,
   }
   const entry = putIntoOutbox({
-    road: 'agent', target, draft, choice, content: { ...noContent, ...prompt }, command: readPromptCommand(prompt, directory), answersRequests: false, wantsQueued: null,
+    road: 'agent',
+    target,
+    draft,
+    choice,
+    content: { ...noContent, ...prompt },
+    command: readPromptCommand(prompt, directory),
+    answersRequests: false,
+    wantsQueued: null,
   })
   void deliver(entry)
   const { sessionId } = entry.message.draft!

@@ -16,9 +16,13 @@ const noticeDelay = 300
 
 /** Prompts that have left the composer of this session and are not in its transcript yet. */
 export function useWaitingMessages(sessionId: string): readonly OutgoingMessage[] {
-  return useOutbox(useShallow((state) => state.messages.filter(({ road, state: step, target }) => {
-    return road === 'agent' && (step === 'waiting' || step === 'leaving') && target.identity.sessionId === sessionId
-  })))
+  return useOutbox(
+    useShallow((state) =>
+      state.messages.filter(({ road, state: step, target }) => {
+        return road === 'agent' && (step === 'waiting' || step === 'leaving') && target.identity.sessionId === sessionId
+      }),
+    ),
+  )
 }
 
 export function WaitingMessages({ sessionId }: { sessionId: string }) {

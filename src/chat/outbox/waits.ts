@@ -75,7 +75,12 @@ export async function awaitUndo(entry: OutboxEntry): Promise<void> {
 
 async function isOutOfTheWay(entry: OutboxEntry): Promise<boolean> {
   const outcome = await entry.ended
-  const { attempt, target: { identity: { runtimeKey, sessionId, directory } } } = entry.message
+  const {
+    attempt,
+    target: {
+      identity: { runtimeKey, sessionId, directory },
+    },
+  } = entry.message
   while (outcome === 'unconfirmed' && attempt && sessionId) {
     await whenOpenCodeAnswers(runtimeKey)
     try {
@@ -119,7 +124,11 @@ export async function awaitOpenCode(entry: OutboxEntry): Promise<void> {
 
 /** Another data folder or machine may have the address by now, and would carry out what was written for the former one. */
 export async function refuseOtherServer(entry: OutboxEntry): Promise<void> {
-  const { target: { runtimeKey }, sentAt, serverId } = entry.message
+  const {
+    target: { runtimeKey },
+    sentAt,
+    serverId,
+  } = entry.message
   if (!serverId || (!waited.has(entry) && Date.now() - sentAt < sureTime)) return
   for (let present = await askServerId(); present !== serverId; present = await askServerId()) {
     if (present) throw new OtherServerError()
@@ -161,9 +170,11 @@ export async function awaitChoice({ message: { choice, draft } }: OutboxEntry): 
 export async function awaitOwnWorktree(entry: OutboxEntry): Promise<void> {
   const own = entry.message.draft?.ownWorktree
   if (!own) return
-  void entry.ended.then(async (outcome) => {
-    const isUnused = outcome === 'withdrawn' || (outcome === 'refused' && entry.message.draft !== null)
-    if (isUnused) await discardOwnWorktree(own)
-  }).catch((error: unknown) => console.warn('A worktree that nobody needs could not be removed:', error))
+  void entry.ended
+    .then(async (outcome) => {
+      const isUnused = outcome === 'withdrawn' || (outcome === 'refused' && entry.message.draft !== null)
+      if (isUnused) await discardOwnWorktree(own)
+    })
+    .catch((error: unknown) => console.warn('A worktree that nobody needs could not be removed:', error))
   await awaitProjectFolder(entry.message.draft!, entry.message.target.runtimeKey)
 }

@@ -50,29 +50,44 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
       clearTimeout(timer)
       pending = wanted === (readOpen()?.markId ?? null) ? undefined : wanted
       if (pending === undefined) return
-      timer = window.setTimeout(() => {
-        pending = undefined
-        if (typeof readOpen()?.text !== 'string') setOpen(wanted === null ? null : { markId: wanted, text: null })
-      }, wanted === null ? hideDelay : openDelay)
+      timer = window.setTimeout(
+        () => {
+          pending = undefined
+          if (typeof readOpen()?.text !== 'string') setOpen(wanted === null ? null : { markId: wanted, text: null })
+        },
+        wanted === null ? hideDelay : openDelay,
+      )
     }
 
     const listeners = new AbortController()
     const options = { capture: true, passive: true, signal: listeners.signal }
-    document.addEventListener('pointermove', (event) => {
-      const shown = readOpen()
-      if (event.pointerType !== 'mouse' || event.buttons !== 0 || typeof shown?.text === 'string') return
-      settleOn((shown && isNear(popoverRef.current, event) ? shown.markId : markAt(event)) ?? null)
-    }, options)
-    document.addEventListener('pointerdown', (event) => {
-      pointerType = event.pointerType
-      if (hasChanged() || popoverRef.current?.contains(event.target as Node) || markAt(event) === readOpen()?.markId) return
-      settleOn(readOpen()?.markId ?? null)
-      setOpen(null)
-    }, options)
-    scrollNode.addEventListener('click', (event) => {
-      const tapped = pointerType !== 'mouse' && getSelection()?.isCollapsed !== false && markAt(event)
-      if (tapped && !hasChanged()) setOpen(tapped === readOpen()?.markId ? null : { markId: tapped, text: null })
-    }, options)
+    document.addEventListener(
+      'pointermove',
+      (event) => {
+        const shown = readOpen()
+        if (event.pointerType !== 'mouse' || event.buttons !== 0 || typeof shown?.text === 'string') return
+        settleOn((shown && isNear(popoverRef.current, event) ? shown.markId : markAt(event)) ?? null)
+      },
+      options,
+    )
+    document.addEventListener(
+      'pointerdown',
+      (event) => {
+        pointerType = event.pointerType
+        if (hasChanged() || popoverRef.current?.contains(event.target as Node) || markAt(event) === readOpen()?.markId) return
+        settleOn(readOpen()?.markId ?? null)
+        setOpen(null)
+      },
+      options,
+    )
+    scrollNode.addEventListener(
+      'click',
+      (event) => {
+        const tapped = pointerType !== 'mouse' && getSelection()?.isCollapsed !== false && markAt(event)
+        if (tapped && !hasChanged()) setOpen(tapped === readOpen()?.markId ? null : { markId: tapped, text: null })
+      },
+      options,
+    )
     return () => {
       listeners.abort()
       clearTimeout(timer)

@@ -50,7 +50,11 @@ test('marks keep the order of their owners, and only changes are told', () => {
   const publisher = createContextMarkPublisher()
   const listener = vi.fn()
   publisher.subscribe(listener)
-  const publish = (owner: string, ...ids: string[]) => publisher.publishMarks(owner, ids.map((id) => ({ id }) as ContextMark))
+  const publish = (owner: string, ...ids: string[]) =>
+    publisher.publishMarks(
+      owner,
+      ids.map((id) => ({ id }) as ContextMark),
+    )
   const ids = () => publisher.getMarks().map(({ id }) => id)
   publish('first')
   publisher.focusMark(null)

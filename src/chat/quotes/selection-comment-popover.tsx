@@ -26,7 +26,11 @@ export function SelectionCommentPopover({ comment, text, onTextChange, onSave, o
         <CommentField text={text} onChange={onTextChange} onSave={save} onCancel={() => onTextChange(null)} />
       ) : (
         <>
-          {comment && <p dir="auto" className="max-h-60 min-w-0 overflow-y-auto px-2 py-1 wrap-anywhere whitespace-pre-wrap">{comment}</p>}
+          {comment && (
+            <p dir="auto" className="max-h-60 min-w-0 overflow-y-auto px-2 py-1 wrap-anywhere whitespace-pre-wrap">
+              {comment}
+            </p>
+          )}
           <IconButton
             icon="pencil"
             label={t('chat.chatInput.contextPreview.edit')}

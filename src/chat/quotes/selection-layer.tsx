@@ -1,4 +1,14 @@
-import { type ReactNode, useCallback, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
@@ -45,15 +55,20 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
     const open = store.getState()
     if (open.status === 'open' && store.attach(open.generation)) void imagePaste.attachCitedImages(open.text)
   }, [store, imagePaste])
-  const attachWritten = useCallback((target: ContextDraftTarget) => {
-    const open = store.getState()
-    if (open.status === 'open' && open.text.trim() && open.scope.sessionKey === target.sessionKey) attach()
-  }, [store, attach])
+  const attachWritten = useCallback(
+    (target: ContextDraftTarget) => {
+      const open = store.getState()
+      if (open.status === 'open' && open.text.trim() && open.scope.sessionKey === target.sessionKey) attach()
+    },
+    [store, attach],
+  )
   useEffect(() => registerCommentField(attachWritten), [attachWritten])
 
   let field: ReactNode = null
   if (state.status === 'open' && commented) {
-    field = <QuoteComment key={state.generation} {...{ store, state, imagePaste }} range={commented} onAttach={attach} onDone={focusInput} />
+    field = (
+      <QuoteComment key={state.generation} {...{ store, state, imagePaste }} range={commented} onAttach={attach} onDone={focusInput} />
+    )
   }
   if (!selected || !sessionId || !directory) return field
 
@@ -77,7 +92,12 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
       <SelectionBar range={selected.range} onQuote={quote} onComment={comment}>
         {buttons.map(({ id, part: EnteredButton }) => (
           <EnteredButton
-            key={id} text={selected.quote.markdownText} messageId={selected.quote.messageId} sessionId={sessionId} directory={directory} onDone={clearSelection}
+            key={id}
+            text={selected.quote.markdownText}
+            messageId={selected.quote.messageId}
+            sessionId={sessionId}
+            directory={directory}
+            onDone={clearSelection}
           />
         ))}
       </SelectionBar>
@@ -90,7 +110,17 @@ function clearSelection(): void {
 }
 
 /** The shortcut quotes, and whoever begins to type is writing a comment. */
-function SelectionBar({ range, onQuote, onComment, children }: { range: Range; onQuote(): void; onComment(text: string): void; children: ReactNode }) {
+function SelectionBar({
+  range,
+  onQuote,
+  onComment,
+  children,
+}: {
+  range: Range
+  onQuote(): void
+  onComment(text: string): void
+  children: ReactNode
+}) {
   const { t } = useI18n()
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('add_selection_to_chat', state.shortcutOverrides)))
   const add = useEffectEvent(onQuote)
@@ -112,7 +142,9 @@ function SelectionBar({ range, onQuote, onComment, children }: { range: Range; o
           {shortcut}
         </kbd>
       </SelectionButton>
-      <SelectionButton icon="chat-1" onClick={() => onComment('')}>{t('chat.textSelection.comment')}</SelectionButton>
+      <SelectionButton icon="chat-1" onClick={() => onComment('')}>
+        {t('chat.textSelection.comment')}
+      </SelectionButton>
       {children}
     </AnchoredLayer>
   )
@@ -154,7 +186,8 @@ function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: Quo
   }
   const addSpoken = (words: string) => {
     const open = store.getState()
-    if (open.status === 'open' && open.generation === generation) store.setText([open.text.trimEnd(), words].filter(Boolean).join(' '), generation)
+    if (open.status === 'open' && open.generation === generation)
+      store.setText([open.text.trimEnd(), words].filter(Boolean).join(' '), generation)
     // The comment has gone to the composer before its last words.
     else if (!isRefused.current && scope.runtimeKey === getRuntimeKey()) addQuoteDraft(scope, quote, words)
   }
@@ -182,7 +215,9 @@ function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: Quo
         onSubmit={attach}
         onCancel={cancel}
       />
-      {buttons.map(({ id, part: EnteredButton }) => <EnteredButton key={id} onTranscript={addSpoken} />)}
+      {buttons.map(({ id, part: EnteredButton }) => (
+        <EnteredButton key={id} onTranscript={addSpoken} />
+      ))}
       <IconButton icon="check" variant="default" label={t('chat.textSelection.comment.attach')} onClick={attach} />
     </AnchoredLayer>
   )

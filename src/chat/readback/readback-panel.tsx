@@ -33,17 +33,26 @@ export function ReadbackPanel({ pending, onAccept, onRegenerate, onDismiss }: Re
         <span className="grow font-medium">{t('chat.readback.title')}</span>
         {readings.length > 0 && editedIndex === null && (
           <>
-            <Button variant="ghost" size="sm" onClick={() => onAccept(originalText)}>{t('chat.readback.sendAsTyped')}</Button>
-            <Button variant="ghost" size="sm" onClick={onRegenerate}>{t('chat.readback.regenerate')}</Button>
+            <Button variant="ghost" size="sm" onClick={() => onAccept(originalText)}>
+              {t('chat.readback.sendAsTyped')}
+            </Button>
+            <Button variant="ghost" size="sm" onClick={onRegenerate}>
+              {t('chat.readback.regenerate')}
+            </Button>
           </>
         )}
         <IconButton icon="close" label={t('chat.readback.closeAria')} className="-me-1" onClick={onDismiss} />
       </div>
-      <p role="status" className="text-muted-foreground">{t(status === 'loading' ? 'chat.readback.loading' : resultTexts[result.kind])}</p>
-      {readings.map((reading, index) => (index === editedIndex
-        ? <ReadbackReadingEditor key={index} reading={reading} onAccept={onAccept} onCancel={() => setEdit(null)} />
-        : <ReadbackReadingCard key={index} reading={reading} onAccept={onAccept} onStartEdit={() => setEdit({ result, index })} />
-      ))}
+      <p role="status" className="text-muted-foreground">
+        {t(status === 'loading' ? 'chat.readback.loading' : resultTexts[result.kind])}
+      </p>
+      {readings.map((reading, index) =>
+        index === editedIndex ? (
+          <ReadbackReadingEditor key={index} reading={reading} onAccept={onAccept} onCancel={() => setEdit(null)} />
+        ) : (
+          <ReadbackReadingCard key={index} reading={reading} onAccept={onAccept} onStartEdit={() => setEdit({ result, index })} />
+        ),
+      )}
     </section>
   )
 }

@@ -71,8 +71,12 @@ export function ReadbackReadingEditor({ reading, onAccept, onCancel }: ReadingPr
       />
       <div className="flex items-center justify-end gap-1.5">
         <span className="grow px-1 text-meta text-muted-foreground pointer-coarse:hidden">{t('chat.readback.editHint')}</span>
-        <Button variant="ghost" size="sm" onClick={onCancel}>{t('chat.readback.editCancel')}</Button>
-        <Button size="sm" disabled={!text} onClick={() => text && onAccept(text)}>{t('chat.readback.editSend')}</Button>
+        <Button variant="ghost" size="sm" onClick={onCancel}>
+          {t('chat.readback.editCancel')}
+        </Button>
+        <Button size="sm" disabled={!text} onClick={() => text && onAccept(text)}>
+          {t('chat.readback.editSend')}
+        </Button>
       </div>
     </div>
   )

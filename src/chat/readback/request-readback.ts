@@ -3,7 +3,12 @@ import { requestSmallModelGeneration } from '../../config/models/small-model'
 import { isRecord } from '../../lib/is-record'
 import { openChildStore } from '../../sessions/lists/child-store-sessions'
 import {
-  buildReadbackPrompt, formatReadbackTranscript, parseReadbackReadings, type ReadbackMessage, readbackSystemPrompt, selectReadbackMessages,
+  buildReadbackPrompt,
+  formatReadbackTranscript,
+  parseReadbackReadings,
+  type ReadbackMessage,
+  readbackSystemPrompt,
+  selectReadbackMessages,
 } from '../../shell/readback'
 import { useUIStore } from '../../shell/ui-store'
 import { buildVisibleMessageList } from '../../sync/messages/visible-message-list'
@@ -41,13 +46,16 @@ type ReadbackRequest = { prompt: string; digest: string; sessionId?: string | nu
 /** Never rejects. */
 export async function requestReadback({ prompt, digest, sessionId, model, signal }: ReadbackRequest): Promise<ReadbackResult> {
   try {
-    const response = await requestSmallModelGeneration({
-      prompt: buildReadbackPrompt(digest, prompt),
-      system: readbackSystemPrompt,
-      ...(sessionId && { sessionID: sessionId }),
-      restrictToPreferredProvider: true,
-      ...model,
-    }, { signal, notifyOnError: false })
+    const response = await requestSmallModelGeneration(
+      {
+        prompt: buildReadbackPrompt(digest, prompt),
+        system: readbackSystemPrompt,
+        ...(sessionId && { sessionID: sessionId }),
+        restrictToPreferredProvider: true,
+        ...model,
+      },
+      { signal, notifyOnError: false },
+    )
     const answer: unknown = await response.json().catch(() => null)
     const { code, text } = isRecord(answer) ? answer : ({} as Record<string, unknown>)
     if (!response.ok) return { kind: response.status === 404 || code === 'small-model-unavailable' ? 'unavailable' : 'failed' }

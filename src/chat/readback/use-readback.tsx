@@ -35,30 +35,36 @@ export function useReadback({ enabled, sessionId, directory, onAccept }: Readbac
   // A reading made for one chat must not be sent into another.
   useEffect(() => dismiss, [dismiss, sessionId, directory])
 
-  const read = useCallback(async (prompt: string) => {
-    request.current?.abort()
-    const { signal } = (request.current = new AbortController())
-    const { start, finish } = useReadbackStore.getState()
-    start(owner, prompt)
-    const module = await lateReadback.load()
-    const model = module?.chooseReadbackModel()
-    const ask = async () => {
-      if (!module) return { kind: 'failed' as const }
-      if (!model) return { kind: 'unconfigured' as const }
-      return module.requestReadback({ prompt, digest: module.buildReadbackDigest(sessionId, directory), sessionId, model, signal })
-    }
-    const result = await ask()
-    if (!signal.aborted && useReadbackStore.getState().pending?.owner === owner) finish(result)
-  }, [owner, sessionId, directory])
+  const read = useCallback(
+    async (prompt: string) => {
+      request.current?.abort()
+      const { signal } = (request.current = new AbortController())
+      const { start, finish } = useReadbackStore.getState()
+      start(owner, prompt)
+      const module = await lateReadback.load()
+      const model = module?.chooseReadbackModel()
+      const ask = async () => {
+        if (!module) return { kind: 'failed' as const }
+        if (!model) return { kind: 'unconfigured' as const }
+        return module.requestReadback({ prompt, digest: module.buildReadbackDigest(sessionId, directory), sessionId, model, signal })
+      }
+      const result = await ask()
+      if (!signal.aborted && useReadbackStore.getState().pending?.owner === owner) finish(result)
+    },
+    [owner, sessionId, directory],
+  )
 
-  const intercept = useCallback((text: string, { force = false } = {}) => {
-    if (!(enabled || force) || !text.trim()) {
-      dismiss()
-      return false
-    }
-    void read(text.trim())
-    return true
-  }, [enabled, read, dismiss])
+  const intercept = useCallback(
+    (text: string, { force = false } = {}) => {
+      if (!(enabled || force) || !text.trim()) {
+        dismiss()
+        return false
+      }
+      void read(text.trim())
+      return true
+    },
+    [enabled, read, dismiss],
+  )
 
   function accept(text: string): void {
     if (useReadbackStore.getState().pending?.owner !== owner) return

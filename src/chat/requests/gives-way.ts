@@ -42,9 +42,13 @@ function useIsTyping({ identity }: ComposerTarget): boolean {
 /** Answers how to stop. */
 function followTyping(onKey: () => void): () => void {
   const listeners = new AbortController()
-  window.addEventListener('input', ({ target }) => {
-    if ((target as Element).closest('[data-chat-input="true"]')) onKey()
-  }, { capture: true, signal: listeners.signal })
+  window.addEventListener(
+    'input',
+    ({ target }) => {
+      if ((target as Element).closest('[data-chat-input="true"]')) onKey()
+    },
+    { capture: true, signal: listeners.signal },
+  )
   return () => listeners.abort()
 }
 

@@ -11,8 +11,12 @@ export function RequestCards({ sessionId, directory }: RequestCardsProps) {
   if (forms.length + permissions.length === 0) return null
   return (
     <div className="flex flex-col gap-2 py-2">
-      {forms.map((form) => <FormCard key={form.id} form={form} />)}
-      {permissions.map((permission) => <PermissionCard key={permission.id} permission={permission} />)}
+      {forms.map((form) => (
+        <FormCard key={form.id} form={form} />
+      ))}
+      {permissions.map((permission) => (
+        <PermissionCard key={permission.id} permission={permission} />
+      ))}
     </div>
   )
 }

@@ -35,7 +35,9 @@ export const RequestDock = memo(function RequestDock({ sessionId, directory, hid
 
   return (
     <AnimatePresence key={sessionId}>
-      {!hidden && form && <FormDock key={form.id} form={form} forms={forms} others={forms.length - 1 + permissions.length} givesWay={givesWay} />}
+      {!hidden && form && (
+        <FormDock key={form.id} form={form} forms={forms} others={forms.length - 1 + permissions.length} givesWay={givesWay} />
+      )}
       {!hidden && !form && permissions.length > 0 && <PermissionDock key="permissions" permissions={permissions} givesWay={givesWay} />}
     </AnimatePresence>
   )

@@ -49,7 +49,11 @@ export function RequestTitle({ icon, title, sessionId }: { icon: IconName; title
 
 /** Screen readers tell of a request without the focus leaving what the user is typing. */
 export function Announcement({ children }: { children: string }) {
-  return <span role="alert" className="sr-only">{children}</span>
+  return (
+    <span role="alert" className="sr-only">
+      {children}
+    </span>
+  )
 }
 
 /** A panel of the dock. When it goes with the focus in it, the composer gets that. */
@@ -64,7 +68,12 @@ export function DockPanel(props: ComponentProps<typeof ComposerFloatingPanel>) {
   useLayoutEffect(() => {
     if (!isPresent) handOver()
   }, [isPresent])
-  const header = <>{props.header}<span ref={mark} hidden /></>
+  const header = (
+    <>
+      {props.header}
+      <span ref={mark} hidden />
+    </>
+  )
   return <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" {...props} header={header} />
 }
 

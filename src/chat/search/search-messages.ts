@@ -8,8 +8,14 @@ import { revealSessionMessage } from '../transcript/reveal-message'
 async function searchMessages(wanted: MessageQuery): Promise<MessageSearchAnswer> {
   const { query, limit, sessionId, directories = [], role, includeReasoning, order, before, signal } = wanted
   const pairs = [
-    ['q', query], ['limit', String(limit)], ['session', sessionId], ...directories.map((directory) => ['directory', directory]),
-    ['role', role], ['reasoning', includeReasoning === false ? '0' : undefined], ['order', order], ['before', before],
+    ['q', query],
+    ['limit', String(limit)],
+    ['session', sessionId],
+    ...directories.map((directory) => ['directory', directory]),
+    ['role', role],
+    ['reasoning', includeReasoning === false ? '0' : undefined],
+    ['order', order],
+    ['before', before],
   ]
   const given = pairs.filter((pair): pair is string[] => pair[1] !== undefined)
   const response = await runtimeFetch(`/api/morvalen/message-search?${new URLSearchParams(given)}`, { signal })
@@ -26,7 +32,10 @@ const mostPages = 25
 
 /** The hits of one session, the oldest first. */
 export async function searchSessionMessages(
-  query: string, sessionId: string, includeReasoning: boolean, signal: AbortSignal,
+  query: string,
+  sessionId: string,
+  includeReasoning: boolean,
+  signal: AbortSignal,
 ): Promise<SessionSearch> {
   const hits: MessageHit[] = []
   let before: string | undefined

@@ -31,7 +31,9 @@ const messages = ['a.ts', 'b.ts'].map((file) => answer([], { time: { created: 0,
 beforeEach(() => {
   stored.clear()
   ask.mockReset().mockResolvedValue(false)
-  useGlobalSessions.getState().upsertSession({ id: sessionID, title: '', directory: '/shop', time: { created: 0, updated: 0 } } as SessionRecord)
+  useGlobalSessions
+    .getState()
+    .upsertSession({ id: sessionID, title: '', directory: '/shop', time: { created: 0, updated: 0 } } as SessionRecord)
 })
 
 const tell = (event: OpenCodeEvent) => tellFollowers(event, '/shop')
@@ -72,7 +74,10 @@ test.each([
   ['is asked about what was written since', 25_000, 1],
 ])('whoever opens a window after others have taken back and restored %s', async (_name, time, questions) => {
   const files = [{ file: 'b.ts', status: 'modified' as const, additions: 1, deletions: 1, patch: '' }]
-  vi.spyOn(opencodeClient, 'listReverts').mockResolvedValue([{ at: 10_000, revert: { messageID: 'msg', files } }, { at: 20_000, revert: null }])
+  vi.spyOn(opencodeClient, 'listReverts').mockResolvedValue([
+    { at: 10_000, revert: { messageID: 'msg', files } },
+    { at: 20_000, revert: null },
+  ])
   disk.set('/shop/a.ts', 1_000).set('/shop/b.ts', time)
   const learnMore = () => readLoggedReverts(sessionID)
   await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID), learnMore })
@@ -87,9 +92,15 @@ test.each([
   ['nothing that a fork has only copied', { time: { created: 600, updated: 900 } }, 1_000, []],
   ['nothing that a subagent of a subagent has done', { parentID: 'ses_3' }, 1_000, []],
 ])('before a prompt is taken back the user is asked about %s', async (_name, fields, time, asked) => {
-  useGlobalSessions.getState().upsertSessions([{ ...others, id: 'ses_3', parentID: sessionID }, { ...others, ...fields }] as SessionRecord[])
+  useGlobalSessions.getState().upsertSessions([
+    { ...others, id: 'ses_3', parentID: sessionID },
+    { ...others, ...fields },
+  ] as SessionRecord[])
   const written = answer([call('edit', { input: { path: 'b.ts' } })], { time: { created: 500, completed: 550 } })
-  vi.spyOn(opencodeClient, 'getSessionMessages').mockImplementation(async (id) => ({ items: id === others.id ? [written] : [], cursor: {} }))
+  vi.spyOn(opencodeClient, 'getSessionMessages').mockImplementation(async (id) => ({
+    items: id === others.id ? [written] : [],
+    cursor: {},
+  }))
   ask.mockResolvedValue(true)
   disk.set('/shop/a.ts', time).set('/shop/b.ts', 1_000)
   await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID) })

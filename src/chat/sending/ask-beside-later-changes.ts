@@ -64,7 +64,9 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     runtime.assertCurrent()
     const isMeant = await confirmQuestion.ask({
       title: translateNow(isGuess ? 'chat.revert.changed.guessTitle' : 'chat.revert.changed.title'),
-      message: translateNow(isGuess ? 'chat.revert.changed.guess' : isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', { files }),
+      message: translateNow(isGuess ? 'chat.revert.changed.guess' : isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', {
+        files,
+      }),
       action: translateNow(messages.length > 0 ? 'chat.revert.changed.takeBack' : 'chat.revert.changed.restore'),
       destructive: isLost,
     })

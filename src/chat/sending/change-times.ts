@@ -11,8 +11,10 @@ export async function readChangeTimes(directory: string, paths: readonly string[
     const { mtimeMs } = await getRuntimeApis()!.files!.statFile!(path, { directory, optional: true })
     return mtimeMs === undefined ? [] : [[path, mtimeMs] as const]
   }
-  const times = await Promise.all(paths.slice(-mostFiles).map((path) => {
-    return inTurn(() => read(path).catch(() => []))
-  }))
+  const times = await Promise.all(
+    paths.slice(-mostFiles).map((path) => {
+      return inTurn(() => read(path).catch(() => []))
+    }),
+  )
   return new Map(times.flat())
 }

@@ -15,28 +15,35 @@ import { sendPromptOptimistic } from '../../sessions/sending/optimistic-prompt'
 import { isSessionWatchedIn } from '../../sync/directories/child-store'
 import { skillInstructionText } from '../../lib/prompt/agent-notes'
 import {
-  fingerprintOfContext, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
+  fingerprintOfContext,
+  fingerprintOfMessage,
+  reconcileWithFailedSends,
+  type RetryFacts,
+  type SendAttempt,
+  type SendPlace,
+  settleFailedSend,
 } from './failed-sends'
 import type { InputMode } from './send-types'
 
-export type SessionInput = SendPlace & SendChoice & {
-  content: string
-  agentMentionName?: string
-  inputMode?: InputMode
-  files?: FileToSend[]
-  additionalParts?: { text: string; metadata?: Record<string, unknown>; files?: FileToSend[] }[]
-  delivery?: 'steer'
-  skills?: readonly string[]
-  retry?: RetryFacts
-  /** Prompts and commands wait for it. */
-  knowledgeSync?: Promise<unknown>
-  /** Records the input in the history of what was sent. */
-  appendSubmissions?(): void
-  /** Told when the message shows in the transcript. A prompt does so before it leaves. */
-  onShown?(): void
-  /** Told just before the message leaves. */
-  onAttempt?(attempt: SendAttempt): void
-}
+export type SessionInput = SendPlace &
+  SendChoice & {
+    content: string
+    agentMentionName?: string
+    inputMode?: InputMode
+    files?: FileToSend[]
+    additionalParts?: { text: string; metadata?: Record<string, unknown>; files?: FileToSend[] }[]
+    delivery?: 'steer'
+    skills?: readonly string[]
+    retry?: RetryFacts
+    /** Prompts and commands wait for it. */
+    knowledgeSync?: Promise<unknown>
+    /** Records the input in the history of what was sent. */
+    appendSubmissions?(): void
+    /** Told when the message shows in the transcript. A prompt does so before it leaves. */
+    onShown?(): void
+    /** Told just before the message leaves. */
+    onAttempt?(attempt: SendAttempt): void
+  }
 
 export type InputKind = 'shell' | 'command' | 'prompt'
 
@@ -49,19 +56,34 @@ export async function dispatchSessionInput(input: SessionInput): Promise<InputKi
   const kind = isShell ? 'shell' : slash?.kind === 'command' ? 'command' : 'prompt'
   const files = [...(input.files ?? []), ...additionalParts.flatMap((part) => part.files ?? [])]
   const given = isShell ? [] : additionalParts.filter(({ text }) => text.trim()).map(({ text, metadata }) => ({ text, metadata }))
-  const fingerprint = retry?.fingerprint ?? fingerprintOfMessage(isShell ? `!${content}` : content, files.map(({ url }) => url), given)
+  const fingerprint =
+    retry?.fingerprint ??
+    fingerprintOfMessage(
+      isShell ? `!${content}` : content,
+      files.map(({ url }) => url),
+      given,
+    )
   const context = await reconcileWithFailedSends(place, fingerprint, given, retry?.precedesRetry)
 
   let attempt: SendAttempt | undefined
   const begin: Begin = (messageId, posted) => {
-    attempt = { fingerprint, messageId, context: posted.flatMap(({ id, text }) => (id ? { id, fingerprint: fingerprintOfContext(text) } : [])) }
+    attempt = {
+      fingerprint,
+      messageId,
+      context: posted.flatMap(({ id, text }) => (id ? { id, fingerprint: fingerprintOfContext(text) } : [])),
+    }
     input.onAttempt?.(attempt)
   }
   try {
     if (context === 'arrived') reportEarlierArrival(sessionId)
     else if (isShell) await sendShell(input, begin)
     else if (slash?.kind === 'command') await sendCommand({ ...input, files }, slash, context, begin)
-    else await sendPrompt({ ...input, files, skills: slash ? [...new Set([slash.name, ...(input.skills ?? [])])] : input.skills }, context, begin)
+    else
+      await sendPrompt(
+        { ...input, files, skills: slash ? [...new Set([slash.name, ...(input.skills ?? [])])] : input.skills },
+        context,
+        begin,
+      )
   } catch (error) {
     if (!attempt || !(await settleFailedSend(place, attempt, isUnconfirmed(error)))) throw error
     showWhatArrived(sessionId)
@@ -106,7 +128,15 @@ async function sendCommand(input: SessionInput, slash: SlashInput, given: Contex
   begin(undefined, context)
   try {
     await opencodeClient.sendCommand({
-      runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context, delivery,
+      runtimeKey,
+      id,
+      directory,
+      ...resolveSendSelection(input),
+      command: slash.name,
+      arguments: slash.arguments,
+      files,
+      context,
+      delivery,
     })
     if (isSessionWatchedIn(openChildStore(directory) ?? undefined, id)) await Promise.race([come, pause(longestWaitForMessage)])
   } finally {
@@ -115,7 +145,11 @@ async function sendCommand(input: SessionInput, slash: SlashInput, given: Contex
 }
 
 /** `come` resolves when the session has one that it has not now, other than this context. */
-function followNextPrompt(sessionId: string, directory: string | null, context: readonly { id: string }[]): { come: Promise<void>; stop(): void } {
+function followNextPrompt(
+  sessionId: string,
+  directory: string | null,
+  context: readonly { id: string }[],
+): { come: Promise<void>; stop(): void } {
   const store = openChildStore(directory)
   if (!store) return { come: Promise.resolve(), stop() {} }
   const list = () => store.getState().message[sessionId]?.filter(({ role }) => role === 'user') ?? []
@@ -131,13 +165,29 @@ function sendPrompt(input: SessionInput, given: ContextItem[], begin: Begin): Pr
   const { runtimeKey, sessionId, directory, content, files, delivery, skills, agentMentionName, appendSubmissions } = input
   const agentMentions = agentMentionName ? [{ name: agentMentionName }] : undefined
   return sendPromptOptimistic({
-    runtimeKey, sessionId, directory, content, files, context: given, appendSubmissions, ready: input.knowledgeSync,
+    runtimeKey,
+    sessionId,
+    directory,
+    content,
+    files,
+    context: given,
+    appendSubmissions,
+    ready: input.knowledgeSync,
     onOptimisticInsert: input.onShown,
     send: (messageId, context) => {
       begin(messageId, context)
       return opencodeClient.sendMessage({
-        runtimeKey, id: sessionId, directory, ...resolveSendSelection(input), text: content, agentMentions, files, context, delivery,
-        messageId, skills,
+        runtimeKey,
+        id: sessionId,
+        directory,
+        ...resolveSendSelection(input),
+        text: content,
+        agentMentions,
+        files,
+        context,
+        delivery,
+        messageId,
+        skills,
       })
     },
   })

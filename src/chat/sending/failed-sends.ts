@@ -78,7 +78,10 @@ export async function settleFailedSend(place: SendPlace, attempt: SendAttempt, i
 export async function hasArrivedEarlier(place: SendPlace, fingerprint: string): Promise<boolean> {
   for (const leftover of readLeftovers(place)) {
     if (leftover.fingerprint !== fingerprint || !(await hasArrived(place, leftover))) continue
-    writeLeftovers(place, readLeftovers(place).filter(({ messageId }) => messageId !== leftover.messageId))
+    writeLeftovers(
+      place,
+      readLeftovers(place).filter(({ messageId }) => messageId !== leftover.messageId),
+    )
     return true
   }
   return false
@@ -115,7 +118,10 @@ export async function reconcileWithFailedSends<Item extends { text: string }>(
   if (earlier.length === 0) return context
   const rests = await Promise.all(earlier.map((leftover) => cleanUp(place, leftover)))
   assertRuntimeUnchanged(place.runtimeKey)
-  writeLeftovers(place, earlier.filter((_leftover, index) => precedesRetry && rests[index] === 'arrived'))
+  writeLeftovers(
+    place,
+    earlier.filter((_leftover, index) => precedesRetry && rests[index] === 'arrived'),
+  )
   const hasNews = earlier.some(({ isReported }, index) => !isReported && rests[index] === 'arrived')
   if (hasNews && !precedesRetry) notify('info', 'chat.chatInput.toast.followsArrived')
   const standing = new Set(rests.flatMap((rest) => (rest === 'arrived' ? [] : rest.context.map((item) => item.fingerprint))))

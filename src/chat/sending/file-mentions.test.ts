@@ -8,8 +8,13 @@ test('only a file that is known to be gone is left out', async () => {
     throw Object.assign(new Error('No listing'), { reason: folder === '/code/gone' ? 'not-found' : 'forbidden' })
   }
   setActiveRuntimeApis({ files: { listDirectory } } as never)
-  const mentioned = ['src/kept.ts', 'src/deleted.ts', 'gone/moved.ts', 'locked/unknown.ts'].map((path) => toMentionedAttachment(`/code/${path}`))
+  const mentioned = ['src/kept.ts', 'src/deleted.ts', 'gone/moved.ts', 'locked/unknown.ts'].map((path) =>
+    toMentionedAttachment(`/code/${path}`),
+  )
   const { sendable, missing } = await dropMissingServerAttachments(mentioned)
   const names = (files: typeof missing) => files.map(({ filename }) => filename)
-  expect([names(sendable), names(missing)]).toEqual([['kept.ts', 'unknown.ts'], ['deleted.ts', 'moved.ts']])
+  expect([names(sendable), names(missing)]).toEqual([
+    ['kept.ts', 'unknown.ts'],
+    ['deleted.ts', 'moved.ts'],
+  ])
 })

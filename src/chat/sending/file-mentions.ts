@@ -26,7 +26,10 @@ export async function convertMentionedDocuments(attachments: readonly AttachedFi
     try {
       const response = await runtimeFetch('/api/fs/raw', { query: { path, directory } })
       if (!response.ok) throw await readRefusal(response)
-      const records = await createAttachmentRecords(new File([await response.blob()], filename), converted.map((file) => file.filename))
+      const records = await createAttachmentRecords(
+        new File([await response.blob()], filename),
+        converted.map((file) => file.filename),
+      )
       if (!records) throw new Error('The document has no readable content')
       converted.push(...records)
     } catch (error) {

@@ -31,16 +31,23 @@ export async function findFilesOfOthers(directory: string, messages: readonly Me
   const others = activeSessions.filter(({ id, directory: folder, time }) => {
     return !family.includes(id) && normalizePath(folder) === normalizePath(directory) && time.updated >= from && time.created <= to
   })
-  const written = await Promise.all(others.toSorted(compareByActivity).slice(0, mostSessions).map(async ({ id, time: { created } }) => {
-    const { items } = await opencodeClient.getSessionMessages(id, { limit: mostMessages }, directory).catch(() => ({ items: [] }))
-    // A fork begins with copies of messages that are older than itself.
-    const own = items.filter(({ info: { time } }) => time.created >= created && time.created <= to && (time.completed ?? Infinity) >= from)
-    return own.flatMap(({ info, parts }) => {
-      const hasCommand = parts.some((part) => part.type === 'tool' && isShellTool(part.tool))
-      const byCommand = hasCommand ? listChanged(info).filter((path) => !edited.has(path)) : []
-      return [...listWrittenFiles(directory, parts), ...byCommand]
-    })
-  }))
+  const written = await Promise.all(
+    others
+      .toSorted(compareByActivity)
+      .slice(0, mostSessions)
+      .map(async ({ id, time: { created } }) => {
+        const { items } = await opencodeClient.getSessionMessages(id, { limit: mostMessages }, directory).catch(() => ({ items: [] }))
+        // A fork begins with copies of messages that are older than itself.
+        const own = items.filter(
+          ({ info: { time } }) => time.created >= created && time.created <= to && (time.completed ?? Infinity) >= from,
+        )
+        return own.flatMap(({ info, parts }) => {
+          const hasCommand = parts.some((part) => part.type === 'tool' && isShellTool(part.tool))
+          const byCommand = hasCommand ? listChanged(info).filter((path) => !edited.has(path)) : []
+          return [...listWrittenFiles(directory, parts), ...byCommand]
+        })
+      }),
+  )
   return [...new Set(written.flat())].filter((path) => taken.has(path))
 }
 

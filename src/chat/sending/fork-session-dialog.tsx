@@ -94,7 +94,9 @@ function ForkForm(props: ForkSessionDialogProps) {
         </label>
       )}
       <DialogFooter>
-        <Button size="sm" variant="outline" onClick={() => onOpenChange(false)}>{t('chat.messageBody.forkDialog.cancel')}</Button>
+        <Button size="sm" variant="outline" onClick={() => onOpenChange(false)}>
+          {t('chat.messageBody.forkDialog.cancel')}
+        </Button>
         <Button size="sm" disabled={!canConfirm} onClick={() => onConfirm(choices)}>
           {t(submitting ? 'chat.messageBody.forkDialog.sending' : 'chat.messageBody.forkDialog.send')}
         </Button>

@@ -44,7 +44,10 @@ async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord 
 
 function showFork(attention: Attention, sourceId: string, fork: SessionRecord): void {
   void applyNewSessionPermissionMode(fork.id)
-  const title = listKnownSessions().find(({ id }) => id === sourceId)?.title.trim() || translateNow('sessions.sidebar.session.untitled')
+  const title =
+    listKnownSessions()
+      .find(({ id }) => id === sourceId)
+      ?.title.trim() || translateNow('sessions.sidebar.session.untitled')
   openSessionFor(attention, fork, translateNow('chat.chatInput.toast.forked', { title }))
 }
 

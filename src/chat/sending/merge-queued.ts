@@ -24,12 +24,17 @@ export function mergeQueuedSend(
   const place = follower < 0 ? queued.length : follower
   const messages = own ? [...queued.slice(0, place), own, ...queued.slice(place)] : queued
   return {
-    text: messages.map(({ text }) => text).filter((text) => text.trim()).join('\n\n'),
+    text: messages
+      .map(({ text }) => text)
+      .filter((text) => text.trim())
+      .join('\n\n'),
     agentMention: messages.find(({ agentMention }) => agentMention)?.agentMention,
     attachments: messages.flatMap(({ attachments = [] }) => attachments),
-    additionalParts: messages.flatMap(({ context = [] }) => context).map((entry) => {
-      return entry.kind === 'context' ? { text: entry.text, metadata: entry.metadata } : { text: entry.text, synthetic: true }
-    }),
+    additionalParts: messages
+      .flatMap(({ context = [] }) => context)
+      .map((entry) => {
+        return entry.kind === 'context' ? { text: entry.text, metadata: entry.metadata } : { text: entry.text, synthetic: true }
+      }),
     goal: messages.findLast(({ goal }) => goal)?.goal,
     skills: [...new Set(messages.flatMap(({ skills = [] }) => skills))],
   }

@@ -27,13 +27,15 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
   const { directory, mentionDirectory, runtimeKey } = target
   const isSide = target.side?.isActive ?? false
   const text = trimLineBreaks(content.text)
-  const { agent, skills, files } = content.isVerbatim ? nothingNamed : readPromptNotation(text, {
-    agents: getVisibleAgents(),
-    skills: selectSkillsForDirectory(useSkillsStore.getState(), directory).map(({ name }) => name),
-    isCommand: (name) => useCommandsStore.getState().getCommandByName(name, directory) !== undefined,
-    folder: mentionDirectory,
-    pickedPaths: content.mentions,
-  })
+  const { agent, skills, files } = content.isVerbatim
+    ? nothingNamed
+    : readPromptNotation(text, {
+        agents: getVisibleAgents(),
+        skills: selectSkillsForDirectory(useSkillsStore.getState(), directory).map(({ name }) => name),
+        isCommand: (name) => useCommandsStore.getState().getCommandByName(name, directory) !== undefined,
+        folder: mentionDirectory,
+        pickedPaths: content.mentions,
+      })
   const given = [...content.attachments, ...content.syntheticParts.flatMap((part) => part.attachments ?? [])]
   const mentions = isSide ? [] : files.map(({ path, isPicked }) => ({ attachment: toMentionedAttachment(path), isPicked }))
   const guessed = new Set(mentions.flatMap(({ attachment, isPicked }) => (isPicked ? [] : attachment)))
@@ -41,7 +43,9 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
 
   const [expanded, drafts, attachments] = await Promise.all([
     content.isVerbatim ? text : expandSnippets(text, directory),
-    withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) => Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text, directory) })))),
+    withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) =>
+      Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text, directory) }))),
+    ),
     keepExisting([...given, ...mentioned], guessed).then((found) => convertMentionedDocuments(found, mentionDirectory)),
   ])
   assertRuntimeUnchanged(runtimeKey)
@@ -70,7 +74,11 @@ export function readGoal({ goal }: Pick<ComposerContent, 'goal'>, text: string):
 }
 
 export function fingerprintOfPrepared({ text, attachments, context }: PreparedMessage): string {
-  return fingerprintOfMessage(text, attachments.map(({ dataUrl }) => dataUrl), context)
+  return fingerprintOfMessage(
+    text,
+    attachments.map(({ dataUrl }) => dataUrl),
+    context,
+  )
 }
 
 async function withLinesOnDisk(drafts: ComposerContent['drafts'], directory: string) {

@@ -77,7 +77,12 @@ followEvent('session.revert.written', ({ sessionID, at, revert }) => {
   const paths = listFiles(sessionID, revert).map(({ path }) => path)
   const written = [...(standing.get(sessionID) ?? []), ...paths]
   standing.set(sessionID, paths)
-  if (written.length > 0) writeNote(sessionID, revert?.messageID, written.map((path) => [path, at + tolerance]))
+  if (written.length > 0)
+    writeNote(
+      sessionID,
+      revert?.messageID,
+      written.map((path) => [path, at + tolerance]),
+    )
 })
 
 /** Also knows the reverts that this browser has not heard of. They stand in the log of their session, which may be long. Null: it can't be read. */
@@ -106,5 +111,9 @@ export async function writeRevertedFiles(sessionId: string, write: () => Promise
   if (times.size === 0) return
   // Somebody may have written into a file since: that is no work of the revert.
   const latest = (endedAt.get(sessionId) ?? Infinity) + tolerance
-  writeNote(sessionId, readRevertMarker(sessionId), [...times].map(([path, time]) => [path, Math.min(time, latest)]))
+  writeNote(
+    sessionId,
+    readRevertMarker(sessionId),
+    [...times].map(([path, time]) => [path, Math.min(time, latest)]),
+  )
 }

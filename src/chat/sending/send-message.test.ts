@@ -99,7 +99,11 @@ test('the server learns of the automatic model before the prompt, and keeps it f
     if (path.includes(session.id)) calls.push(path.split('/').at(-1)!)
     return pass()
   })
-  await sendMessage({ session: placeOf(session), text: 'Explain this', choice: { providerID: 'morvalen', modelID: 'auto', agent: 'build' } })
+  await sendMessage({
+    session: placeOf(session),
+    text: 'Explain this',
+    choice: { providerID: 'morvalen', modelID: 'auto', agent: 'build' },
+  })
   expect(calls.filter((call) => ['model', 'prompt'].includes(call))).toEqual(['model', 'prompt'])
   expect((await server.agent.session.get({ sessionID: session.id })).model?.providerID).not.toBe('morvalen')
 })
@@ -193,8 +197,11 @@ test('undo and redo walk through the prompts, also those with context, and the l
   }
   const returned = () => useComposerInputStore.getState().consumePendingInputText()?.text
   const steps = [
-    [handleSlashUndo, 'two'], [handleSlashUndo, 'one'], [handleSlashUndo, undefined],
-    [handleSlashRedo, 'two'], [handleSlashRedo, undefined],
+    [handleSlashUndo, 'two'],
+    [handleSlashUndo, 'one'],
+    [handleSlashUndo, undefined],
+    [handleSlashRedo, 'two'],
+    [handleSlashRedo, undefined],
   ] as const
   for (const [step, text] of steps) {
     await step(session.id)

@@ -25,7 +25,18 @@ import { createSessionFromDraft, type DraftedSession } from './session-from-draf
 
 /** The one road on which input leaves the window. It shows no failure: that is the caller's, who still has the text. */
 export async function sendMessage(message: MessageToSend): Promise<void> {
-  const { session: place, text, inputMode, attachments = [], parts = [], delivery, skills, retry, historySubmissions = [], onProgress } = message
+  const {
+    session: place,
+    text,
+    inputMode,
+    attachments = [],
+    parts = [],
+    delivery,
+    skills,
+    retry,
+    historySubmissions = [],
+    onProgress,
+  } = message
   const runtimeKey = 'runtimeKey' in place ? place.runtimeKey : getRuntimeKey()
   assertRuntimeUnchanged(runtimeKey)
   const choice = { ...message.choice, agent: message.choice.agent?.trim() || undefined }
@@ -42,8 +53,17 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
   const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
   const allParts: AdditionalPart[] = [...parts, ...session.syntheticParts]
   await dispatchSessionInput({
-    runtimeKey, sessionId, directory, content: text, ...choice, agent: session.agent, agentMentionName: message.agentMention, inputMode,
-    delivery, skills, retry,
+    runtimeKey,
+    sessionId,
+    directory,
+    content: text,
+    ...choice,
+    agent: session.agent,
+    agentMentionName: message.agentMention,
+    inputMode,
+    delivery,
+    skills,
+    retry,
     files: attachments.map(toFilePart),
     additionalParts: allParts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
     knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
@@ -54,8 +74,8 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
 }
 
 function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice, isWindowChoice?: boolean): DraftedSession {
-  const agent = choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId)
-    ?? useConfigStore.getState().currentAgentName
+  const agent =
+    choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId) ?? useConfigStore.getState().currentAgentName
   rememberSessionChoice(sessionId, { ...choice, agent }, { isWindowChoice })
   return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent, syntheticParts: [] }
 }

@@ -18,7 +18,10 @@ import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktr
 import { getWorktreeSetupWaitEnabled } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import {
-  createSessionFromDraftPlace, isDraftShown, prepareChatDraftDirectory, resolvePendingDraftWorktreeTarget,
+  createSessionFromDraftPlace,
+  isDraftShown,
+  prepareChatDraftDirectory,
+  resolvePendingDraftWorktreeTarget,
 } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
@@ -44,7 +47,12 @@ export async function createSessionFromDraft(
   const metadata = Object.keys(marks).length > 0 ? withMorvalenMetadata({}, marks) : undefined
   const given = { ...choice, agent: choice.agent?.trim() || undefined }
   const request = {
-    id: draft.sessionId, title: draft.title, directory: place, metadata, reason: 'submitted-draft', ...resolveSendSelection(given),
+    id: draft.sessionId,
+    title: draft.title,
+    directory: place,
+    metadata,
+    reason: 'submitted-draft',
+    ...resolveSendSelection(given),
   }
   let failure: unknown = withCode(new Error('Failed to create session'), 'session-not-created')
   const session = await createSessionFromDraftPlace(request, draft).catch((error: unknown) => {
@@ -86,7 +94,11 @@ async function prepareChatFolder(draft: NewSessionDraft): Promise<string> {
 /** Null: the folder of the server decides. */
 export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: string): Promise<string | null> {
   const { pendingWorktreeRequestId: requestId, ownWorktree } = draft
-  const directory = ownWorktree ? await makeOwnWorktree(ownWorktree) : requestId ? await pendingWorktreeRequests.wait(requestId) : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
+  const directory = ownWorktree
+    ? await makeOwnWorktree(ownWorktree)
+    : requestId
+      ? await pendingWorktreeRequests.wait(requestId)
+      : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
   assertRuntimeUnchanged(runtimeKey)
   if (requestId) resolvePendingDraftWorktreeTarget(requestId, directory)
   // Only a worktree that this window made can still be in the making.
@@ -94,8 +106,9 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
   if (!directory || !bootstrap) return directory
   const { projects } = useProjectsStore.getState()
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const project = projects.find(({ id }) => id === draft.selectedProjectId)
-    ?? findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
+  const project =
+    projects.find(({ id }) => id === draft.selectedProjectId) ??
+    findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
   if (project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
   else if (bootstrap.status === 'pending') await waitForWorktreeBootstrap(directory, 'checkout')
   return directory
@@ -107,6 +120,7 @@ function showChatsSection(): void {
   const { showChatsSection: isShown, setShowChatsSection } = useSessionDisplayModeStore.getState()
   if (isShown) return
   setShowChatsSection(true)
-  updateSettings({ sidebarShowChatsSection: true })
-    .catch((error: unknown) => console.warn('Failed to save the shown Chats section:', error))
+  updateSettings({ sidebarShowChatsSection: true }).catch((error: unknown) =>
+    console.warn('Failed to save the shown Chats section:', error),
+  )
 }

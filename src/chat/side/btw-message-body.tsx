@@ -74,12 +74,17 @@ export function BtwMessageBody({ sessionRef, boundaryMessageID }: { sessionRef: 
                 activeStreamingPhase={message.info.id === streamingId ? 'streaming' : null}
               />
             ))}
-            <div className="px-3"><RequestCards sessionId={sessionId} directory={directory} /></div>
+            <div className="px-3">
+              <RequestCards sessionId={sessionId} directory={directory} />
+            </div>
             <SessionErrorCard sessionId={sessionId} directory={directory} />
           </AppSurfaceContext>
         </PinnedChatScopeContext>
         <p
-          className={mergeClassNames('flex h-8 items-center gap-2 px-3 text-muted-foreground', !isWorking && records.length > 0 && 'invisible')}
+          className={mergeClassNames(
+            'flex h-8 items-center gap-2 px-3 text-muted-foreground',
+            !isWorking && records.length > 0 && 'invisible',
+          )}
         >
           {(isWorking || records.length === 0) && <Spinner className="size-3.5" />}
           {t(records.length === 0 ? 'chat.btw.loading' : 'chat.btw.working')}

@@ -52,7 +52,9 @@ export const BtwPanel = memo(function BtwPanel({ parentSessionId, panel, hidden 
     if (parentSessionId) useBtwPanelStore.getState().setPanelState(parentSessionId, { collapsed: !collapsed })
   }
 
-  const header = sessionRef ? <SessionHeader sessionRef={sessionRef} collapsed={collapsed} onToggle={toggle} /> : (
+  const header = sessionRef ? (
+    <SessionHeader sessionRef={sessionRef} collapsed={collapsed} onToggle={toggle} />
+  ) : (
     <>
       <span role="status" className="flex min-h-7 min-w-0 grow items-center gap-2 px-1.5">
         <Title isWorking={creating}>{t(creating ? 'chat.btw.loading' : 'chat.btw.draftHint')}</Title>
@@ -91,11 +93,7 @@ function SessionHeader({ sessionRef, collapsed, onToggle }: { sessionRef: BtwSes
   const [isPromoting, run] = useStripAction(() => toast.error(t('chat.btw.toast.promoteFailed')))
   return (
     <>
-      <DockToggle
-        collapsed={collapsed}
-        label={t(collapsed ? 'chat.btw.expandAria' : 'chat.btw.collapseAria')}
-        onToggle={onToggle}
-      >
+      <DockToggle collapsed={collapsed} label={t(collapsed ? 'chat.btw.expandAria' : 'chat.btw.collapseAria')} onToggle={onToggle}>
         <Title isWorking={collapsed && !isIdle && !isAsking}>{collapsed && isAsking && t('chat.btw.waiting')}</Title>
       </DockToggle>
       <IconButton

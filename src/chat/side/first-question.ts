@@ -18,7 +18,14 @@ export async function askFirstSideQuestion({ message: { target, content } }: Out
     if (!token) throw new Error('There is a side conversation by now')
     const { text: question, attachments, additionalParts, skills } = mergeQueuedSend([], prepared)
     const session = await createBtwSession({
-      parentSessionId, expectedRuntimeKey: runtimeKey, question, directory, ...choice, attachments, additionalParts, skills,
+      parentSessionId,
+      expectedRuntimeKey: runtimeKey,
+      question,
+      directory,
+      ...choice,
+      attachments,
+      additionalParts,
+      skills,
       permissionMode: getBtwPanelState(parentSessionId).pendingPermissionMode,
     })
     if (runtimeKey !== getRuntimeKey()) return clearPanelState(parentSessionId)

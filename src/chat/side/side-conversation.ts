@@ -103,17 +103,26 @@ async function prepareFork({ id, directory, runtimeKey }: Fork, request: BtwSess
   rememberSessionChoice(id, request, { isModelChosen: true })
   const mode = resolveNewSessionPermissionMode(request.permissionMode, useUIStore.getState().permissionDefaultMode)
   if (mode) {
-    await usePermissionStore.getState().setSessionMode(id, mode).catch((error: unknown) => {
-      if (request.permissionMode) throw error
-      console.warn('Failed to apply the default permission mode to the btw fork:', error)
-    })
+    await usePermissionStore
+      .getState()
+      .setSessionMode(id, mode)
+      .catch((error: unknown) => {
+        if (request.permissionMode) throw error
+        console.warn('Failed to apply the default permission mode to the btw fork:', error)
+      })
   }
   assertExpectedRuntime(runtimeKey)
   const { items } = await opencodeClient.getSessionMessages(id, { limit: 1 }, directory)
   const marks = {
-    kind: 'btw', originalSessionID: request.parentSessionId, btwBoundaryMessageID: items.at(-1)?.info.id,
+    kind: 'btw',
+    originalSessionID: request.parentSessionId,
+    btwBoundaryMessageID: items.at(-1)?.info.id,
     // What the copy says of the parent alone.
-    btwPromoted: undefined, pinned: undefined, work: undefined, assist: undefined, verdict: undefined,
+    btwPromoted: undefined,
+    pinned: undefined,
+    work: undefined,
+    assist: undefined,
+    verdict: undefined,
   } as const
   const marked = await updateSessionMetadata(id, directory, (held) => withMorvalenMetadata(cleanForkMetadata(held), marks), runtimeKey)
   const title = Array.from(request.question.replace(/\s+/g, ' ').trim()).slice(0, longestTitle).join('')
@@ -144,11 +153,16 @@ export async function promoteBtwSession({ parentSessionId, btwSessionId, directo
   const runtimeKey = getRuntimeKey()
   const attention = noteAttention()
   let before: Record<string, unknown> = {}
-  await updateSessionMetadata(btwSessionId, directory, (metadata) => {
-    before = metadata
-    const marks = { kind: undefined, originalSessionID: undefined, btwBoundaryMessageID: undefined, btwPromoted: true } as const
-    return withMorvalenMetadata(metadata, marks)
-  }, runtimeKey)
+  await updateSessionMetadata(
+    btwSessionId,
+    directory,
+    (metadata) => {
+      before = metadata
+      const marks = { kind: undefined, originalSessionID: undefined, btwBoundaryMessageID: undefined, btwPromoted: true } as const
+      return withMorvalenMetadata(metadata, marks)
+    },
+    runtimeKey,
+  )
   try {
     await changeMarks(parentSessionId, null, { btwSessionID: undefined }, runtimeKey)
   } catch (error) {

@@ -39,10 +39,16 @@ export function useBtwPanel(parentSessionId: string | null | undefined, director
   const { collapsed = true, creating = false, pending = false, destroying = false } = state ?? {}
   const btwSessionId = owner && owner === parentSessionId && !destroying ? candidate : null
 
-  return useMemo(() => ({
-    btwSessionId,
-    btwDirectory: btwSessionId && (ownDirectory ?? directory ?? null),
-    boundaryMessageID: btwSessionId && boundary,
-    collapsed, creating, pending, parentPromoted,
-  }), [btwSessionId, ownDirectory, directory, boundary, collapsed, creating, pending, parentPromoted])
+  return useMemo(
+    () => ({
+      btwSessionId,
+      btwDirectory: btwSessionId && (ownDirectory ?? directory ?? null),
+      boundaryMessageID: btwSessionId && boundary,
+      collapsed,
+      creating,
+      pending,
+      parentPromoted,
+    }),
+    [btwSessionId, ownDirectory, directory, boundary, collapsed, creating, pending, parentPromoted],
+  )
 }

@@ -22,12 +22,15 @@ type AddStarterDialogProps = {
 
 export function AddStarterDialog({ open, present, onPick, onOpenChange }: AddStarterDialogProps) {
   const { t } = useI18n()
-  const pinnable = listPinnableStarters({
-    commands: useCommandsStore((state) => state.commands),
-    skills: useSkillsStore((state) => state.skills),
-    isChat: useSessionUiStore((state) => state.newSessionDraft.target === 'chat'),
-    t,
-  }, present)
+  const pinnable = listPinnableStarters(
+    {
+      commands: useCommandsStore((state) => state.commands),
+      skills: useSkillsStore((state) => state.skills),
+      isChat: useSessionUiStore((state) => state.newSessionDraft.target === 'chat'),
+      t,
+    },
+    present,
+  )
   const search = t('chat.draftStarters.searchPlaceholder')
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
@@ -41,18 +44,20 @@ export function AddStarterDialog({ open, present, onPick, onOpenChange }: AddSta
             <CommandEmpty>{t('chat.draftStarters.empty')}</CommandEmpty>
             {sections.map(([section, heading]) => {
               const starters = pinnable.filter((starter) => starter.section === section)
-              return starters.length > 0 && (
-                <CommandGroup key={section} heading={t(heading)}>
-                  {starters.map((starter) => (
-                    <CommandItem
-                      key={draftPresetKey(starter.ref)}
-                      value={`${section} ${starter.label} ${starter.ref.name}`}
-                      onSelect={() => onPick(starter)}
-                    >
-                      <bdi className="truncate">{starter.label}</bdi>
-                    </CommandItem>
-                  ))}
-                </CommandGroup>
+              return (
+                starters.length > 0 && (
+                  <CommandGroup key={section} heading={t(heading)}>
+                    {starters.map((starter) => (
+                      <CommandItem
+                        key={draftPresetKey(starter.ref)}
+                        value={`${section} ${starter.label} ${starter.ref.name}`}
+                        onSelect={() => onPick(starter)}
+                      >
+                        <bdi className="truncate">{starter.label}</bdi>
+                      </CommandItem>
+                    ))}
+                  </CommandGroup>
+                )
               )
             })}
           </CommandList>

@@ -136,13 +136,17 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
             </Button>
           </SelectTrigger>
         </TooltipTrigger>
-        <TooltipContent side="top" sideOffset={4} className="whitespace-pre-line">{t('chat.draftDirtyNotice.tooltip')}</TooltipContent>
+        <TooltipContent side="top" sideOffset={4} className="whitespace-pre-line">
+          {t('chat.draftDirtyNotice.tooltip')}
+        </TooltipContent>
       </Tooltip>
       <SelectContent constrainToMain className="max-w-80 min-w-56" finalFocus={focusReturn.finalFocus}>
         {rootOption && (
           <SelectGroup>
             <SelectLabel>{t('chat.chatInput.projectRoot')}</SelectLabel>
-            <SelectItem value={rootOption.value}><bdi className="truncate">{rootOption.label}</bdi></SelectItem>
+            <SelectItem value={rootOption.value}>
+              <bdi className="truncate">{rootOption.label}</bdi>
+            </SelectItem>
             <SelectSeparator />
           </SelectGroup>
         )}
@@ -157,7 +161,9 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
             {t('chat.chatInput.worktreeCustom')}
           </SelectItem>
           {worktreeOptions.map(({ value, label }) => (
-            <SelectItem key={value} value={value}><bdi className="truncate">{label}</bdi></SelectItem>
+            <SelectItem key={value} value={value}>
+              <bdi className="truncate">{label}</bdi>
+            </SelectItem>
           ))}
         </SelectGroup>
       </SelectContent>

@@ -17,7 +17,12 @@ function Row() {
   const isMobile = useUIStore((state) => state.isMobile)
   if (view.projects.length === 0) return null
   return (
-    <div className={mergeClassNames('@container/target mx-3 flex h-9 shrink-0 pointer-coarse:h-touch items-center gap-1 rounded-t-xl border border-b-0 bg-sidebar px-1', hiddenWhenLow)}>
+    <div
+      className={mergeClassNames(
+        '@container/target mx-3 flex h-9 shrink-0 pointer-coarse:h-touch items-center gap-1 rounded-t-xl border border-b-0 bg-sidebar px-1',
+        hiddenWhenLow,
+      )}
+    >
       {isMobile ? <CompactDraftTargetBar view={view} /> : <DraftTargetPicker view={view} />}
     </div>
   )

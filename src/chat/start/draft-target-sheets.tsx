@@ -56,7 +56,15 @@ export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetShee
         {choices.map(({ id, project: listed }) => {
           return row(id, id === (project?.id ?? chatsProjectId), () => handleDraftProjectChange(id), <ProjectLabel project={listed} />)
         })}
-        {row('add', false, openAddProjectDialog, <><Icon name="folder-add" className="text-muted-foreground" />{t('chat.start.addProject')}</>)}
+        {row(
+          'add',
+          false,
+          openAddProjectDialog,
+          <>
+            <Icon name="folder-add" className="text-muted-foreground" />
+            {t('chat.start.addProject')}
+          </>,
+        )}
       </MobileOverlay>
       <MobileOverlay open={openPicker === 'branch'} title={t('chat.chatInput.branch')} onClose={close}>
         {search(t('chat.chatInput.draftPicker.searchBranches'))}
@@ -67,8 +75,24 @@ export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetShee
           </>
         )}
         <h3 className={menuLabelClasses}>{t('chat.chatInput.worktrees')}</h3>
-        {row('new', false, openInNewWorktree, <><Icon name="add" />{t('chat.chatInput.worktreeNew')}</>)}
-        {row('custom', false, openNewWorktreeDialog, <><Icon name="git-branch" />{t('chat.chatInput.worktreeCustom')}</>)}
+        {row(
+          'new',
+          false,
+          openInNewWorktree,
+          <>
+            <Icon name="add" />
+            {t('chat.chatInput.worktreeNew')}
+          </>,
+        )}
+        {row(
+          'custom',
+          false,
+          openNewWorktreeDialog,
+          <>
+            <Icon name="git-branch" />
+            {t('chat.chatInput.worktreeCustom')}
+          </>,
+        )}
         {fuzzyFilter(worktreeOptions, query, ({ label }) => [label]).map(branchRow)}
       </MobileOverlay>
     </>

@@ -44,7 +44,12 @@ export function DraftStarterChip({ item, disabled, onSubmit, onRemove, onToggleS
         />
       )}
       {onRemove && !item.shared && (
-        <CornerButton icon="close" label={t('chat.draftStarters.removeNamed', { name: item.label })} className="-end-1.5" onClick={() => onRemove(item)} />
+        <CornerButton
+          icon="close"
+          label={t('chat.draftStarters.removeNamed', { name: item.label })}
+          className="-end-1.5"
+          onClick={() => onRemove(item)}
+        />
       )}
     </li>
   )

@@ -2,7 +2,12 @@ import { type CommandRecord, isBuiltInCommand } from '../../config/catalogues/co
 import type { SkillRecord } from '../../config/catalogues/skill-records'
 import type { Translate } from '../../i18n/translate'
 import {
-  type DraftPresetRef, draftPresetKey, draftPresets, draftStarterIcon, formatCommandLabel, getDraftPreset,
+  type DraftPresetRef,
+  draftPresetKey,
+  draftPresets,
+  draftStarterIcon,
+  formatCommandLabel,
+  getDraftPreset,
 } from '../../shell/draft-presets'
 import type { IconName } from '../../ui/icons/icon'
 
@@ -56,14 +61,19 @@ export function toStarterItems(
 
 export function listPinnableStarters(catalogue: StarterCatalogue, present: readonly DraftPresetRef[]): PinnableStarter[] {
   const { commands, skills, t } = catalogue
-  const fromCatalogue = (type: DraftPresetRef['type']) => ({ name, scope }: { name: string; scope?: string }): PinnableStarter => {
-    return { ref: { type, name }, label: formatCommandLabel(name), section: type, group: scope === 'project' ? 'project' : 'global' }
-  }
-  const presets = draftPresets.filter(({ name }) => isOffered(name, catalogue)).map(({ name, labelKey }): PinnableStarter => {
-    return { ref: { type: 'command', name }, label: t(labelKey), section: 'built-in', group: 'global' }
-  })
+  const fromCatalogue =
+    (type: DraftPresetRef['type']) =>
+    ({ name, scope }: { name: string; scope?: string }): PinnableStarter => {
+      return { ref: { type, name }, label: formatCommandLabel(name), section: type, group: scope === 'project' ? 'project' : 'global' }
+    }
+  const presets = draftPresets
+    .filter(({ name }) => isOffered(name, catalogue))
+    .map(({ name, labelKey }): PinnableStarter => {
+      return { ref: { type: 'command', name }, label: t(labelKey), section: 'built-in', group: 'global' }
+    })
   const own = commands.filter((command) => !isBuiltInCommand(command) && !getDraftPreset(command.name))
   const taken = new Set(present.map(draftPresetKey))
-  return [...presets, ...own.map(fromCatalogue('command')), ...skills.map(fromCatalogue('skill'))]
-    .filter(({ ref }) => !taken.has(draftPresetKey(ref)))
+  return [...presets, ...own.map(fromCatalogue('command')), ...skills.map(fromCatalogue('skill'))].filter(
+    ({ ref }) => !taken.has(draftPresetKey(ref)),
+  )
 }

@@ -11,17 +11,24 @@ export const holdsStarter = (list: readonly DraftPresetRef[], ref: DraftPresetRe
 
 // Each answers the list itself when there is nothing to change.
 
-export const adding = (ref: DraftPresetRef): ListChange => (list) => (holdsStarter(list, ref) ? list : [...list, ref])
+export const adding =
+  (ref: DraftPresetRef): ListChange =>
+  (list) =>
+    holdsStarter(list, ref) ? list : [...list, ref]
 
-export const removing = (ref: DraftPresetRef): ListChange => (list) => {
-  return holdsStarter(list, ref) ? list.filter((held) => !isSameDraftPreset(held, ref)) : list
-}
+export const removing =
+  (ref: DraftPresetRef): ListChange =>
+  (list) => {
+    return holdsStarter(list, ref) ? list.filter((held) => !isSameDraftPreset(held, ref)) : list
+  }
 
-export const moving = (ref: DraftPresetRef, over: DraftPresetRef): ListChange => (list) => {
-  const from = list.findIndex((held) => isSameDraftPreset(held, ref))
-  const to = list.findIndex((held) => isSameDraftPreset(held, over))
-  return from < 0 || to < 0 || from === to ? list : list.toSpliced(from, 1).toSpliced(to, 0, ref)
-}
+export const moving =
+  (ref: DraftPresetRef, over: DraftPresetRef): ListChange =>
+  (list) => {
+    const from = list.findIndex((held) => isSameDraftPreset(held, ref))
+    const to = list.findIndex((held) => isSameDraftPreset(held, over))
+    return from < 0 || to < 0 || from === to ? list : list.toSpliced(from, 1).toSpliced(to, 0, ref)
+  }
 
 export type ProjectChange = { shared?: ListChange; personal?: ListChange }
 

@@ -11,7 +11,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { showActionFailure } from '../sending/send-failure'
 import { type DraftStarterItem, type StarterGroup, toStarterItems } from './starter-items'
 import {
-  adding, changeProjectStarters, holdsStarter, type ListChange, type ProjectChange, type ProjectStarters, removing,
+  adding,
+  changeProjectStarters,
+  holdsStarter,
+  type ListChange,
+  type ProjectChange,
+  type ProjectStarters,
+  removing,
 } from './starter-lists'
 
 const noStarters: ProjectStarters = { shared: [], personal: [] }
@@ -36,10 +42,13 @@ export function useDraftStarters() {
     ensureStarterCatalogues()
     if (!id || !path) return undefined
     let isWanted = true
-    loadProjectDraftStarters({ id, path }).then((read) => {
-      const isEmpty = read.shared.length === 0 && read.personal.length === 0
-      if (isWanted) setLoaded((held) => (isEmpty && held?.id !== id ? held : { id, lists: read }))
-    }, () => {})
+    loadProjectDraftStarters({ id, path }).then(
+      (read) => {
+        const isEmpty = read.shared.length === 0 && read.personal.length === 0
+        if (isWanted) setLoaded((held) => (isEmpty && held?.id !== id ? held : { id, lists: read }))
+      },
+      () => {},
+    )
     return () => {
       isWanted = false
     }
@@ -58,7 +67,10 @@ export function useDraftStarters() {
 
   const personal = lists.personal.filter((ref) => !holdsStarter(lists.shared, ref))
   const present = [...globalRefs, ...lists.shared, ...personal]
-  const isPresent = (type: DraftPresetRef['type']) => ({ name }: { name: string }) => holdsStarter(present, { type, name })
+  const isPresent =
+    (type: DraftPresetRef['type']) =>
+    ({ name }: { name: string }) =>
+      holdsStarter(present, { type, name })
   const catalogue = {
     // Commands and skills that are no starters come a moment after the first picture, and change nothing here.
     commands: useCommandsStore(useShallow((state) => state.commands.filter(isPresent('command')))),

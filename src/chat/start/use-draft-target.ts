@@ -6,7 +6,9 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizeCandidatePath, normalizePath, pathBaseName } from '../../lib/paths'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import {
-  setDraftBootstrapPendingDirectory, setDraftPreserveDirectoryOverride, setNewSessionDraftTarget,
+  setDraftBootstrapPendingDirectory,
+  setDraftPreserveDirectoryOverride,
+  setNewSessionDraftTarget,
 } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
@@ -45,14 +47,24 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   const isLocked = isDraftTargetLocked(draft)
 
   const { bootstrapPendingDirectory: pendingBootstrapDirectory, preserveDirectoryOverride: isPreserved } = draft
-  const listed = buildWorktreeOptions({ projectRoot: root, rootBranch, worktrees: worktrees ?? [], pendingBootstrapDirectory })
-    .filter(({ kind }) => kind === 'worktree')
+  const listed = buildWorktreeOptions({ projectRoot: root, rootBranch, worktrees: worktrees ?? [], pendingBootstrapDirectory }).filter(
+    ({ kind }) => kind === 'worktree',
+  )
   const rootOption: WorktreeOption | null = root && rootBranch ? { value: root, label: rootBranch, kind: 'root' } : null
   const isIsolated = spaceIdOfDirectory(directory) !== null
   const space = useSessionSpaces((state) => state.spaces.find((candidate) => candidate.directory === directory))
   const isListed = !directory || directory === root || listed.some(({ value }) => value === directory)
   const isKnown = isListed || isIsolated
-  const worktreeOptions = isListed ? listed : [...listed, { value: directory, label: space?.name ?? (isIsolated ? t('session.newSpace.gone') : pathBaseName(directory)), kind: 'worktree' as const }]
+  const worktreeOptions = isListed
+    ? listed
+    : [
+        ...listed,
+        {
+          value: directory,
+          label: space?.name ?? (isIsolated ? t('session.newSpace.gone') : pathBaseName(directory)),
+          kind: 'worktree' as const,
+        },
+      ]
   const chosen = directory === root ? rootOption : worktreeOptions.find(({ value }) => value === directory)
   const making = isIsolated ? t('session.newSpace.making', { name: space?.name ?? '' }) : t('session.newWorktree.actions.creating')
   const label = draft.pendingWorktreeRequestId ? making : (chosen?.label ?? t('chat.chatInput.branch'))
@@ -71,7 +83,13 @@ export function useNewSessionDraftTarget(): DraftTargetView {
 
   const isRepository = rootOption !== null || listed.length > 0
   return {
-    projects, project, directory, rootOption, worktreeOptions, isLocked, isIsolated,
+    projects,
+    project,
+    directory,
+    rootOption,
+    worktreeOptions,
+    isLocked,
+    isIsolated,
     branchLabel: isRepository ? label : null,
     hasUncommittedChanges: useUncommittedChanges(isRepository && !isLocked && !isSettingUp ? directory : null),
   }

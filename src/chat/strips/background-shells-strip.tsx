@@ -16,10 +16,12 @@ import type { StripProps } from '../../shell/chat/session-strips'
 function useSessionBackgroundShells(sessionId: string): BackgroundShell[] {
   const shells = useBackgroundShellsStore(useShallow(({ byId }) => [...byId.values()].filter(({ background }) => background)))
   // Whose subagent a session is may be learned later than its shell.
-  return useGlobalSessions(useShallow(() => {
-    const own = shells.filter(({ sessionID }) => sessionID === sessionId || listAncestors(sessionID).has(sessionId))
-    return own.toSorted((one, other) => one.startedAt - other.startedAt)
-  }))
+  return useGlobalSessions(
+    useShallow(() => {
+      const own = shells.filter(({ sessionID }) => sessionID === sessionId || listAncestors(sessionID).has(sessionId))
+      return own.toSorted((one, other) => one.startedAt - other.startedAt)
+    }),
+  )
 }
 
 export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
@@ -36,14 +38,16 @@ export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
     setStoppingIds((ids) => [...ids, ...running.map(({ id }) => id)])
     for (const sessionID of new Set(running.map((shell) => shell.sessionID))) {
       const group = running.filter((shell) => shell.sessionID === sessionID)
-      opencodeClient.stopBackgroundShells({
-        sessionID,
-        sessionDirectory: (sessionID === sessionId ? directory : findSession(sessionID)?.directory) || group[0]!.directory,
-        shells: group.map(({ id, directory: shellDirectory, command }) => ({ shellID: id, shellDirectory, command })),
-      }).catch(() => {
-        setStoppingIds((ids) => ids.filter((id) => !group.some((shell) => shell.id === id)))
-        toast.error(t('chat.toolPart.background.stopFailed'))
-      })
+      opencodeClient
+        .stopBackgroundShells({
+          sessionID,
+          sessionDirectory: (sessionID === sessionId ? directory : findSession(sessionID)?.directory) || group[0]!.directory,
+          shells: group.map(({ id, directory: shellDirectory, command }) => ({ shellID: id, shellDirectory, command })),
+        })
+        .catch(() => {
+          setStoppingIds((ids) => ids.filter((id) => !group.some((shell) => shell.id === id)))
+          toast.error(t('chat.toolPart.background.stopFailed'))
+        })
     }
   }
 
@@ -57,13 +61,19 @@ export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
     />
   ))
   const stopAll = (
-    <StripButton disabled={shells.every(isStopping)} onClick={() => stop(shells)}>{t('chat.backgroundShells.stopAll')}</StripButton>
+    <StripButton disabled={shells.every(isStopping)} onClick={() => stop(shells)}>
+      {t('chat.backgroundShells.stopAll')}
+    </StripButton>
   )
   const title = t('chat.backgroundShells.count', { count: shells.length })
   return (
     <div role="group" aria-label={t('chat.backgroundShells.aria')}>
-      {shells.length === 1 ? rows : (
-        <StripList icon="terminal" title={title} isOpen={isOpen} onToggle={() => setOpen(!isOpen)} action={stopAll}>{rows}</StripList>
+      {shells.length === 1 ? (
+        rows
+      ) : (
+        <StripList icon="terminal" title={title} isOpen={isOpen} onToggle={() => setOpen(!isOpen)} action={stopAll}>
+          {rows}
+        </StripList>
       )}
     </div>
   )
@@ -76,7 +86,11 @@ function BackgroundShellRow({ shell: { command, startedAt }, fromSubagent, stopp
   return (
     <StripRow icon="terminal">
       <Tooltip>
-        <TooltipTrigger asChild><span dir="ltr" className="truncate font-mono text-meta">{command}</span></TooltipTrigger>
+        <TooltipTrigger asChild>
+          <span dir="ltr" className="truncate font-mono text-meta">
+            {command}
+          </span>
+        </TooltipTrigger>
         <TooltipContent
           dir="ltr"
           side="top"
@@ -98,5 +112,9 @@ function BackgroundShellRow({ shell: { command, startedAt }, fromSubagent, stopp
 function ShellElapsedTime({ startedAt }: { startedAt: number }) {
   const { t } = useI18n()
   const duration = formatStopwatch(Math.max(0, useSecondTick(true) - startedAt))
-  return <span title={t('chat.backgroundShells.elapsed', { duration })} className="ms-auto shrink-0 text-meta tabular-nums">{duration}</span>
+  return (
+    <span title={t('chat.backgroundShells.elapsed', { duration })} className="ms-auto shrink-0 text-meta tabular-nums">
+      {duration}
+    </span>
+  )
 }

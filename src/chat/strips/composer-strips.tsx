@@ -34,10 +34,17 @@ export const ComposerStrips = memo(function ComposerStrips(props: ComposerStrips
   if (isSideConversation) return null
   return (
     <div key={sessionId} className="shrink-0 divide-y border-b empty:hidden">
-      {isSettingUp && <StripRow role="status"><Spinner className="size-3.5" />{t('chat.worktreeSetup.running')}</StripRow>}
+      {isSettingUp && (
+        <StripRow role="status">
+          <Spinner className="size-3.5" />
+          {t('chat.worktreeSetup.running')}
+        </StripRow>
+      )}
       {sessionId && !isDraft && (
         <>
-          {entered.map(({ id, part: Strip }) => <Strip key={id} sessionId={sessionId} directory={directory} />)}
+          {entered.map(({ id, part: Strip }) => (
+            <Strip key={id} sessionId={sessionId} directory={directory} />
+          ))}
           {queueTarget && queue && (
             <queue.QueuedMessageStrip target={queueTarget} onEditMessage={props.onEditQueued} onSendMessage={props.onSendQueued} />
           )}

@@ -24,7 +24,16 @@ function hasShortAnswer(messages: readonly MessageRecord[], state: ChildStoreSta
 export function SessionRecapRow({ sessionId, directory }: StripProps) {
   const recap = useSessionRecap(sessionId, directory)
   const isShort = useSessionMessagesSelector(sessionId, directory, hasShortAnswer, Object.is, true)
-  return recap && !isShort && <StripRow icon="history" className="py-1 pe-3.5"><bdi title={recap} className="line-clamp-2">{recap}</bdi></StripRow>
+  return (
+    recap &&
+    !isShort && (
+      <StripRow icon="history" className="py-1 pe-3.5">
+        <bdi title={recap} className="line-clamp-2">
+          {recap}
+        </bdi>
+      </StripRow>
+    )
+  )
 }
 
 export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {
@@ -42,7 +51,9 @@ export function SessionSuggestionChip({ sessionId, directory, onApply }: StripPr
             <bdi className="truncate">{suggestion}</bdi>
           </button>
         </TooltipTrigger>
-        <TooltipContent dir="auto" className="whitespace-pre-wrap">{suggestion}</TooltipContent>
+        <TooltipContent dir="auto" className="whitespace-pre-wrap">
+          {suggestion}
+        </TooltipContent>
       </Tooltip>
       <StripCloseButton label={t('chat.suggestion.dismissAria')} onClick={() => run(() => dismissSessionSuggestion(sessionId))} />
     </StripRow>

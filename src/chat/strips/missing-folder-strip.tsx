@@ -34,8 +34,12 @@ function FolderState({ sessionId, directory }: { sessionId: string; directory: s
   }
   return (
     <StripRow role="status" icon="error-warning" className="text-warning">
-      <span className="grow truncate" title={directory}>{t('chat.missingFolder.text', { folder: pathBaseName(directory) })}</span>
-      <StripButton disabled={isBusy} onClick={() => run(moveToProject)}>{t('chat.missingFolder.move')}</StripButton>
+      <span className="grow truncate" title={directory}>
+        {t('chat.missingFolder.text', { folder: pathBaseName(directory) })}
+      </span>
+      <StripButton disabled={isBusy} onClick={() => run(moveToProject)}>
+        {t('chat.missingFolder.move')}
+      </StripButton>
     </StripRow>
   )
 }

@@ -56,7 +56,10 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   async function remove(messageId: string): Promise<void> {
     const putBack = await removeFromQueue(target, messageId)
     // The rows move up whenever one is sent, and may do so under a press.
-    if (putBack) toast.message(t('chat.queuedMessage.toast.removed'), { action: { label: t('chat.queuedMessage.undo'), onClick: () => void putBack() } })
+    if (putBack)
+      toast.message(t('chat.queuedMessage.toast.removed'), {
+        action: { label: t('chat.queuedMessage.undo'), onClick: () => void putBack() },
+      })
   }
 
   const rows = messages.map((message): RowProps => ({
@@ -75,17 +78,27 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent: messages[0]!.sendConfig.agent ?? '' })
   return (
     <div role="group" aria-label={title} className="@container">
-      {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} {...rows[0]!} /> : (
+      {rows.length === 1 ? (
+        <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} {...rows[0]!} />
+      ) : (
         <StripList icon="time" title={`${title} ${rows.length}`} hint={hint} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
           <SortableList
             role="list"
             ids={messages.map(({ id }) => id)}
-            labelOf={(id) => messages.filter((message) => message.id === id).map(queuedMessagePreview).join()}
+            labelOf={(id) =>
+              messages
+                .filter((message) => message.id === id)
+                .map(queuedMessagePreview)
+                .join()
+            }
             onSort={(id, overId) => void reorderQueue(target, id, overId)}
           >
             {rows.map((row) => (
               <div key={row.message.id} role="listitem" data-sortable={row.message.id}>
-                <QueuedMessageRow lead={<SortHandle label={t('chat.queuedMessage.reorderAria')} className="-mx-[5px] pointer-coarse:-mx-[11px]" />} {...row} />
+                <QueuedMessageRow
+                  lead={<SortHandle label={t('chat.queuedMessage.reorderAria')} className="-mx-[5px] pointer-coarse:-mx-[11px]" />}
+                  {...row}
+                />
               </div>
             ))}
           </SortableList>

@@ -39,7 +39,10 @@ export function readFileOutcome(
 
 function describe(message: MessageRecord, parts: readonly PartRecord[] | undefined, messages: readonly MessageRecord[]): string {
   if (message.role === 'synthetic') return message.description?.trim() ?? ''
-  const { text: typed, files: [file] } = readTypedPrompt(message, parts)
+  const {
+    text: typed,
+    files: [file],
+  } = readTypedPrompt(message, parts)
   const text = typed || readPromptRemarks(messages, message.id)
   // One line shows, however long the prompt is.
   return text.slice(0, 1_000).replace(/\s+/g, ' ') || (file?.filename ? `[${file.filename}]` : '')

@@ -24,9 +24,12 @@ export function RevertedMessagesStrip(props: StripProps) {
 
 function RevertedMessages({ sessionId, directory, revert }: StripProps & { revert: Revert }) {
   const { t } = useI18n()
-  const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
-    return { items: listRevertedItems(messages, state?.part ?? {}, revert.messageID), outcome: readFileOutcome(messages, revert) }
-  }, [revert])
+  const select = useCallback(
+    (messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+      return { items: listRevertedItems(messages, state?.part ?? {}, revert.messageID), outcome: readFileOutcome(messages, revert) }
+    },
+    [revert],
+  )
   const { items, outcome } = useSessionMessagesSelector(sessionId, directory, select, isSameContent, true)
   const [isOpen, setOpen] = useState(false)
   const [isBusy, run] = useStripAction((error) => {
@@ -35,7 +38,11 @@ function RevertedMessages({ sessionId, directory, revert }: StripProps & { rever
   })
   if (items.length === 0) return null
 
-  const texts = items.map(({ id, text }) => <bdi key={id} className="grow truncate">{text || t('chat.revertPopover.noTextContent')}</bdi>)
+  const texts = items.map(({ id, text }) => (
+    <bdi key={id} className="grow truncate">
+      {text || t('chat.revertPopover.noTextContent')}
+    </bdi>
+  ))
   const restore = (
     <StripButton disabled={isBusy} onClick={() => run(() => restoreRevertedMessages(sessionId))}>
       {isBusy && <Spinner className="size-3" />}
@@ -43,7 +50,10 @@ function RevertedMessages({ sessionId, directory, revert }: StripProps & { rever
     </StripButton>
   )
   const files = outcome.count === 0 ? '' : byCount(outcome.count, 'AndFile', 'AndFiles')
-  const title = t(`chat.revertPopover.staged.${byCount(items.length, 'one', 'several')}${files}`, { count: items.length, files: outcome.count })
+  const title = t(`chat.revertPopover.staged.${byCount(items.length, 'one', 'several')}${files}`, {
+    count: items.length,
+    files: outcome.count,
+  })
   return (
     <div role="group" aria-label={t('chat.revertPopover.title')}>
       {items.length === 1 ? (
@@ -54,12 +64,18 @@ function RevertedMessages({ sessionId, directory, revert }: StripProps & { rever
         </StripRow>
       ) : (
         <StripList icon="arrow-go-back" title={title} isOpen={isOpen} onToggle={() => setOpen(!isOpen)} action={restore}>
-          {texts.map((text) => <StripRow key={text.key} className="min-h-7 ps-9">{text}</StripRow>)}
+          {texts.map((text) => (
+            <StripRow key={text.key} className="min-h-7 ps-9">
+              {text}
+            </StripRow>
+          ))}
         </StripList>
       )}
       {outcome.elsewhere && (
         <StripRow className="min-h-7 pb-1 ps-9">
-          <span className="truncate" title={outcome.elsewhere}>{t('chat.revertPopover.elsewhere', { folder: pathBaseName(outcome.elsewhere) })}</span>
+          <span className="truncate" title={outcome.elsewhere}>
+            {t('chat.revertPopover.elsewhere', { folder: pathBaseName(outcome.elsewhere) })}
+          </span>
         </StripRow>
       )}
     </div>

@@ -37,13 +37,16 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
   const subject = formatToolSummaryTitle(summarizeToolCall(tool, state.input, metadataOf(part)), directory, t)
 
   const [isLoading, setLoading] = useState(false)
-  const showOutput = onShowPopup && state.status === 'completed' ? () => {
-    if (isLoading) return
-    setLoading(true)
-    void loadCallPopup(part, subject || displayName, directory)
-      .then(onShowPopup, () => toast.error(t('chat.toolPart.outputLoadFailed')))
-      .finally(() => setLoading(false))
-  } : undefined
+  const showOutput =
+    onShowPopup && state.status === 'completed'
+      ? () => {
+          if (isLoading) return
+          setLoading(true)
+          void loadCallPopup(part, subject || displayName, directory)
+            .then(onShowPopup, () => toast.error(t('chat.toolPart.outputLoadFailed')))
+            .finally(() => setLoading(false))
+        }
+      : undefined
 
   return (
     // The whole line is the mouse's way to what the button at its end does.
@@ -67,7 +70,14 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
         {displayName}
       </span>
       {subject && <Subject part={part} subject={subject} directory={directory} animate={animateTailText && isAtWork} />}
-      {error && <bdi title={error} className={`line-clamp-3 min-w-[40%] flex-1 wrap-anywhere ${hasFailed ? 'text-error' : 'text-muted-foreground'}`}>{error}</bdi>}
+      {error && (
+        <bdi
+          title={error}
+          className={`line-clamp-3 min-w-[40%] flex-1 wrap-anywhere ${hasFailed ? 'text-error' : 'text-muted-foreground'}`}
+        >
+          {error}
+        </bdi>
+      )}
       {showOutput && (
         <SmallIconButton
           icon="fullscreen"
@@ -122,13 +132,24 @@ function SkillEntry({ part, name, directory }: { part: ToolPart; name: string; d
   const listed = useSkillsStore(({ skills }) => skills.find((skill) => skill.name === name)?.path)
   const path = listed ?? firstText(metadataOf(part), 'path')
   const label = <bdi className="truncate text-(--tools-description)">{name}</bdi>
-  return path ? <FileLink path={path} title={relativePath(path, directory)}>{label}</FileLink> : label
+  return path ? (
+    <FileLink path={path} title={relativePath(path, directory)}>
+      {label}
+    </FileLink>
+  ) : (
+    label
+  )
 }
 
 /** Plain text where there is nothing to show the file in. */
 function FileLink({ path, line, title, children }: { path: string; line?: number; title: string; children: ReactNode }) {
   const { openFile } = useFileOpener()
-  if (!openFile) return <span title={title} className="flex min-w-0">{children}</span>
+  if (!openFile)
+    return (
+      <span title={title} className="flex min-w-0">
+        {children}
+      </span>
+    )
   return (
     <button
       type="button"

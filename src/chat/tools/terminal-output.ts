@@ -51,7 +51,7 @@ class Screen {
 export function flattenTerminalOutput(text: string): string {
   if (!text.includes(escape) && !text.includes('\r') && !text.includes('\b')) return text
   const screen = new Screen()
-  for (let index = 0; index < text.length; ) {
+  for (let index = 0; index < text.length;) {
     const character = String.fromCodePoint(text.codePointAt(index)!)
     index += character.length
     if (character === '\n') screen.lineFeed()

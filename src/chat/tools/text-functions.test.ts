@@ -2,7 +2,12 @@ import { describe, expect, it } from 'vitest'
 import { translateNow } from '../../i18n/translate-now'
 import { getToolLspErrors } from './body/lsp-errors'
 import {
-  cleanSubagentOutput, detectJsonOutput, parseGlobOutput, parseGrepOutput, parseQuestionAnswers, parseReadOutput,
+  cleanSubagentOutput,
+  detectJsonOutput,
+  parseGlobOutput,
+  parseGrepOutput,
+  parseQuestionAnswers,
+  parseReadOutput,
 } from './outputs/output-parsers'
 import { flattenTerminalOutput } from './terminal-output'
 import { formatToolInputSummary, getToolOutputLanguage } from './tool-input'
@@ -38,12 +43,19 @@ describe('the output of a read', () => {
   }
 
   it('keeps code in parentheses and the blank lines around it', () => {
-    expect(read('1: (defun a ())\n2: \n3:   (b)\n4: c')).toEqual([[1, '(defun a ())'], [2, ''], [3, '  (b)'], [4, 'c']])
+    expect(read('1: (defun a ())\n2: \n3:   (b)\n4: c')).toEqual([
+      [1, '(defun a ())'],
+      [2, ''],
+      [3, '  (b)'],
+      [4, 'c'],
+    ])
   })
 
   it('knows the note at the end, and drops the blank line before it', () => {
-    expect(read("1: a\n2: \n3: (File has more lines. Use 'offset' 3)"))
-      .toEqual([[1, 'a'], ['note', "(File has more lines. Use 'offset' 3)"]])
+    expect(read("1: a\n2: \n3: (File has more lines. Use 'offset' 3)")).toEqual([
+      [1, 'a'],
+      ['note', "(File has more lines. Use 'offset' 3)"],
+    ])
   })
 
   it('shows all of a file that holds the closing tag, and the note behind it', () => {
@@ -58,9 +70,21 @@ it('groups what searches found', () => {
   expect(parseGrepOutput('C:\\a.ts:3:x: 1\nb:text\nnothing\nC:\\a.ts:9:')).toEqual({
     count: 4,
     notes: [],
-    files: [['C:\\a.ts', [{ lineNum: '3', content: 'x: 1' }, { lineNum: '9', content: '' }]], ['b', [{ lineNum: '', content: 'text' }]]],
+    files: [
+      [
+        'C:\\a.ts',
+        [
+          { lineNum: '3', content: 'x: 1' },
+          { lineNum: '9', content: '' },
+        ],
+      ],
+      ['b', [{ lineNum: '', content: 'text' }]],
+    ],
   })
-  expect(parseGlobOutput('src/b\ntop\nsrc/a').folders).toEqual([['/', ['top']], ['src', ['a', 'b']]])
+  expect(parseGlobOutput('src/b\ntop\nsrc/a').folders).toEqual([
+    ['/', ['top']],
+    ['src', ['a', 'b']],
+  ])
 })
 
 it.each([
@@ -71,14 +95,31 @@ it.each([
 })
 
 it.each([
-  [' [1] ', true], ['{}', true], ['[', false], ['null', false], ['"a"', false], ['{a}', false],
+  [' [1] ', true],
+  ['{}', true],
+  ['[', false],
+  ['null', false],
+  ['"a"', false],
+  ['{a}', false],
 ])('%j is JSON: %s', (text, isJson) => {
   expect(detectJsonOutput(text).isJson).toBe(isJson)
 })
 
 it.each([
-  ['"Which?"="The "old" one"\n"Why?"="a\nb"', [['Which?', 'The "old" one'], ['Why?', 'a\nb']]],
-  ['User has answered your questions: "A"="1, 2", "B"="". You can now continue.', [['A', '1, 2'], ['B', '']]],
+  [
+    '"Which?"="The "old" one"\n"Why?"="a\nb"',
+    [
+      ['Which?', 'The "old" one'],
+      ['Why?', 'a\nb'],
+    ],
+  ],
+  [
+    'User has answered your questions: "A"="1, 2", "B"="". You can now continue.',
+    [
+      ['A', '1, 2'],
+      ['B', ''],
+    ],
+  ],
 ])('reads the answers in %j', (output, pairs) => expect(parseQuestionAnswers(output).map(Object.values)).toEqual(pairs))
 
 it('takes the wrapping off the report of a subagent', () => {
@@ -86,8 +127,11 @@ it('takes the wrapping off the report of a subagent', () => {
 })
 
 it.each([
-  ['other', { filePath: 'a.md', replace_all: true, none: null, empty: '', list: [1] },
-    'File path: a.md\nReplace all: Yes\nList: [\n  1\n]'],
+  [
+    'other',
+    { filePath: 'a.md', replace_all: true, none: null, empty: '', list: [1] },
+    'File path: a.md\nReplace all: Yes\nList: [\n  1\n]',
+  ],
   ['bash', { command: 'ls', timeout: 5 }, 'ls'],
   ['shell', { command: '', timeout: 5 }, 'Timeout: 5'],
   ['edit', { file_path: 'a', oldString: 'x' }, 'File path: a'],
@@ -101,10 +145,11 @@ it.each([
   ['webfetch', '<p>', {}, 'html'],
 ])('colours what %s answers with %j', (tool, output, input, language) => expect(getToolOutputLanguage(tool, output, input)).toBe(language))
 
-it.each([['Bash', 'Shell Command'], ['mcp__github__create_issue', 'Mcp github create issue'], ['constructor', 'Constructor']])(
-  'calls the tool %s "%s"',
-  (tool, name) => expect(getToolDisplayInfo(tool).displayName).toBe(name),
-)
+it.each([
+  ['Bash', 'Shell Command'],
+  ['mcp__github__create_issue', 'Mcp github create issue'],
+  ['constructor', 'Constructor'],
+])('calls the tool %s "%s"', (tool, name) => expect(getToolDisplayInfo(tool).displayName).toBe(name))
 
 it('lists errors of the changed file from 1, and no warnings', () => {
   const found = [{ message: 'warning', severity: 2 }, { message: ' first ', range: { start: { line: 2, character: 0 } } }, null]

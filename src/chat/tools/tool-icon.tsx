@@ -29,7 +29,9 @@ const iconOfTool = invertWordLists({
 } satisfies Partial<Record<IconName, string>>)
 
 const iconsOfFamilies: [RegExp, IconName][] = [
-  [/^linear(?:_|$)/, 'linear'], [/^cl[oa]udflare(?:_|$)/, 'cloudflare'], [/^git/, 'git-branch'],
+  [/^linear(?:_|$)/, 'linear'],
+  [/^cl[oa]udflare(?:_|$)/, 'cloudflare'],
+  [/^git/, 'git-branch'],
 ]
 
 function getToolIconName(toolName: string): IconName {

@@ -19,22 +19,32 @@ export function formatToolInputSummary(input: unknown, toolName: string, t: Tran
   if (!input) return ''
   if (!isRecord(input)) return String(input)
   const fields = Object.entries(input).filter(([, value]) => value != null && value !== '')
-  return mainField(input, toolName, t) ?? fields.map(([key, value]) => {
-    return t('common.labelled', { label: humanizeFieldName(key, t), value: formatValue(value, t) })
-  }).join('\n')
+  return (
+    mainField(input, toolName, t) ??
+    fields
+      .map(([key, value]) => {
+        return t('common.labelled', { label: humanizeFieldName(key, t), value: formatValue(value, t) })
+      })
+      .join('\n')
+  )
 }
 
 function mainField(input: ToolInput, toolName: string, t: Translate): string | undefined {
   switch (normalizeToolName(toolName)) {
-    case 'shell': return readInputField(input, 'command')
-    case 'subagent': return readInputField(input, 'prompt', 'description')
-    case 'patch': return readInputField(input, 'patchText', 'patch_text', 'patch')
+    case 'shell':
+      return readInputField(input, 'command')
+    case 'subagent':
+      return readInputField(input, 'prompt', 'description')
+    case 'patch':
+      return readInputField(input, 'patchText', 'patch_text', 'patch')
     case 'edit': {
       const value = getToolInputPath(input)
       return value ? t('common.labelled', { label: t('chat.toolInput.filePath'), value }) : undefined
     }
-    case 'write': return readInputField(input, 'content')
-    default: return undefined
+    case 'write':
+      return readInputField(input, 'content')
+    default:
+      return undefined
   }
 }
 

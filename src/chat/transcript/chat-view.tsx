@@ -1,7 +1,11 @@
 import { useMemo, useRef, useState } from 'react'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import {
-  ChatActionsContext, ExpandedInputContext, PinnedChatScopeContext, type ChatActions, type ChatScope,
+  ChatActionsContext,
+  ExpandedInputContext,
+  PinnedChatScopeContext,
+  type ChatActions,
+  type ChatScope,
 } from '../../sessions/chat-scope'
 import { composerFieldSelector, focusComposerField } from '../../shell/composer-fields'
 import { chatTabInput } from '../../shell/context-panel/context-panel-tabs'
@@ -53,15 +57,18 @@ function PinnedChat({ sessionId, directory: openedIn, active, readOnly }: ChatSc
   const [expanded, setExpanded] = useState(false)
   const scope = useMemo(() => ({ sessionId, directory }), [sessionId, directory])
   const expandedInput = useMemo(() => ({ expanded, setExpanded }), [expanded])
-  const actions = useMemo((): ChatActions => ({
-    pinned: true,
-    openSession(id, place) {
-      const panel = getChatDirectory()
-      if (panel) useUIStore.getState().openContextPanelTab(panel, { ...chatTabInput(id), targetDirectory: place ?? directory, readOnly })
-    },
-    openTimelineDialog: () => setTimelineOpen(true),
-    focusInput: () => focusComposerField(rootRef.current?.querySelector<HTMLElement>(composerFieldSelector)),
-  }), [directory, readOnly])
+  const actions = useMemo(
+    (): ChatActions => ({
+      pinned: true,
+      openSession(id, place) {
+        const panel = getChatDirectory()
+        if (panel) useUIStore.getState().openContextPanelTab(panel, { ...chatTabInput(id), targetDirectory: place ?? directory, readOnly })
+      },
+      openTimelineDialog: () => setTimelineOpen(true),
+      focusInput: () => focusComposerField(rootRef.current?.querySelector<HTMLElement>(composerFieldSelector)),
+    }),
+    [directory, readOnly],
+  )
   return (
     <PinnedChatScopeContext value={scope}>
       <ChatActionsContext value={actions}>

@@ -53,6 +53,11 @@ export function formatContextPercent(percent: number): string {
 /** In US dollars. OpenCode counts 0 where it doesn't know a model's price, so that is no amount. */
 export function formatCost(cost: number | null | undefined): string {
   if (!cost || !(cost > 0)) return unknownFigure
-  const amount = formatNumber(Math.max(0.0001, cost), { style: 'currency', currency: 'USD', minimumFractionDigits: 0, maximumFractionDigits: 4 })
+  const amount = formatNumber(Math.max(0.0001, cost), {
+    style: 'currency',
+    currency: 'USD',
+    minimumFractionDigits: 0,
+    maximumFractionDigits: 4,
+  })
   return cost < 0.0001 ? `<${amount}` : amount
 }

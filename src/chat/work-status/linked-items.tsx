@@ -54,7 +54,11 @@ export function LinkedItemRows({ sessionId, directory }: WorkStatusScope) {
         label={label}
         tooltip={look ? `${label} · ${t(look.labelKey)}` : label}
         actionLabel={t('chat.workStatus.action.openItem', { name: label })}
-        onClick={() => (item.kind === 'guest' && openExtensionItem(item, { sessionId, directory })) || openItemLink(item.url) || void openExternalLink(item.url)}
+        onClick={() =>
+          (item.kind === 'guest' && openExtensionItem(item, { sessionId, directory })) ||
+          openItemLink(item.url) ||
+          void openExternalLink(item.url)
+        }
       />
     )
   })

@@ -11,7 +11,12 @@ import { LinkButton } from '../../ui/link-button'
 import { toast } from '../../ui/toast'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import {
-  CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusNote, WorkStatusPillButton, WorkStatusRow, WorkStatusText,
+  CollapsibleWorkStatusSection,
+  useIsSectionOpen,
+  WorkStatusNote,
+  WorkStatusPillButton,
+  WorkStatusRow,
+  WorkStatusText,
 } from '../../kit/panels/panel-parts'
 import type { SectionProps } from './section-props'
 
@@ -34,14 +39,16 @@ export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
   const refresh = async () => {
     setRefreshing(true)
     await Promise.all([
-      useMcpStatusStore.getState().refresh({ directory, silent: true }), useMcpConfigStore.getState().loadMcpConfigs({ directory, force: true }),
+      useMcpStatusStore.getState().refresh({ directory, silent: true }),
+      useMcpConfigStore.getState().loadMcpConfigs({ directory, force: true }),
     ])
     setRefreshing(false)
   }
 
   const isOpen = useIsSectionOpen('mcp', false)
   const told = Object.values(servers ?? {})
-  const untold = configured.filter(({ name }) => !told.some((server) => server.name === name))
+  const untold = configured
+    .filter(({ name }) => !told.some((server) => server.name === name))
     .map(({ name, disabled }): McpServerStatus => ({ name, status: { status: disabled ? 'disabled' : 'untold' } }))
   const sorted = [...told, ...untold].sort((one, other) => one.name.localeCompare(other.name))
   // Before the first answer nobody knows whether there are any.
@@ -65,18 +72,28 @@ export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
       summary={sorted.length > 0 && `${connected}/${sorted.length}`}
       control={isOpen && refreshButton}
     >
-      {error && <WorkStatusNote>{t('chat.workStatus.mcp.unread')} {error}</WorkStatusNote>}
+      {error && (
+        <WorkStatusNote>
+          {t('chat.workStatus.mcp.unread')} {error}
+        </WorkStatusNote>
+      )}
       {sorted.length === 0 && !error && <WorkStatusNote>{t('chat.workStatus.mcp.none')}</WorkStatusNote>}
-      {sorted.map((server) => <ServerRow key={server.name} directory={directory} {...server} />)}
+      {sorted.map((server) => (
+        <ServerRow key={server.name} directory={directory} {...server} />
+      ))}
       <div className="px-2 py-1 text-meta">
-        <LinkButton isAlone onClick={openSettings}>{t(`chat.workStatus.mcp.${sorted.length > 0 ? 'setUp' : 'add'}`)}</LinkButton>
+        <LinkButton isAlone onClick={openSettings}>
+          {t(`chat.workStatus.mcp.${sorted.length > 0 ? 'setUp' : 'add'}`)}
+        </LinkButton>
       </div>
     </CollapsibleWorkStatusSection>
   )
 }
 
 const states: Partial<Record<string, TranslationKey>> = {
-  pending: 'chat.workStatus.mcp.state.pending', disabled: 'chat.workStatus.mcp.state.disabled', untold: 'chat.workStatus.mcp.state.untold',
+  pending: 'chat.workStatus.mcp.state.pending',
+  disabled: 'chat.workStatus.mcp.state.disabled',
+  untold: 'chat.workStatus.mcp.state.untold',
 }
 
 function ServerRow({ name, status, directory }: McpServerStatus & { directory: string }) {

@@ -22,7 +22,9 @@ export function PinnedSection(props: SectionProps) {
   if (pins.length === 0) return null
   return (
     <WorkStatusSection title={t('chat.workStatus.section.pinned')}>
-      {pins.map((pin) => <PinRow key={pin.id} pin={pin} {...props} />)}
+      {pins.map((pin) => (
+        <PinRow key={pin.id} pin={pin} {...props} />
+      ))}
     </WorkStatusSection>
   )
 }

@@ -32,7 +32,13 @@ function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; actio
   return (
     <WorkStatusRow
       icon={actionIcon(action)}
-      leading={liveRun && <span className="grid size-3.5 place-items-center"><RunStateIcon run={liveRun} /></span>}
+      leading={
+        liveRun && (
+          <span className="grid size-3.5 place-items-center">
+            <RunStateIcon run={liveRun} />
+          </span>
+        )
+      }
       label={name}
       onClick={() => (liveRun ? showRun(folderOfRuns(place, action), liveRun.id) : void runAction(place, action, t))}
       actionLabel={t(liveRun ? 'chat.workStatus.action.showTerminal' : 'projectActions.dialog.runAria', { name })}
@@ -46,7 +52,13 @@ function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; actio
               onClick={() => openServedPage(liveRun.address!)}
             />
           )}
-          {liveRun && <RowButton icon="stop" label={t('projectActions.dialog.stopAria', { name })} onClick={() => void stopAction(place, action, t)} />}
+          {liveRun && (
+            <RowButton
+              icon="stop"
+              label={t('projectActions.dialog.stopAria', { name })}
+              onClick={() => void stopAction(place, action, t)}
+            />
+          )}
           {leadsToOthers && (
             <RowButton
               icon="arrow-down-s"

@@ -43,7 +43,11 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const actionLabel = t('chat.workStatus.action.openGit')
   const countKey = byCount(changedFiles, 'chat.workStatus.git.changedFileSingle', 'chat.workStatus.git.changedFilePlural')
   return (
-    <WorkStatusSection title={t('chat.workStatus.section.project')} subject={projectDisplayLabel(project)} tools={<Tools directory={directory} />}>
+    <WorkStatusSection
+      title={t('chat.workStatus.section.project')}
+      subject={projectDisplayLabel(project)}
+      tools={<Tools directory={directory} />}
+    >
       {status?.attentionReason && (
         <WorkStatusRow
           icon="alert"
@@ -132,7 +136,10 @@ function useChanges(repository: string | null): GitDirectoryState {
 
 function sumLines({ staged, working }: ChangedLines): DiffCounts {
   const files = [...Object.values(staged), ...Object.values(working)]
-  return files.reduce((sum, { insertions, deletions }) => ({ added: sum.added + insertions, removed: sum.removed + deletions }), { added: 0, removed: 0 })
+  return files.reduce((sum, { insertions, deletions }) => ({ added: sum.added + insertions, removed: sum.removed + deletions }), {
+    added: 0,
+    removed: 0,
+  })
 }
 
 /** How many commits the branch and its counterpart on the remote have that the other one lacks. */

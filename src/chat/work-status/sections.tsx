@@ -13,7 +13,10 @@ import { TelemetrySection } from './telemetry-section'
 
 /** The draft of a new session has no such section. */
 function ofSession(labelKey: TranslationKey, View: ComponentType<SectionProps>): WorkStatusPart {
-  return { labelKey, View: ({ sessionId, directory }: WorkStatusScope) => sessionId && <View sessionId={sessionId} directory={directory} /> }
+  return {
+    labelKey,
+    View: ({ sessionId, directory }: WorkStatusScope) => sessionId && <View sessionId={sessionId} directory={directory} />,
+  }
 }
 
 const ownParts: readonly { id: string; part: WorkStatusPart }[] = [

@@ -11,7 +11,12 @@ type Sessions = ReadonlyMap<string, SessionRecord>
 const childrenIn = new WeakMap<Sessions, ReadonlyMap<string | undefined, readonly SessionRecord[]>>()
 
 function groupChildren(sessions: Sessions) {
-  const children = childrenIn.get(sessions) ?? groupBy([...sessions.values()].filter(({ parentID }) => parentID), ({ parentID }) => parentID)
+  const children =
+    childrenIn.get(sessions) ??
+    groupBy(
+      [...sessions.values()].filter(({ parentID }) => parentID),
+      ({ parentID }) => parentID,
+    )
   childrenIn.set(sessions, children)
   return children
 }

@@ -26,7 +26,9 @@ export function SessionSection(props: SectionProps) {
       <ActivityRow {...props} />
       <PlanRow {...props} />
       <LinkedItemRows {...props} />
-      {entered.map(({ id, part: Row }) => <Row key={id} {...props} />)}
+      {entered.map(({ id, part: Row }) => (
+        <Row key={id} {...props} />
+      ))}
       <CostRow {...props} />
     </WorkStatusSection>
   )

@@ -33,7 +33,9 @@ export function SubagentsSection({ sessionId }: SectionProps) {
       summary={working > 0 ? `${working}/${subagents.length}` : subagents.length}
     >
       <div className="max-h-56 overflow-y-auto">
-        {subagents.map((subagent) => <SubagentRow key={subagent.session.id} {...subagent} />)}
+        {subagents.map((subagent) => (
+          <SubagentRow key={subagent.session.id} {...subagent} />
+        ))}
       </div>
     </CollapsibleWorkStatusSection>
   )

@@ -20,10 +20,13 @@ export function TelemetrySection({ sessionId, directory }: SectionProps) {
   const { t } = useI18n()
   const isBusy = useSessionBusy(sessionId)
   const revertPoint = useSessionRecordSelector(sessionId, directory, selectRevertPoint)
-  const select = useCallback((all: readonly MessageRecord[], state: ChildStoreState | undefined) => {
-    const messages = state ? visibleMessages(state, sessionId, revertPoint) : all
-    return computeTurnTelemetry(findLastTurn(messages, isBusy).map((info) => ({ info, parts: state?.part[info.id] ?? [] })))
-  }, [sessionId, revertPoint, isBusy])
+  const select = useCallback(
+    (all: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+      const messages = state ? visibleMessages(state, sessionId, revertPoint) : all
+      return computeTurnTelemetry(findLastTurn(messages, isBusy).map((info) => ({ info, parts: state?.part[info.id] ?? [] })))
+    },
+    [sessionId, revertPoint, isBusy],
+  )
   const turn = useSessionMessagesSelector(sessionId, directory, select, isSameContent)
   const speed = turn?.tokensPerSecond ?? null
   const isOpen = useIsSectionOpen('telemetry', true)
@@ -59,10 +62,13 @@ function TurnRows(turn: TurnTelemetry) {
         <TelemetryRow
           label={t('chat.workStatus.telemetry.tokens')}
           description={t('chat.workStatus.telemetry.tokensDescription', {
-            input: whole.format(inputTokens), output: whole.format(outputTokens), reasoning: whole.format(reasoningTokens),
+            input: whole.format(inputTokens),
+            output: whole.format(outputTokens),
+            reasoning: whole.format(reasoningTokens),
           })}
           value={t('chat.workStatus.telemetry.tokens.inOut', {
-            input: formatTokenCount(inputTokens), output: formatTokenCount(totalGeneratedTokens),
+            input: formatTokenCount(inputTokens),
+            output: formatTokenCount(totalGeneratedTokens),
           })}
         />
       )}
@@ -70,7 +76,11 @@ function TurnRows(turn: TurnTelemetry) {
         <TelemetryRow
           label={t('chat.workStatus.telemetry.cacheHit')}
           description={t('chat.workStatus.telemetry.cacheHitDescription')}
-          value={<WorkStatusText tone={cacheHitPercent >= 50 ? 'success' : 'default'}>{formatNumber(cacheHitPercent / 100, { style: 'percent' })}</WorkStatusText>}
+          value={
+            <WorkStatusText tone={cacheHitPercent >= 50 ? 'success' : 'default'}>
+              {formatNumber(cacheHitPercent / 100, { style: 'percent' })}
+            </WorkStatusText>
+          }
         />
       )}
       <FigureRow name="cost" figure={turn.cost} format={formatCost} />

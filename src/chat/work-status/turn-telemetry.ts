@@ -62,7 +62,10 @@ function computeResponseTokensPerSecond(message: MessageWithParts): number | nul
   const span = spanOf(message)
   if (info.role !== 'assistant' || info.error || !span || parts.some(({ type }) => type === 'tool')) return null
   const tokens = nonNegativeOrNull(info.tokens?.output)
-  const written = intervalsWithin(parts.filter((part) => part.type === 'text' && part.text !== ''), span)
+  const written = intervalsWithin(
+    parts.filter((part) => part.type === 'text' && part.text !== ''),
+    span,
+  )
   if (tokens === null || !written || written.some(([start, end]) => start === end || start === span[0])) return null
   return tokensPerSecond(tokens, sumIntervals(mergeIntervals(written)))
 }

@@ -12,8 +12,9 @@ import { useWorkStatusSections } from './sections'
 
 const loadDialog = () => import('./sections-dialog').then((module) => module.WorkStatusSectionsDialog)
 
-const floatingClasses = 'absolute end-2 top-2 z-20 max-h-[calc(100%-1rem)] w-72 max-w-[calc(100%-1rem)] rounded-xl bg-popover shadow-popup '
-  + 'transition-[opacity,translate] duration-150 starting:-translate-y-1.5 starting:opacity-0 motion-reduce:transition-none'
+const floatingClasses =
+  'absolute end-2 top-2 z-20 max-h-[calc(100%-1rem)] w-72 max-w-[calc(100%-1rem)] rounded-xl bg-popover shadow-popup ' +
+  'transition-[opacity,translate] duration-150 starting:-translate-y-1.5 starting:opacity-0 motion-reduce:transition-none'
 
 /** What the session on screen and its project are doing, at a glance. For a draft there is only the project. */
 export function WorkStatusPanel() {
@@ -50,7 +51,9 @@ function Sections({ sessionId, directory, onChoose }: SectionsProps) {
     <div className="relative min-h-0 overflow-y-auto overscroll-contain p-2">
       {/* The button in the corner lies over the first heading. */}
       <div className="peer flex flex-col gap-2.5 [&>section:first-child>[data-work-status-heading]]:pe-8">
-        {visible.map(({ id, View }) => <View key={id} sessionId={sessionId} directory={folder} />)}
+        {visible.map(({ id, View }) => (
+          <View key={id} sessionId={sessionId} directory={folder} />
+        ))}
       </div>
       <p className="hidden px-2 py-1 pe-8 text-muted-foreground peer-empty:block">
         {t(visible.length > 0 ? 'chat.workStatus.sections.nothingNow' : 'chat.workStatus.sections.allHidden')}{' '}

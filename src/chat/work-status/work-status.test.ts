@@ -9,11 +9,27 @@ import { computeTurnTelemetry, findLastTurn } from './turn-telemetry'
 const usage = (input: number, output: number, reasoning = 0, read = 0, write = 0) => ({ input, output, reasoning, cache: { read, write } })
 
 test.each([
-  [0, '—'], [null, '—'], [0.00001, '<$0.0001'], [0.12, '$0.12'], [0.12345, '$0.1235'], [12, '$12'],
+  [0, '—'],
+  [null, '—'],
+  [0.00001, '<$0.0001'],
+  [0.12, '$0.12'],
+  [0.12345, '$0.1235'],
+  [12, '$12'],
 ])('a cost of %s is %s', (cost, words) => expect(formatCost(cost)).toBe(words))
 
 test('times that overlap or touch count once, impossible ones not at all', () => {
-  expect(mergeIntervals([[10, 20], [0, 10], [30, 25], [40, 50], [42, 45]])).toEqual([[0, 20], [40, 50]])
+  expect(
+    mergeIntervals([
+      [10, 20],
+      [0, 10],
+      [30, 25],
+      [40, 50],
+      [42, 45],
+    ]),
+  ).toEqual([
+    [0, 20],
+    [40, 50],
+  ])
 })
 
 // ---- the last turn
@@ -27,23 +43,55 @@ test('a turn is the sum of its steps', () => {
   const turn = computeTurnTelemetry([
     answer([], { time: { created: 0, completed: 1 }, cost: 9, tokens: usage(9, 9) }),
     asked,
-    answer([written(1200, 1400), ran(1400, 3400)], { time: { created: 1000, completed: 4000 }, cost: 0.25, tokens: usage(100, 50, 10, 300, 0) }),
-    answer([written(5000, 6000), written(5500, 6500)], { time: { created: 4000, completed: 7000 }, cost: 0.5, tokens: usage(200, 300, 40, 100, 100) }),
+    answer([written(1200, 1400), ran(1400, 3400)], {
+      time: { created: 1000, completed: 4000 },
+      cost: 0.25,
+      tokens: usage(100, 50, 10, 300, 0),
+    }),
+    answer([written(5000, 6000), written(5500, 6500)], {
+      time: { created: 4000, completed: 7000 },
+      cost: 0.5,
+      tokens: usage(200, 300, 40, 100, 100),
+    }),
   ])
   expect(turn).toEqual({
-    stepsCount: 2, elapsedDurationMs: 7000, totalLlmDurationMs: 4000, totalToolDurationMs: 2000, avgTtftMs: 600,
-    tokensPerSecond: 100, responseTokensPerSecond: 200,
-    inputTokens: 300, outputTokens: 350, reasoningTokens: 50, totalGeneratedTokens: 400, cacheHitPercent: 50, cost: 0.75,
+    stepsCount: 2,
+    elapsedDurationMs: 7000,
+    totalLlmDurationMs: 4000,
+    totalToolDurationMs: 2000,
+    avgTtftMs: 600,
+    tokensPerSecond: 100,
+    responseTokensPerSecond: 200,
+    inputTokens: 300,
+    outputTokens: 350,
+    reasoningTokens: 50,
+    totalGeneratedTokens: 400,
+    cacheHitPercent: 50,
+    cost: 0.75,
   })
 })
 
 test('what one step does not report is unknown for the whole turn, and the rest is not', () => {
   const time = { created: 1000, completed: 2000 }
-  const steps = [answer([call('shell', { status: 'running', time: { start: 1100 } })], { time, cost: 1 }), answer([], { time, tokens: usage(1, 9000) })]
+  const steps = [
+    answer([call('shell', { status: 'running', time: { start: 1100 } })], { time, cost: 1 }),
+    answer([], { time, tokens: usage(1, 9000) }),
+  ]
   expect(computeTurnTelemetry([asked, ...steps])).toMatchObject({
-    stepsCount: 2, elapsedDurationMs: 2000, totalToolDurationMs: null, totalLlmDurationMs: null, tokensPerSecond: null, inputTokens: null, cost: null,
+    stepsCount: 2,
+    elapsedDurationMs: 2000,
+    totalToolDurationMs: null,
+    totalLlmDurationMs: null,
+    tokensPerSecond: null,
+    inputTokens: null,
+    cost: null,
   })
-  expect(computeTurnTelemetry([asked, steps[1]!])).toMatchObject({ outputTokens: 9000, tokensPerSecond: null, cacheHitPercent: 0, cost: null })
+  expect(computeTurnTelemetry([asked, steps[1]!])).toMatchObject({
+    outputTokens: 9000,
+    tokensPerSecond: null,
+    cacheHitPercent: 0,
+    cost: null,
+  })
   // This answer failed before it began.
   expect(computeTurnTelemetry([asked, answer([], { time, tokens: usage(4, 0) })])).toMatchObject({ outputTokens: 0, tokensPerSecond: null })
 })
@@ -63,7 +111,10 @@ test.each([
 
 test('a session at work tells of the turn before', () => {
   const messages = ['a', 'b', 'c', 'd'].map((id, index) => ({ id, role: index % 2 ? 'assistant' : 'user' }) as MessageRecord)
-  const read = (count: number, isBusy: boolean) => findLastTurn(messages.slice(0, count), isBusy).map(({ id }) => id).join('')
+  const read = (count: number, isBusy: boolean) =>
+    findLastTurn(messages.slice(0, count), isBusy)
+      .map(({ id }) => id)
+      .join('')
   expect([read(4, false), read(4, true), read(3, true), read(1, true)]).toEqual(['cd', 'ab', 'ab', ''])
 })
 
@@ -72,15 +123,17 @@ test('a session at work tells of the turn before', () => {
 const session = (id: string, parentID: string | undefined, created: number, facts: Partial<SessionRecord> = {}) => {
   return { id, parentID, title: id, cost: created, time: { created, updated: created }, ...facts } as SessionRecord
 }
-const sessions = new Map([
-  session('main', undefined, 1),
-  session('other', undefined, 1000),
-  session('done', 'main', 2, { outcome: 'succeeded' }),
-  session('waits', 'main', 4),
-  session('helper', 'waits', 8),
-  session('works', 'main', 16, { outcome: 'failed' }),
-  session('silent', 'main', 32, { outcome: 'failed', revert: { messageID: 'msg_1' } }),
-].map((record) => [record.id, record]))
+const sessions = new Map(
+  [
+    session('main', undefined, 1),
+    session('other', undefined, 1000),
+    session('done', 'main', 2, { outcome: 'succeeded' }),
+    session('waits', 'main', 4),
+    session('helper', 'waits', 8),
+    session('works', 'main', 16, { outcome: 'failed' }),
+    session('silent', 'main', 32, { outcome: 'failed', revert: { messageID: 'msg_1' } }),
+  ].map((record) => [record.id, record]),
+)
 
 test('a session costs what all that worked for it cost, each counted once', () => {
   const loop = new Map([session('a', 'b', 1), session('b', 'a', 2)].map((record) => [record.id, record]))
@@ -91,7 +144,9 @@ test('a session costs what all that worked for it cost, each counted once', () =
 
 test('what a running session has cost counts before its run ends', () => {
   const family = listFamily(sessions, 'waits')
-  expect(sumCost(withLatestCosts(family, [session('waits', 'main', 5), session('helper', 'waits', 1), session('other', undefined, 2000)]))).toBe(13)
+  expect(
+    sumCost(withLatestCosts(family, [session('waits', 'main', 5), session('helper', 'waits', 1), session('other', undefined, 2000)])),
+  ).toBe(13)
   expect(withLatestCosts(family, [...sessions.values()])).toBe(family)
 })
 
@@ -102,6 +157,9 @@ test('subagents that wait for the user come first, also when it is one of theirs
     bySession: new Map([['helper', { directory: '/', permissions: [{ id: 'p' } as never], forms: [], pages: [] }]]),
   })
   expect(subagents.map(({ session: { id }, state, cost }) => [id, state, cost])).toEqual([
-    ['waits', 'needsPermission', 12], ['works', 'working', 16], ['silent', 'unknown', 32], ['done', 'done', 2],
+    ['waits', 'needsPermission', 12],
+    ['works', 'working', 16],
+    ['silent', 'unknown', 32],
+    ['done', 'done', 2],
   ])
 })

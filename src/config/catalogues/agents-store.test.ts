@@ -38,7 +38,9 @@ beforeEach(() => {
 test('agents are listed with where they are defined', async () => {
   expect(await store().loadAgents('/shop')).toBe(true)
   const agents = store().agentsByDirectory['/shop']!
-  expect(agents.map(({ name, scope, group, isFromElsewhere, path, native }) => [name, scope, group, isFromElsewhere, path, native])).toEqual([
+  expect(
+    agents.map(({ name, scope, group, isFromElsewhere, path, native }) => [name, scope, group, isFromElsewhere, path, native]),
+  ).toEqual([
     ['build', undefined, undefined, false, null, true],
     ['writer', 'project', 'texts', false, '/shop/.opencode/agents/texts/writer.md', false],
     ['helper', undefined, undefined, false, '/opencode.json', false],

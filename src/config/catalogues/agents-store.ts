@@ -1,16 +1,12 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import type {
-  AgentConfigAnswer, AgentOriginAnswer, AgentPermissionsAnswer, ConfigScope, DisabledAgentsAnswer,
-} from '../../contract/config'
+import type { AgentConfigAnswer, AgentOriginAnswer, AgentPermissionsAnswer, ConfigScope, DisabledAgentsAnswer } from '../../contract/config'
 import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { type AgentDraft, type AgentPatch, isHiddenAgent, mergeAgentDraft, withOrigin } from './agent-definitions'
-import {
-  type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry,
-} from './catalogue-store'
+import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry } from './catalogue-store'
 import { publishConfigChange } from '../config-changes'
 import { directoryOrDefault } from '../default-directory'
 import { requestConfig } from '../config-requests'
@@ -100,7 +96,11 @@ export const useAgentsStore = create<AgentsState>()(
         const given = (field: 'description' | 'model' | 'system' | 'color' | 'scope') => draft[field] || undefined
         const body = {
           mode,
-          description: given('description'), model: given('model'), system: given('system'), color: given('color'), scope: given('scope'),
+          description: given('description'),
+          model: given('model'),
+          system: given('system'),
+          color: given('color'),
+          scope: given('scope'),
           steps: steps ?? undefined,
           hidden,
           request: request ?? undefined,
@@ -140,7 +140,12 @@ export const useAgentsStore = create<AgentsState>()(
         const directory = directoryOrDefault(given)
         const { mode, description, model, system, hidden, request, permissions } = patch
         const body = {
-          mode, description, model, system, hidden, request,
+          mode,
+          description,
+          model,
+          system,
+          hidden,
+          request,
           // Null takes a value away.
           ...('steps' in patch && { steps: patch.steps || null }),
           ...('color' in patch && { color: patch.color || null }),
@@ -149,12 +154,14 @@ export const useAgentsStore = create<AgentsState>()(
         }
         const readSystem = () => readAgentEntity(name, directory).then((entity) => entity && (entity.config.system ?? ''))
         try {
-          const result = await systemPrompts.save(JSON.stringify([directory, name]), system, readSystem, () => catalogue.write(directory, {
-            method: 'PATCH',
-            path: agentPath(name),
-            body,
-            apply: (agents) => changeAgent(agents, name, patch),
-          }))
+          const result = await systemPrompts.save(JSON.stringify([directory, name]), system, readSystem, () =>
+            catalogue.write(directory, {
+              method: 'PATCH',
+              path: agentPath(name),
+              body,
+              apply: (agents) => changeAgent(agents, name, patch),
+            }),
+          )
           if ('disabled' in patch) await get().loadDisabledAgents(directory)
           return result
         } catch (error) {
@@ -224,9 +231,7 @@ const catalogue: Catalogue<AgentRecord, 'agentsByDirectory'> = createCatalogue<A
   changes: { scope: 'agents', source: 'useAgentsStore' },
 })
 
-export const {
-  select: selectAgentsForDirectory, refresh: refreshAgents,
-} = catalogue
+export const { select: selectAgentsForDirectory, refresh: refreshAgents } = catalogue
 
 async function readAgent(agent: AgentRecord, directory: string | null, signal: AbortSignal): Promise<AgentRecord> {
   try {
@@ -240,7 +245,14 @@ async function readAgent(agent: AgentRecord, directory: string | null, signal: A
 }
 
 function changeAgent(agents: readonly AgentRecord[], name: string, change: AgentPatch & Pick<AgentDraft, 'scope'>): AgentRecord[] {
-  return withEntry(agents, mergeAgentDraft(name, change, agents.find((agent) => agent.name === name)))
+  return withEntry(
+    agents,
+    mergeAgentDraft(
+      name,
+      change,
+      agents.find((agent) => agent.name === name),
+    ),
+  )
 }
 
 const noDisabledAgents: readonly DisabledAgent[] = []

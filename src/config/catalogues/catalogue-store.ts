@@ -17,10 +17,9 @@ import { ChangedElsewhere } from './edited-texts'
 export type CatalogueLists<Entry> = Readonly<Record<string, readonly Entry[]>>
 
 /** The part of a store that holds such lists, under the store's own names. */
-type ListFields<Entry, ByDirectory extends string, Current extends string> =
-  & { [Field in ByDirectory]: CatalogueLists<Entry> }
-  & { [Field in Current]: readonly Entry[] }
-  & { isLoading: boolean }
+type ListFields<Entry, ByDirectory extends string, Current extends string> = { [Field in ByDirectory]: CatalogueLists<Entry> } & {
+  [Field in Current]: readonly Entry[]
+} & { isLoading: boolean }
 
 /** Methods, and no more of them: so every store with these fields fits. */
 type ListStore<State> = { getState(): State; setState(change: Partial<State>): void }
@@ -107,7 +106,10 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
     read: (directory, signal) => options.read(directory, signal, entriesOf(directory)),
     take(directory, { entries, isPartial = false }) {
       const changes = waiting.get(directory) ?? []
-      setEntries(directory, changes.reduce((list, apply) => apply(list), entries))
+      setEntries(
+        directory,
+        changes.reduce((list, apply) => apply(list), entries),
+      )
       return !isPartial && !(options.distrustsEmpty && entries.length === 0)
     },
     fail: (error) => console.error(options.loadFailure, error),
@@ -121,8 +123,9 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
   function change(fields: { isLoading?: boolean; lists?: CatalogueLists<Entry>; shown?: readonly Entry[] }): void {
     const { isLoading, lists, shown } = fields
     const state = store.getState()
-    const next = Object.entries({ isLoading, [byDirectory]: lists, [current]: shown })
-      .filter(([field, value]) => value !== undefined && value !== state[field as keyof Fields])
+    const next = Object.entries({ isLoading, [byDirectory]: lists, [current]: shown }).filter(
+      ([field, value]) => value !== undefined && value !== state[field as keyof Fields],
+    )
     if (next.length > 0) store.setState(Object.fromEntries(next) as Partial<Fields>)
   }
 
@@ -185,7 +188,9 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
   }
 
   async function assertUnchanged(
-    name: string, given?: string | null, isMeant: (entry: Entry) => boolean = (entry) => entry.name === name,
+    name: string,
+    given?: string | null,
+    isMeant: (entry: Entry) => boolean = (entry) => entry.name === name,
   ): Promise<void> {
     const directory = directoryOrDefault(given)
     const known = entriesOf(directory).find(isMeant)

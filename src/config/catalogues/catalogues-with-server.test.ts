@@ -96,7 +96,11 @@ test('a copy of a built-in agent has its prohibitions, and heeds those that ever
   await createAgent({ ...config, name: 'planner', scope: 'project', copyOf: 'plan' })
   await writeFile(inProject('opencode.json'), '{ "permissions": [{ "action": "read", "resource": "secrets/*", "effect": "deny" }] }')
   const { effective } = (await fetchAgentPermissions('planner'))!
-  const effects = [['read', 'secrets/key'], ['edit', 'a.ts'], ['read', 'a.ts']].map(([action, resource]) => effectOf(effective, action!, [resource!]))
+  const effects = [
+    ['read', 'secrets/key'],
+    ['edit', 'a.ts'],
+    ['read', 'a.ts'],
+  ].map(([action, resource]) => effectOf(effective, action!, [resource!]))
   expect(effects).toEqual(['deny', 'deny', 'allow'])
   await rm(inProject('opencode.json'))
   await deleteAgent('planner', 'project')
@@ -111,7 +115,10 @@ test('renamed and copied, definitions keep what no page shows, and nothing names
   }
   const text = '---\n# Ask Ada\nmode: primary\nown: 1\ncolor: "#123456"\n---\n\nCook.\n'
   await writeFile(inProject('.opencode/agents/cook.md'), text)
-  await writeFile(inProject('opencode.jsonc'), '{\n  // Who begins\n  "default_agent": "cook",\n  "agents": {\n    // Ours\n    "cook": { "steps": 3 }\n  }\n}\n')
+  await writeFile(
+    inProject('opencode.jsonc'),
+    '{\n  // Who begins\n  "default_agent": "cook",\n  "agents": {\n    // Ours\n    "cook": { "steps": 3 }\n  }\n}\n',
+  )
   await loadAgents()
   await commands.createCommand({ name: 'dinner', template: 'Cook', agent: 'cook', scope: 'project' })
 
@@ -151,7 +158,10 @@ test('servers, plugins and snippets are kept as they were written', async () => 
   const headers = [{ key: 'X-Key', value: ' a ' }]
   expect(await useMcpConfigStore.getState().createMcp({ ...draft, headers })).toMatchObject({ ok: true, reloadFailed: false })
   expect(useMcpConfigStore.getState().mcpServers.find(({ name }) => name === 'docs')).toMatchObject({
-    url: draft.url, headers: { 'X-Key': ' a ' }, codemode: false, disabled: true,
+    url: draft.url,
+    headers: { 'X-Key': ' a ' },
+    codemode: false,
+    disabled: true,
   })
 
   const plugins = usePluginsStore.getState()

@@ -16,14 +16,20 @@ beforeEach(() => {
         { name: 'toast', description: 'Toasts' },
       ],
     },
-    'GET /api/config': [{
-      type: 'document',
-      info: { commands: { toast: { template: 'Toast $1', subtask: true, model: { providerID: 'acme', model: 'a/b', variant: 'deep' } } } },
-    }],
+    'GET /api/config': [
+      {
+        type: 'document',
+        info: {
+          commands: { toast: { template: 'Toast $1', subtask: true, model: { providerID: 'acme', model: 'a/b', variant: 'deep' } } },
+        },
+      },
+    ],
     'GET /api/config/commands/init/config': { config: {}, scope: null, path: null },
     'GET /api/config/commands/toast/config': { config: {}, scope: null, path: null },
     'GET /api/config/commands/team%2Fship/config': {
-      config: { template: 'Ship $1' }, scope: 'project', path: '/shop/.opencode/commands/team/ship.md',
+      config: { template: 'Ship $1' },
+      scope: 'project',
+      path: '/shop/.opencode/commands/team/ship.md',
     },
   })
   opencodeClient.reconnectToRuntimeBaseUrl()
@@ -41,10 +47,13 @@ test('commands show what stands in their files, or else in what OpenCode has rea
 test('changes send what is given, and null takes away', async () => {
   server.answers['POST /api/config/commands/new'] = { requiresManualRestart: true }
   server.answers['PATCH /api/config/commands/new'] = { requiresManualRestart: true }
-  expect(await store().createCommand({ name: 'new', template: ' Do\n', agent: '', model: 'acme/a', subagent: false }, '/blog')).toMatchObject({ ok: true })
+  expect(
+    await store().createCommand({ name: 'new', template: ' Do\n', agent: '', model: 'acme/a', subagent: false }, '/blog'),
+  ).toMatchObject({ ok: true })
   expect(await store().updateCommand('new', { model: null, description: 'New' }, '/blog')).toMatchObject({ ok: true })
   expect(server.sent.map(({ body }) => body)).toEqual([
-    { template: ' Do\n', model: 'acme/a', subagent: false }, { model: null, description: 'New' },
+    { template: ' Do\n', model: 'acme/a', subagent: false },
+    { model: null, description: 'New' },
   ])
   const shown = { name: 'new', template: ' Do\n', agent: '', subagent: false, description: 'New' }
   expect(store().getCommandByName('new', '/blog')).toEqual(shown)

@@ -74,7 +74,13 @@ export const useCommandsStore = create<CommandsState>()(
           method: 'POST',
           path: commandPath(name),
           body: {
-            template, description: given('description'), agent: given('agent'), model: given('model'), subagent, scope: given('scope'), copyOf,
+            template,
+            description: given('description'),
+            agent: given('agent'),
+            model: given('model'),
+            subagent,
+            scope: given('scope'),
+            copyOf,
           },
           notice: 'Creating command configuration…',
           apply: (commands) => changeCommand(commands, name, definedOnly({ ...draft, copyOf: undefined })),
@@ -84,15 +90,21 @@ export const useCommandsStore = create<CommandsState>()(
       async updateCommand(name, { description, agent, model, template, subagent }, given) {
         const directory = directoryOrDefault(given)
         const body = { description, agent, model, template, subagent }
-        const read = () => fetchConfig(name, directory).then(({ config }) => config.template ?? '', () => null)
+        const read = () =>
+          fetchConfig(name, directory).then(
+            ({ config }) => config.template ?? '',
+            () => null,
+          )
         try {
-          return await templates.save(templateKey(name, directory), template ?? undefined, read, () => catalogue.write(directory, {
-            method: 'PATCH',
-            path: commandPath(name),
-            body,
-            notice: 'Updating command configuration…',
-            apply: (commands) => changeCommand(commands, name, body),
-          }))
+          return await templates.save(templateKey(name, directory), template ?? undefined, read, () =>
+            catalogue.write(directory, {
+              method: 'PATCH',
+              path: commandPath(name),
+              body,
+              notice: 'Updating command configuration…',
+              apply: (commands) => changeCommand(commands, name, body),
+            }),
+          )
         } catch (error) {
           // So that the page can show the other text.
           if (error instanceof ChangedElsewhere) await catalogue.load(directory, { force: true })
@@ -130,7 +142,9 @@ export const useCommandsStore = create<CommandsState>()(
 
 /** Lays the given fields over the command; null takes a value away. */
 function changeCommand(commands: readonly CommandRecord[], name: string, fields: CommandPatch): CommandRecord[] {
-  const given = Object.entries(fields).filter(([, value]) => value !== undefined).map(([field, value]) => [field, value ?? undefined])
+  const given = Object.entries(fields)
+    .filter(([, value]) => value !== undefined)
+    .map(([field, value]) => [field, value ?? undefined])
   const known = commands.find((command) => command.name === name)
   return withEntry(commands, definedOnly({ ...known, ...Object.fromEntries(given), name }))
 }
@@ -161,7 +175,9 @@ const catalogue: Catalogue<CommandRecord, 'commandsByDirectory'> = createCatalog
 })
 
 export const {
-  select: selectCommandsForDirectory, invalidate: invalidateCommandsCache, refreshWhenRestarted: refreshCommandsAfterRestart,
+  select: selectCommandsForDirectory,
+  invalidate: invalidateCommandsCache,
+  refreshWhenRestarted: refreshCommandsAfterRestart,
   refresh: refreshCommands,
 } = catalogue
 

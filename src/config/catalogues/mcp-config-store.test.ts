@@ -9,7 +9,10 @@ type Server = Record<string, unknown>
 let stored: Server[]
 let server: ReturnType<typeof createFakeServer>
 const store = () => useMcpConfigStore.getState()
-const findServer = (name: string, directory: string | null) => store().getMcpServersForDirectory(directory).find((known) => known.name === name)
+const findServer = (name: string, directory: string | null) =>
+  store()
+    .getMcpServersForDirectory(directory)
+    .find((known) => known.name === name)
 const sent = () => server.sent.filter(({ call }) => call.startsWith('PATCH'))
 
 beforeEach(async () => {

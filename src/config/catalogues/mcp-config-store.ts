@@ -94,7 +94,10 @@ const writes = {
 function write(method: keyof typeof writes, name: string, given: Directory | undefined, body?: object): Promise<ConfigWriteResult> {
   const directory = directoryOrDefault(given)
   return writeConfiguration(`/api/config/mcp/${encodeURIComponent(name)}`, {
-    method, directory, body, ...writes[method],
+    method,
+    directory,
+    body,
+    ...writes[method],
     reload() {
       const { selectedMcpName, setSelectedMcp } = useMcpConfigStore.getState()
       if (method === 'DELETE' && selectedMcpName === name) setSelectedMcp(null)
@@ -103,9 +106,7 @@ function write(method: keyof typeof writes, name: string, given: Directory | und
   })
 }
 
-const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalogue<
-  McpServerConfig, 'serversByDirectory', 'mcpServers'
->({
+const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalogue<McpServerConfig, 'serversByDirectory', 'mcpServers'>({
   store: useMcpConfigStore,
   byDirectory: 'serversByDirectory',
   current: 'mcpServers',

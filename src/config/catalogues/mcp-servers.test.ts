@@ -6,7 +6,13 @@ test.each([
   ['a remote server', { type: 'remote', url: ' https://mcp.test ' }, { type: 'remote', url: 'https://mcp.test' }],
   [
     'names without blanks and values as typed',
-    { environment: [{ key: ' TOKEN ', value: ' a=b ' }, { key: '', value: 'x' }], headers: [] },
+    {
+      environment: [
+        { key: ' TOKEN ', value: ' a=b ' },
+        { key: '', value: 'x' },
+      ],
+      headers: [],
+    },
     { environment: { TOKEN: ' a=b ' }, headers: {} },
   ],
   ['OAuth with nothing set', { oauthEnabled: true, oauthClientId: ' ' }, { oauth: {} }],

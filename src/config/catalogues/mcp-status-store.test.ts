@@ -28,7 +28,10 @@ beforeEach(() => {
 })
 
 test.each([
-  ['/shop/', '/shop'], ['C:\\shop\\', 'C:/shop'], [' ', '__global__'], [null, '__global__'],
+  ['/shop/', '/shop'],
+  ['C:\\shop\\', 'C:/shop'],
+  [' ', '__global__'],
+  [null, '__global__'],
 ])('%s has the key %s', (directory, key) => {
   expect(mcpStatusKey(directory)).toBe(key)
 })

@@ -10,7 +10,10 @@ import { resolveRefreshDirectory } from '../default-directory'
 import { explainFailure } from '../../sessions/describe-failure'
 
 /** OpenCode may report states that this client does not know. */
-export type McpServerStatus = Pick<McpServer, 'integrationID'> & { name: string; status: McpServer['status'] | { status: string; error?: string } }
+export type McpServerStatus = Pick<McpServer, 'integrationID'> & {
+  name: string
+  status: McpServer['status'] | { status: string; error?: string }
+}
 /** Why the last attempt to connect failed. */
 export type McpConnectDiagnostic = { status: 'failed'; error: string }
 export type McpTestResult = { status: McpServerStatus | undefined; error?: string; warning?: string }
@@ -50,7 +53,11 @@ export type McpStatusState = Fields & {
 }
 
 const nothingKnown: Fields = {
-  byDirectory: {}, diagnosticsByDirectory: {}, loadingKeys: {}, lastErrorKeys: {}, refreshedAtKeys: {},
+  byDirectory: {},
+  diagnosticsByDirectory: {},
+  loadingKeys: {},
+  lastErrorKeys: {},
+  refreshedAtKeys: {},
 }
 /** Always the same one, so that views don't draw anew. */
 const none = {}
@@ -91,9 +98,11 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     if (Date.now() - (get().refreshedAtKeys[key] ?? -Infinity) < maxAgeMs) return
     const shared = freshChecks.get(key)
     if (shared) return shared
-    const check = get().refresh(options).finally(() => {
-      if (freshChecks.get(key) === check) freshChecks.delete(key)
-    })
+    const check = get()
+      .refresh(options)
+      .finally(() => {
+        if (freshChecks.get(key) === check) freshChecks.delete(key)
+      })
     freshChecks.set(key, check)
     return check
   },
@@ -137,10 +146,13 @@ export const useMcpStatusStore = create<McpStatusState>()((set, get) => ({
     await get().refresh({ directory, silent: true })
     const status = statusNow() ?? before
     if (before?.status.status === 'connected' || status?.status.status !== 'connected') return { status, error }
-    const warning = await opencodeClient.disconnectMcpServer(name, directory).then(() => undefined, (failure: unknown) => {
-      const reason = explainFailure(failure)
-      return `Connection test succeeded, but cleanup disconnect failed: ${reason}`
-    })
+    const warning = await opencodeClient.disconnectMcpServer(name, directory).then(
+      () => undefined,
+      (failure: unknown) => {
+        const reason = explainFailure(failure)
+        return `Connection test succeeded, but cleanup disconnect failed: ${reason}`
+      },
+    )
     if (runtime.isCurrent()) await get().refresh({ directory, silent: true })
     return { status, error, warning }
   },
@@ -161,7 +173,8 @@ function takeServers(key: string, servers: readonly McpServer[]): void {
     byDirectory: { ...byDirectory, [key]: keepIfSame(byDirectory[key], statuses) },
     // From here on the status itself says how the server does.
     diagnosticsByDirectory: {
-      ...diagnosticsByDirectory, [key]: withoutKeys(diagnosticsByDirectory[key] ?? none, Object.keys(statuses)),
+      ...diagnosticsByDirectory,
+      [key]: withoutKeys(diagnosticsByDirectory[key] ?? none, Object.keys(statuses)),
     },
     refreshedAtKeys: { ...refreshedAtKeys, [key]: Date.now() },
   }))

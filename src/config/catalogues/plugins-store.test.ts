@@ -18,7 +18,9 @@ beforeEach(() => {
     'GET /api/config/plugins/registry': {
       results: [{ spec: entry.spec, kind: 'npm-ok', name: '@acme/tool', hasUpdate: true, latestVersion: '2.0.0' }],
     },
-    'GET /api/plugin': { data: [{ id: 'a', features: {}, state: { status: 'failed', error: 'Broken' }, source: { type: 'package', target: '@acme/tool' } }] },
+    'GET /api/plugin': {
+      data: [{ id: 'a', features: {}, state: { status: 'failed', error: 'Broken' }, source: { type: 'package', target: '@acme/tool' } }],
+    },
     'PATCH /api/config/plugins/entry/e1': {},
   })
   opencodeClient.reconnectToRuntimeBaseUrl()

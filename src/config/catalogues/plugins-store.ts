@@ -298,19 +298,16 @@ async function fetchFile(id: string, directory: string | null): Promise<PluginFi
   return (await requestConfig(`/api/config/plugins/file/${encodeURIComponent(id)}`, { directory })) as PluginFileAnswer
 }
 
-async function write(
-  method: string,
-  path: string,
-  notice: string,
-  body?: object,
-  check?: () => Promise<void>,
-): Promise<PluginWriteResult> {
+async function write(method: string, path: string, notice: string, body?: object, check?: () => Promise<void>): Promise<PluginWriteResult> {
   // The user may go to another project while the check runs.
   const directory = resolveConfigDirectory()
   try {
     await check?.()
     return await writeConfiguration(`/api/config/plugins/${path}`, {
-      method, body, notice, directory,
+      method,
+      body,
+      notice,
+      directory,
       reload: () => usePluginsStore.getState().loadPlugins({ force: true }),
     })
   } catch (error) {

@@ -30,13 +30,11 @@ function refreshProviders(): Promise<void> {
 /** The settings pages' agents, and those that the composer offers. */
 async function refreshAgentsForDirectories(named: readonly string[]): Promise<void> {
   const present = [resolveConfigDirectory(), resolveRefreshDirectory()].filter((directory) => directory !== null)
-  const folders = [...new Set([...present, ...named.map((directory) => directory.trim())])]
-    .filter((directory) => directory && directory !== 'global')
+  const folders = [...new Set([...present, ...named.map((directory) => directory.trim())])].filter(
+    (directory) => directory && directory !== 'global',
+  )
   for (const directory of folders) invalidateAgentCache(directory)
-  await Promise.allSettled([
-    refreshAgents(folders),
-    ...folders.map((directory) => loadAgents({ directory, source, fresh: true })),
-  ])
+  await Promise.allSettled([refreshAgents(folders), ...folders.map((directory) => loadAgents({ directory, source, fresh: true }))])
 }
 
 /** A provider that was connected a moment ago may not have told its models yet. */
@@ -59,7 +57,12 @@ const refreshes: Record<CatalogKind, Refresh[]> = {
   model: [refreshProviders],
   credential: [refreshAfterSignIn],
   config: [
-    refreshAgentsForDirectories, refreshCommands, refreshSkillLists, refreshMcpConfigs, refreshPlugins, refreshProviders,
+    refreshAgentsForDirectories,
+    refreshCommands,
+    refreshSkillLists,
+    refreshMcpConfigs,
+    refreshPlugins,
+    refreshProviders,
     refreshWebSearchIfLoaded,
   ],
   websearch: [refreshWebSearchIfLoaded],

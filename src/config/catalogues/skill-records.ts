@@ -15,7 +15,8 @@ export type SkillRecord = {
 
 export function toSkillRecord({ name, path, scope, source, sources, renamable, isForbidden }: ListedSkill): SkillRecord {
   return {
-    name, path,
+    name,
+    path,
     scope: scope ?? 'user',
     source: source ?? 'opencode',
     description: sources?.md?.description ?? '',

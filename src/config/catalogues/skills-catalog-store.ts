@@ -1,8 +1,16 @@
 import { z } from 'zod'
 import { create } from 'zustand'
 import type {
-  ConfigWriteAnswer, SkillCatalogAnswer, SkillCatalogError, SkillCatalogItem, SkillCatalogSource, SkillInstallation, SkillPreview,
-  SkillPreviewRequest, SkillScan, SkillSourceFacts,
+  ConfigWriteAnswer,
+  SkillCatalogAnswer,
+  SkillCatalogError,
+  SkillCatalogItem,
+  SkillCatalogSource,
+  SkillInstallation,
+  SkillPreview,
+  SkillPreviewRequest,
+  SkillScan,
+  SkillSourceFacts,
 } from '../../contract/config'
 import { isRecord } from '../../lib/is-record'
 import { callServer, type ServerCall } from '../../runtime/call-server'
@@ -127,7 +135,9 @@ export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
   async removeSkill({ skillName, installed: { scope, source, path } }) {
     const directory = shownDirectory()
     const answer = (await requestConfig(`/api/config/skills/${encodeURIComponent(skillName)}`, {
-      method: 'DELETE', directory, query: { scope, source, path },
+      method: 'DELETE',
+      directory,
+      query: { scope, source, path },
     })) as ConfigWriteAnswer
     return { ...answer, ...(await readInstalledSkills(answer, directory, 'Deleting skill…')) }
   },

@@ -51,7 +51,9 @@ test('skills of a source come from its own list, else from that of all sources',
   expect(await catalog().loadSource('far')).toBe(true)
   expect(await catalog().loadSource('lost')).toBe(false)
   expect(catalog()).toMatchObject({
-    loadedSourceIds: { near: true, far: true }, sourceErrors: { lost: { kind: 'authRequired' } }, isLoadingSource: false,
+    loadedSourceIds: { near: true, far: true },
+    sourceErrors: { lost: { kind: 'authRequired' } },
+    isLoadingSource: false,
   })
   // What is installed is another question in another project.
   for (const activeProjectId of ['blog', 'shop']) {

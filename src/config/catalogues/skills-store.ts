@@ -4,9 +4,7 @@ import { persist } from 'zustand/middleware'
 import type { newSkill, SkillDetailAnswer, SkillsAnswer } from '../../contract/config'
 import { queueConfigRequest } from '../../runtime/opencode/request-limiter'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import {
-  type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry,
-} from './catalogue-store'
+import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry } from './catalogue-store'
 import { directoryOrDefault } from '../default-directory'
 import { requestConfig } from '../config-requests'
 import { EditedTexts } from './edited-texts'
@@ -77,9 +75,11 @@ export const useSkillsStore = create<SkillsState>()(
           method: 'POST',
           path: skillPath(name),
           body: {
-            name, description,
+            name,
+            description,
             instructions: instructions || undefined,
-            scope, source,
+            scope,
+            source,
             supportingFiles: supportingFiles?.length ? supportingFiles : undefined,
             disableModelInvocation: disableModelInvocation || undefined,
             copyOf,
@@ -92,13 +92,15 @@ export const useSkillsStore = create<SkillsState>()(
       updateSkill(name, { description, instructions, supportingFiles, targetPath, disableModelInvocation }, given) {
         const directory = directoryOrDefault(given)
         const read = () => fetchDetail(name, directory).then(instructionsOf, () => null)
-        return fileTexts.save(JSON.stringify({ name, directory }), instructions, read, () => catalogue.write(directory, {
-          method: 'PATCH',
-          path: skillPath(name),
-          body: { description, instructions, supportingFiles, targetPath, disableModelInvocation },
-          notice: 'Updating skill...',
-          apply: (skills) => changeSkill(skills, name, { description, targetPath }),
-        }))
+        return fileTexts.save(JSON.stringify({ name, directory }), instructions, read, () =>
+          catalogue.write(directory, {
+            method: 'PATCH',
+            path: skillPath(name),
+            body: { description, instructions, supportingFiles, targetPath, disableModelInvocation },
+            notice: 'Updating skill...',
+            apply: (skills) => changeSkill(skills, name, { description, targetPath }),
+          }),
+        )
       },
 
       async renameSkill(name, newName, directory) {
@@ -186,7 +188,9 @@ const catalogue: Catalogue<SkillRecord, 'skillsByDirectory'> = createCatalogue<S
   byDirectory: 'skillsByDirectory',
   current: 'skills',
   async read(directory, signal, held) {
-    const answer = (await queueConfigRequest(() => requestConfig('/api/config/skills', { directory, signal, priority: 'low' }))) as SkillsAnswer
+    const answer = (await queueConfigRequest(() =>
+      requestConfig('/api/config/skills', { directory, signal, priority: 'low' }),
+    )) as SkillsAnswer
     const skills = answer.skills.map(toSkillRecord)
     if (!answer.openCodeSkillsUnavailable) return { entries: skills }
     return { entries: keepUnrenamableSkills(skills, held), isPartial: true }
@@ -199,10 +203,7 @@ const catalogue: Catalogue<SkillRecord, 'skillsByDirectory'> = createCatalogue<S
   refreshTexts: { text: 'Refreshing skills…', failureText: 'OpenCode refresh failed. Please retry.' },
 })
 
-export const {
-  select: selectSkillsForDirectory, refreshWhenRestarted: refreshSkillsAfterRestart,
-  refresh: refreshSkills,
-} = catalogue
+export const { select: selectSkillsForDirectory, refreshWhenRestarted: refreshSkillsAfterRestart, refresh: refreshSkills } = catalogue
 
 /** Only OpenCode knows of skills without a file that can be renamed: while it is silent, those of before stay. */
 function keepUnrenamableSkills(skills: readonly SkillRecord[], held: readonly SkillRecord[]): SkillRecord[] {
@@ -216,7 +217,8 @@ function changeSkill(skills: readonly SkillRecord[], name: string, change: Skill
   const known = skills.find((skill) => skill.name === name)
   const path = change.targetPath ?? known?.path ?? ''
   return withEntry(skills, {
-    name, path,
+    name,
+    path,
     scope: change.scope ?? known?.scope ?? 'user',
     source: change.source ?? known?.source ?? 'opencode',
     description: change.description ?? known?.description ?? '',

@@ -21,7 +21,10 @@ beforeEach(async () => {
 })
 
 test('of two snippets with one name the one that is meant is changed, unless somebody else has changed it', async () => {
-  stored = [{ name: 'greeting', content: 'Ours', aliases: [], scope: 'project' }, { name: 'greeting', content: 'Mine', aliases: [], scope: 'global' }]
+  stored = [
+    { name: 'greeting', content: 'Ours', aliases: [], scope: 'project' },
+    { name: 'greeting', content: 'Mine', aliases: [], scope: 'global' },
+  ]
   await store().deleteSnippet('greeting')
   stored = [{ ...stored[0]!, content: 'Theirs' }, stored[1]!]
   await store().updateSnippet('greeting', { content: 'New' }, { scope: 'global' })

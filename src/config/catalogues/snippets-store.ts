@@ -33,7 +33,10 @@ export type SnippetsState = {
 
   // The calls below fail with a text for the user.
   createSnippet(
-    name: string, content: string, fields?: Partial<Pick<Snippet, 'aliases' | 'description' | 'scope'>>, directory?: Directory,
+    name: string,
+    content: string,
+    fields?: Partial<Pick<Snippet, 'aliases' | 'description' | 'scope'>>,
+    directory?: Directory,
   ): Promise<void>
   updateSnippet(name: string, patch: SnippetPatch, place?: SnippetPlace): Promise<void>
   deleteSnippet(name: string, place?: SnippetPlace): Promise<void>
@@ -78,7 +81,11 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
     // A reference may end before its word does, so this only tells which texts surely have none.
     const mayRefer = references.some((reference) => names.some((name) => reference.startsWith(name)))
     if (catalogue.isFresh(directory) && !mayRefer) return text
-    const answer = await requestConfig('/api/config/snippets/expand', { method: 'POST', directory: directoryOrDefault(directory), body: { text } })
+    const answer = await requestConfig('/api/config/snippets/expand', {
+      method: 'POST',
+      directory: directoryOrDefault(directory),
+      body: { text },
+    })
     return (answer as { text?: string } | null)?.text ?? text
   },
 }))

@@ -64,14 +64,16 @@ function pickWebSearchConnectMethod(methods: IntegrationRecord['methods']): WebS
 export function readWebSearchKeyForm(fields: readonly IntegrationField[]): WebSearchKeyField[] | null {
   const texts = fields.flatMap((field) => (field.type === 'string' && !field.options && !field.when?.length ? field : []))
   if (texts.length < fields.length) return null
-  return texts.filter(({ hidden }) => !hidden).map(({ key, title, description, placeholder, required, format }) => ({
-    key,
-    label: title || key,
-    description: description ?? null,
-    placeholder: placeholder ?? null,
-    required: required === true,
-    url: format === 'uri',
-  }))
+  return texts
+    .filter(({ hidden }) => !hidden)
+    .map(({ key, title, description, placeholder, required, format }) => ({
+      key,
+      label: title || key,
+      description: description ?? null,
+      placeholder: placeholder ?? null,
+      required: required === true,
+      url: format === 'uri',
+    }))
 }
 
 function isWebSearchIntegration({ metadata }: IntegrationRecord): boolean {
@@ -93,9 +95,11 @@ export async function listWebSearchAccess(directory: Directory, providerIds: rea
     .filter((integration) => isWebSearchIntegration(integration) && !providerIds.includes(integration.id))
     .map(({ id, name }) => ({ id, name: name || id }))
     .sort((one, other) => one.name.localeCompare(other.name, undefined, { sensitivity: 'base' }))
-  const access = Object.fromEntries([...providerIds, ...connectable.map(({ id }) => id)].map((id) => {
-    return [id, readWebSearchCredentialAccess(integrations.find((integration) => integration.id === id))]
-  }))
+  const access = Object.fromEntries(
+    [...providerIds, ...connectable.map(({ id }) => id)].map((id) => {
+      return [id, readWebSearchCredentialAccess(integrations.find((integration) => integration.id === id))]
+    }),
+  )
   return { access, connectable }
 }
 

@@ -28,7 +28,10 @@ export function parseWebSearchResults(text: string): WebSearchOutput | null {
     else sections.at(-1)!.lines.push(line)
   }
   const results: WebSearchResult[] = []
-  for (const { heading: [, title = '', url = ''], lines } of sections) {
+  for (const {
+    heading: [, title = '', url = ''],
+    lines,
+  } of sections) {
     const host = parseUrl(url)?.hostname.replace(/^www\./, '')
     if (!host) return null
     const published = /^Published: (\S+)$/.exec(lines[0] ?? '')?.[1] ?? null

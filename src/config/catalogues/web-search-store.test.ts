@@ -27,7 +27,10 @@ test.each([
 
 // ---- keys
 
-const connections = [{ type: 'env', name: 'A_KEY' }, { type: 'credential', id: 'c1', label: 'Key' }] as const
+const connections = [
+  { type: 'env', name: 'A_KEY' },
+  { type: 'credential', id: 'c1', label: 'Key' },
+] as const
 const textField = { key: 'url', type: 'string', format: 'uri' } as const
 
 test.each([
@@ -84,7 +87,9 @@ test('a choice shows at once, and a failed one goes back unless there is a newer
   expect(await store().setSelection({ kind: 'default' })).toBe(false)
   expect(snapshot().selection).toEqual({ kind: 'random' })
   expect(server.sent.filter(({ call }) => call.startsWith('PUT')).map(({ body }) => body)).toEqual([
-    { selection: false }, { selection: 'random' }, { selection: null },
+    { selection: false },
+    { selection: 'random' },
+    { selection: null },
   ])
 })
 

@@ -9,8 +9,13 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { requestConfig } from '../config-requests'
 import { currentDirectory } from '../default-directory'
 import {
-  connectWebSearchCredential, listWebSearchAccess, listWebSearchProviders, type NamedProvider, removeWebSearchCredentials,
-  type WebSearchCredentialAccess, type WebSearchKeyInput,
+  connectWebSearchCredential,
+  listWebSearchAccess,
+  listWebSearchProviders,
+  type NamedProvider,
+  removeWebSearchCredentials,
+  type WebSearchCredentialAccess,
+  type WebSearchKeyInput,
 } from './web-search-credentials'
 
 /** "default": OpenCode decides. */
@@ -71,9 +76,14 @@ export const useWebSearchStore = create<WebSearchState>()((set, get) => {
       if (!shown(scope)) set({ state: { kind: 'loading', scope } })
       try {
         const [providers, config, projectOverride] = await Promise.all([
-          listWebSearchProviders(directory), opencodeClient.getConfig(directory), readWebSearchProjectOverride(directory),
+          listWebSearchProviders(directory),
+          opencodeClient.getConfig(directory),
+          readWebSearchProjectOverride(directory),
         ])
-        const keys = await listWebSearchAccess(directory, providers.map(({ id }) => id)).catch(() => null)
+        const keys = await listWebSearchAccess(
+          directory,
+          providers.map(({ id }) => id),
+        ).catch(() => null)
         if (!isCurrent()) return
         // What the user has chosen meanwhile counts more than what was read before.
         const isChosen = choices !== choicesBefore || savesUnderWay > 0

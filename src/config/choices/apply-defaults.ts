@@ -4,8 +4,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { isAutoModelUnusable } from '../models/auto-routing'
 import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../config-store'
 import {
-  chosenDefaultModel, keepManualSelection, resolveDefaultSelection, type DefaultSelection, type DefaultSelectionInput,
-  type FallbackPreferences, type ProjectDefaults,
+  chosenDefaultModel,
+  keepManualSelection,
+  resolveDefaultSelection,
+  type DefaultSelection,
+  type DefaultSelectionInput,
+  type FallbackPreferences,
+  type ProjectDefaults,
 } from './default-selection'
 import type { DirectoryConfigEntry, SelectionSource, VariantSelection } from '../directory-config'
 import { directoryKeyOf } from '../directory-key'

@@ -19,11 +19,7 @@ const initialState = useConfigStore.getInitialState()
 const catalogue = {
   providers: [testProvider('acme', 'small', 'large:low,high'), testProvider('house', 'own:low,deep')],
   providersLoaded: true,
-  agents: [
-    testAgent('build'),
-    testAgent('plan', { model: { providerID: 'house', id: 'own', variant: 'deep' } }),
-    testAgent('ask'),
-  ],
+  agents: [testAgent('build'), testAgent('plan', { model: { providerID: 'house', id: 'own', variant: 'deep' } }), testAgent('ask')],
   agentsLoaded: true,
 }
 

@@ -39,7 +39,12 @@ function chooseModelForAgent(entry: DirectoryConfigEntry, agentName: string, ses
   const previous = ownModelOf(entry.currentAgentName)
   const cameWithAgent = previous?.providerID === currentProviderId && previous.id === currentModelId
   if (!own && !cameWithAgent && entry.selectionSource === 'manual' && currentProviderId && currentModelId) {
-    const choice = { providerID: currentProviderId, modelID: currentModelId, agent: agentName, variant: entry.currentVariantSelection.override }
+    const choice = {
+      providerID: currentProviderId,
+      modelID: currentModelId,
+      agent: agentName,
+      variant: entry.currentVariantSelection.override,
+    }
     if (sessionId) rememberSessionChoice(sessionId, choice, { isModelChosen: true })
     return undefined
   }

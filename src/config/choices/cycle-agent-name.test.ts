@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { cycleAgentName } from './cycle-agent-name'
 
 const agents = [
-  { name: 'build', mode: 'primary' }, { name: 'search', mode: 'subagent' }, { name: 'plan', mode: 'all' }, { name: 'ask' },
+  { name: 'build', mode: 'primary' },
+  { name: 'search', mode: 'subagent' },
+  { name: 'plan', mode: 'all' },
+  { name: 'ask' },
 ] as const
 
 test.each([

@@ -1,7 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import {
-  keepManualSelection, pickFallbackModel, resolveDefaultSelection, resolveProviderSelection, resolveVariantSelection,
-  resolveZenModel, type DefaultSelectionInput,
+  keepManualSelection,
+  pickFallbackModel,
+  resolveDefaultSelection,
+  resolveProviderSelection,
+  resolveVariantSelection,
+  resolveZenModel,
+  type DefaultSelectionInput,
 } from './default-selection'
 import { testAgent, testProvider } from '../test-catalogue'
 
@@ -21,8 +26,10 @@ describe('resolveDefaultSelection', () => {
     [
       'the project before the user, each with its own variant',
       {
-        projectDefaultModel: 'acme/large', projectDefaultVariant: 'low',
-        settingsDefaultModel: 'acme/small', settingsDefaultVariant: 'high',
+        projectDefaultModel: 'acme/large',
+        projectDefaultVariant: 'low',
+        settingsDefaultModel: 'acme/small',
+        settingsDefaultVariant: 'high',
       },
       { agentName: 'build', providerId: 'acme', modelId: 'large', variant: 'low' },
     ],
@@ -67,7 +74,10 @@ describe('resolveDefaultSelection', () => {
       {
         fallbackPreferences: {
           hiddenModels: [{ providerID: 'house', modelID: 'own' }],
-          preferredModels: [{ providerID: 'house', modelID: 'own' }, { providerID: 'acme', modelID: 'large' }],
+          preferredModels: [
+            { providerID: 'house', modelID: 'own' },
+            { providerID: 'acme', modelID: 'large' },
+          ],
         },
       },
       { agentName: 'build', providerId: 'acme', modelId: 'large' },

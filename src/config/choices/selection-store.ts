@@ -48,11 +48,13 @@ export type SelectionState = SelectionMaps & {
   getAgentModelForSession(sessionId: string, agentName: string): SelectedModel | null
   /** Without a variant nothing is remembered any more. */
   saveAgentModelVariantForSession(
-    sessionId: string, agentName: string, providerId: string, modelId: string, variant: ChosenVariant | undefined,
+    sessionId: string,
+    agentName: string,
+    providerId: string,
+    modelId: string,
+    variant: ChosenVariant | undefined,
   ): void
-  getAgentModelVariantForSession(
-    sessionId: string, agentName: string, providerId: string, modelId: string,
-  ): ChosenVariant | undefined
+  getAgentModelVariantForSession(sessionId: string, agentName: string, providerId: string, modelId: string): ChosenVariant | undefined
 
   clearSessionSelections(sessionId: string): void
 }
@@ -117,8 +119,7 @@ export const useSelectionStore = create<SelectionState>()(
         const changed = new Map(models).set(agentName, { providerId, modelId })
         set({ sessionAgentModelSelections: withNewest(sessionAgentModelSelections, sessionId, changed) })
       },
-      getAgentModelForSession: (sessionId, agentName) =>
-        get().sessionAgentModelSelections.get(sessionId)?.get(agentName) ?? null,
+      getAgentModelForSession: (sessionId, agentName) => get().sessionAgentModelSelections.get(sessionId)?.get(agentName) ?? null,
 
       saveAgentModelVariantForSession: (sessionId, agentName, providerId, modelId, variant) => {
         if (get().getAgentModelVariantForSession(sessionId, agentName, providerId, modelId) === variant) return
@@ -165,11 +166,7 @@ function scopedSessionKey(sessionId: string): string {
 // ---- maps, never changed in place
 
 /** No value removes the entry. */
-function withEntry<Value>(
-  map: ReadonlyMap<string, Value> | undefined,
-  key: string,
-  value: Value | undefined,
-): ReadonlyMap<string, Value> {
+function withEntry<Value>(map: ReadonlyMap<string, Value> | undefined, key: string, value: Value | undefined): ReadonlyMap<string, Value> {
   const copy = new Map(map)
   if (value === undefined) copy.delete(key)
   else copy.set(key, value)

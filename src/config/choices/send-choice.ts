@@ -12,7 +12,12 @@ export function resolveSendSelection({ providerID, modelID, variant, agent }: Se
 
 /** What the window has chosen for its next message. Null while there is no model. */
 export function readWindowChoice(): SendChoice | null {
-  const { currentProviderId: providerID, currentModelId: modelID, currentAgentName: agent, currentVariant: variant } = useConfigStore.getState()
+  const {
+    currentProviderId: providerID,
+    currentModelId: modelID,
+    currentAgentName: agent,
+    currentVariant: variant,
+  } = useConfigStore.getState()
   return providerID && modelID ? { providerID, modelID, agent, variant } : null
 }
 
@@ -31,9 +36,12 @@ export function rememberSessionChoice(
 ): void {
   const selections = useSelectionStore.getState()
   const config = useConfigStore.getState()
-  const isCurrent = isWindowChoice
-    && config.currentProviderId === providerID && config.currentModelId === modelID && config.currentAgentName === agent
-    && config.currentVariant === variant
+  const isCurrent =
+    isWindowChoice &&
+    config.currentProviderId === providerID &&
+    config.currentModelId === modelID &&
+    config.currentAgentName === agent &&
+    config.currentVariant === variant
   // A variant that the defaults gave is no choice of the user's.
   const chosen = isCurrent ? config.currentVariantSelection.override : variant
   selections.saveSessionModelSelection(sessionId, providerID, modelID)

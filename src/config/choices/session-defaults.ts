@@ -62,8 +62,7 @@ async function readSessionDefaults(runtime: RuntimeGuard): Promise<SettingsRecor
 /** What the user changed in this window while the record was on its way stays. */
 function toSessionDefaults(record: SettingsRecord, before: ConfigState, now: ConfigState): SettingsFields {
   type UserDefault = 'settingsDefaultModel' | 'settingsDefaultVariant' | 'settingsDefaultAgent'
-  const keepEdit = (field: UserDefault, read: string | undefined) =>
-    now[field] === before[field] ? read?.trim() || undefined : now[field]
+  const keepEdit = (field: UserDefault, read: string | undefined) => (now[field] === before[field] ? read?.trim() || undefined : now[field])
   return {
     settingsDefaultModel: keepEdit('settingsDefaultModel', record.defaultModel),
     settingsDefaultVariant: keepEdit('settingsDefaultVariant', record.defaultVariant),

@@ -80,7 +80,11 @@ it('brings the choices of each folder back, but no catalogue, no configuration a
   await load()
   const restored = (await import('../config-store')).useConfigStore.getState()
   expect(restored).toMatchObject({
-    activeDirectoryKey: '/shop', currentModelId: 'large', currentVariant: 'high', selectionSource: 'manual', providers: [],
+    activeDirectoryKey: '/shop',
+    currentModelId: 'large',
+    currentVariant: 'high',
+    selectionSource: 'manual',
+    providers: [],
   })
   expect(restored.directoryScoped['/shop']).toMatchObject({ currentProviderId: 'acme', currentVariant: 'high' })
 

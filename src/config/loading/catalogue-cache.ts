@@ -100,9 +100,7 @@ function readRuntimeCatalogEntries(): Record<string, unknown> {
 /** The first server without entries gets those of the old copy, in today's form. */
 function claimLegacyEntries(store: CatalogCacheStore, runtimeKey: string): Record<string, unknown> {
   const legacy = readJson(legacyStorageName)
-  const entries = Object.fromEntries(
-    Object.entries(isRecord(legacy) ? legacy : {}).map(([key, entry]) => [key, readEntry(entry)]),
-  )
+  const entries = Object.fromEntries(Object.entries(isRecord(legacy) ? legacy : {}).map(([key, entry]) => [key, readEntry(entry)]))
   writeStore({ ...store, legacyClaimed: true, runtimes: { ...store.runtimes, [runtimeKey]: { updatedAt: Date.now(), entries } } })
   getLocalStorage().removeItem(legacyStorageName)
   return entries
@@ -153,12 +151,14 @@ export function writeCachedCatalogue(directoryKey: string, part: ProviderPart | 
 /** The newest entry stands last. */
 function newestThatFit(entries: Record<string, unknown>): Record<string, unknown> {
   let room = roomForRuntime
-  const fitting = Object.entries(entries).toReversed().filter(([, entry]) => {
-    const size = JSON.stringify(entry).length
-    if (size > room) return false
-    room -= size
-    return true
-  })
+  const fitting = Object.entries(entries)
+    .toReversed()
+    .filter(([, entry]) => {
+      const size = JSON.stringify(entry).length
+      if (size > room) return false
+      room -= size
+      return true
+    })
   return Object.fromEntries(fitting.toReversed())
 }
 

@@ -5,7 +5,11 @@ import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../co
 import { testAgent, testProvider } from '../test-catalogue'
 import { readCatalogCacheStore, readCachedCatalogue, writeCachedCatalogue } from './catalogue-cache'
 import {
-  getCatalogueGeneration, hydrateFromCatalogCache, isCatalogueFresh, markCatalogueOutdated, rememberLoadedCatalogue,
+  getCatalogueGeneration,
+  hydrateFromCatalogCache,
+  isCatalogueFresh,
+  markCatalogueOutdated,
+  rememberLoadedCatalogue,
   shouldHoldAnswer,
 } from './catalogue-freshness'
 

@@ -50,7 +50,10 @@ export function requestKeyOf(directoryKey: string): string {
 
 /** Joins the load that is under way for the same request, or begins one. `running` holds them by their request keys. */
 export async function shareLoad<Result>(
-  running: Map<string, Promise<Result>>, { requestKey, trace }: CatalogueRequest, { fresh }: LoadOptions, load: () => Promise<Result>,
+  running: Map<string, Promise<Result>>,
+  { requestKey, trace }: CatalogueRequest,
+  { fresh }: LoadOptions,
+  load: () => Promise<Result>,
 ): Promise<Result> {
   if (fresh) await running.get(requestKey)
   const shared = running.get(requestKey)

@@ -22,7 +22,10 @@ function openCodeAnswers(...models: string[]) {
     'GET /api/opencode/health': { healthy: true },
     'GET /api/config/settings': { defaultModel: 'acme/small' },
     'GET /api/fs/home': {
-      home: '/home/ada', chatsRoot: '/home/ada/chats', canonicalChatsRoot: '/home/ada/chats', canonicalLegacyChatsRoot: '',
+      home: '/home/ada',
+      chatsRoot: '/home/ada/chats',
+      canonicalChatsRoot: '/home/ada/chats',
+      canonicalLegacyChatsRoot: '',
     },
     'GET /api/provider': { location, data: [provider] },
     'GET /api/model': { location, data },
@@ -38,7 +41,13 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   server = createFakeServer(openCodeAnswers('small', 'large:high'))
   useConfigStore.setState(initialState, true)
-  useProjectsStore.setState({ projects: [{ id: 'shop', path: '/shop' }, { id: 'blog', path: '/blog' }], activeProjectId: 'blog' })
+  useProjectsStore.setState({
+    projects: [
+      { id: 'shop', path: '/shop' },
+      { id: 'blog', path: '/blog' },
+    ],
+    activeProjectId: 'blog',
+  })
   opencodeClient.reconnectToRuntimeBaseUrl()
   opencodeClient.setDirectory('/shop')
 })
@@ -61,8 +70,15 @@ async function start(): Promise<number> {
 it('opens the window with the providers, agents and defaults of its folder', async () => {
   await start()
   expect(state()).toMatchObject({
-    isInitialized: true, connectionPhase: 'connected', lastInitFailure: null, activeDirectoryKey: '/shop',
-    currentProviderId: 'acme', currentModelId: 'small', currentAgentName: 'build', providersLoaded: true, agentsLoaded: true,
+    isInitialized: true,
+    connectionPhase: 'connected',
+    lastInitFailure: null,
+    activeDirectoryKey: '/shop',
+    currentProviderId: 'acme',
+    currentModelId: 'small',
+    currentAgentName: 'build',
+    providersLoaded: true,
+    agentsLoaded: true,
   })
   expect(state().modelsMetadata.get('acme/small')).toMatchObject({ name: 'small', knowledge: '2025-04' })
   const agentLists = server.calls().filter((call) => call === 'GET /api/agent')
@@ -89,7 +105,10 @@ describe('OpenCode is not ready', () => {
     server.answers['GET /api/opencode/health'] = answer
     await start()
     expect(state()).toMatchObject({
-      isInitialized: false, connectionPhase: 'connecting', lastDisconnectReason, lastInitFailure: { step, message: null },
+      isInitialized: false,
+      connectionPhase: 'connecting',
+      lastDisconnectReason,
+      lastInitFailure: { step, message: null },
     })
     server.answers['GET /api/opencode/health'] = { healthy: true }
     await start()

@@ -11,7 +11,12 @@ import { directoryKeyOf } from '../directory-key'
 import { getSyncedDirectoryConfig } from '../opencode-configs'
 import { describeRequest, loadWithRetries, requestKeyOf, shareLoad, type CatalogueRequest, type LoadOptions } from './catalogue-load'
 import {
-  cacheRetryDelay, cacheRetrySource, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue, shouldHoldAnswer,
+  cacheRetryDelay,
+  cacheRetrySource,
+  getCatalogueGeneration,
+  markCatalogueOutdated,
+  rememberLoadedCatalogue,
+  shouldHoldAnswer,
 } from './catalogue-freshness'
 import { checkProjectConfig } from './project-config-errors'
 

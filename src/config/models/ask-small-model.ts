@@ -13,8 +13,11 @@ export async function askSmallModel(directory: string, system: string, prompt: s
   const runtime = captureRuntime()
   const { currentProviderId, currentModelId } = useConfigStore.getState()
   const request = {
-    system, prompt, directory,
-    preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined,
+    system,
+    prompt,
+    directory,
+    preferredProviderID: currentProviderId || undefined,
+    preferredModelID: currentModelId || undefined,
   }
   const response = await requestSmallModelGeneration(request, { notifyOnError: false })
   runtime.assertCurrent()

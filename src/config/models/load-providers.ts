@@ -7,7 +7,12 @@ import { isModelAvailable, resolveProviderSelection, selectDefaultModel } from '
 import type { DirectoryConfigEntry } from '../directory-config'
 import { directoryKeyOf } from '../directory-key'
 import {
-  cacheRetryDelay, cacheRetrySource, countModels, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue,
+  cacheRetryDelay,
+  cacheRetrySource,
+  countModels,
+  getCatalogueGeneration,
+  markCatalogueOutdated,
+  rememberLoadedCatalogue,
   shouldHoldAnswer,
 } from '../loading/catalogue-freshness'
 import { describeRequest, loadWithRetries, shareLoad, type CatalogueRequest, type LoadOptions } from '../loading/catalogue-load'
@@ -52,7 +57,9 @@ async function load(request: CatalogueRequest, fresh = false): Promise<void> {
     const isNew = providers !== before.providers || defaultProviders !== before.defaultProviders || source === cacheRetrySource
     rememberLoadedCatalogue('providers', directoryKey, generation, isNew ? { providers, defaultProviders } : undefined)
     trace('end', {
-      durationMs: Math.round(performance.now() - start), providers: providers.length, models: countModels(providers),
+      durationMs: Math.round(performance.now() - start),
+      providers: providers.length,
+      models: countModels(providers),
     })
   } catch (error) {
     console.error('[ConfigStore] Failed to load providers:', error)
@@ -66,7 +73,12 @@ type ListedProviders = Pick<DirectoryConfigEntry, 'providers' | 'defaultProvider
 
 function readCatalogue({ providers, models, default: preset }: ProviderCatalog): ListedProviders {
   const joined = joinProvidersAndModels({ providers, models })
-  const model = preset && findModel(models.filter((one) => one.providerID === preset.providerID), preset.id)
+  const model =
+    preset &&
+    findModel(
+      models.filter((one) => one.providerID === preset.providerID),
+      preset.id,
+    )
   return { providers: joined, defaultProviders: model ? { [model.providerID]: model.id } : {} }
 }
 

@@ -24,7 +24,12 @@ describe('formatModelId', () => {
 })
 
 it('takes the name that the provider gives, else one made from the id', () => {
-  const provider = { models: [{ id: 'alias', modelID: 'gpt-5', name: 'House model' }, { id: 'o3-mini', name: ' ' }] }
+  const provider = {
+    models: [
+      { id: 'alias', modelID: 'gpt-5', name: 'House model' },
+      { id: 'o3-mini', name: ' ' },
+    ],
+  }
   expect(getModelDisplayName(provider, ' gpt-5 ')).toBe('House model')
   expect(getModelDisplayName(provider, 'o3-mini')).toBe('o3 Mini')
   expect(getModelDisplayName(undefined, 'glm-4.6')).toBe('GLM-4.6')

@@ -40,11 +40,43 @@ export function truncateLabel(text: string, maxLength?: number): string {
 
 /** Words that are written in a way of their own. */
 const spellings: Record<string, string> = {
-  ai: 'AI', api: 'API', ernie: 'ERNIE', glm: 'GLM', gpt: 'GPT', it: 'IT', lfm: 'LFM', lm: 'LM', oss: 'OSS', pdf: 'PDF', rp: 'RP',
-  slerp: 'SLERP', tars: 'TARS', ui: 'UI', vl: 'VL', vlm: 'VLM', aion: 'Aion', anthropic: 'Anthropic', chatgpt: 'ChatGPT',
-  claude: 'Claude', codex: 'Codex', codestral: 'Codestral', command: 'Command', deepseek: 'DeepSeek', gemini: 'Gemini',
-  gemma: 'Gemma', grok: 'Grok', hunyuan: 'Hunyuan', kimi: 'Kimi', llama: 'Llama', minimax: 'MiniMax', mistral: 'Mistral',
-  mixtral: 'Mixtral', nemotron: 'Nemotron', openai: 'OpenAI', qwen: 'Qwen', rekaai: 'RekaAI',
+  ai: 'AI',
+  api: 'API',
+  ernie: 'ERNIE',
+  glm: 'GLM',
+  gpt: 'GPT',
+  it: 'IT',
+  lfm: 'LFM',
+  lm: 'LM',
+  oss: 'OSS',
+  pdf: 'PDF',
+  rp: 'RP',
+  slerp: 'SLERP',
+  tars: 'TARS',
+  ui: 'UI',
+  vl: 'VL',
+  vlm: 'VLM',
+  aion: 'Aion',
+  anthropic: 'Anthropic',
+  chatgpt: 'ChatGPT',
+  claude: 'Claude',
+  codex: 'Codex',
+  codestral: 'Codestral',
+  command: 'Command',
+  deepseek: 'DeepSeek',
+  gemini: 'Gemini',
+  gemma: 'Gemma',
+  grok: 'Grok',
+  hunyuan: 'Hunyuan',
+  kimi: 'Kimi',
+  llama: 'Llama',
+  minimax: 'MiniMax',
+  mistral: 'Mistral',
+  mixtral: 'Mixtral',
+  nemotron: 'Nemotron',
+  openai: 'OpenAI',
+  qwen: 'Qwen',
+  rekaai: 'RekaAI',
 }
 
 /** "openai/gpt-oss-120b:free" reads "GPT-OSS 120B (free)". */
@@ -63,7 +95,10 @@ function formatSuffix(text: string): string {
 }
 
 function splitWords(name: string): string[] {
-  const words = name.replace(/([a-z\d])(?=[A-Z])/g, '$1-').split(/[-_\s]+/).filter(Boolean)
+  const words = name
+    .replace(/([a-z\d])(?=[A-Z])/g, '$1-')
+    .split(/[-_\s]+/)
+    .filter(Boolean)
   const joined: string[] = []
   for (let index = 0; index < words.length; index += 1) {
     const [word = '', next = '', afterNext = ''] = words.slice(index)

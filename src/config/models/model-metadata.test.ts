@@ -8,7 +8,11 @@ it('reads a catalogue document, field by field', () => {
       id: 'Acme',
       models: {
         large: {
-          id: 'acme-large', name: 'Large', tool_call: true, reasoning: 'yes', knowledge: 2025,
+          id: 'acme-large',
+          name: 'Large',
+          tool_call: true,
+          reasoning: 'yes',
+          knowledge: 2025,
           modalities: { input: ['text'], output: 'text' },
         },
         '': { id: 'unnamed' },

@@ -27,11 +27,14 @@ export const useSmallModelAvailabilityStore = create<SmallModelAvailabilityState
     if (known && Date.now() - known.fetchedAt < freshTime) return
     const shared = running.get(key)
     if (shared) return shared
-    const check = readAvailability(key).then((availability) => {
-      if (availability) set(({ byKey }) => ({ byKey: { ...byKey, [key]: { availability, fetchedAt: Date.now() } } }))
-    }).catch(() => {}).finally(() => {
-      if (running.get(key) === check) running.delete(key)
-    })
+    const check = readAvailability(key)
+      .then((availability) => {
+        if (availability) set(({ byKey }) => ({ byKey: { ...byKey, [key]: { availability, fetchedAt: Date.now() } } }))
+      })
+      .catch(() => {})
+      .finally(() => {
+        if (running.get(key) === check) running.delete(key)
+      })
     running.set(key, check)
     return check
   },

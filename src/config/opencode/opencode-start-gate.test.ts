@@ -24,7 +24,11 @@ afterEach(() => {
 const waitingSends = () => useSendGateStore.getState().waitingSends
 
 function startSends(...names: string[]): void {
-  for (const name of names) waitForOpenCodeBeforeSend().then(() => log.push(`${name} goes`), (error: Error) => log.push(`${name}: ${error.message}`))
+  for (const name of names)
+    waitForOpenCodeBeforeSend().then(
+      () => log.push(`${name} goes`),
+      (error: Error) => log.push(`${name}: ${error.message}`),
+    )
 }
 
 it('holds sends until OpenCode first answers', async () => {

@@ -8,7 +8,10 @@ import { useSendGateStore } from './send-gate-store'
 class OpenCodeStartError extends Error {
   override name = 'OpenCodeStartError'
 
-  constructor(message: string, readonly code: ErrorCode) {
+  constructor(
+    message: string,
+    readonly code: ErrorCode,
+  ) {
     super(message)
   }
 }

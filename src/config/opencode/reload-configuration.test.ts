@@ -29,7 +29,10 @@ test('only what changed is read again', async () => {
 test.each([
   ['an OpenCode that is not ours', { requiresManualRestart: true }, 'warning', ['restart.external'], []],
   [
-    'a refusal', () => Response.json({ error: 'Busy' }, { status: 503 }), 'failure', ['restart.restartFailed', expect.objectContaining({ message: 'Busy' })],
+    'a refusal',
+    () => Response.json({ error: 'Busy' }, { status: 503 }),
+    'failure',
+    ['restart.restartFailed', expect.objectContaining({ message: 'Busy' })],
     ['Failed to reload configuration. Please try again.'],
   ],
 ] as const)('the user is told of %s', async (_, answer, kind, [key, ...reason], notices) => {

@@ -66,10 +66,7 @@ async function reloadProviders(directories: readonly string[], mode: 'active' | 
 
 async function reloadAgents(directories: readonly string[]): Promise<void> {
   for (const directory of directories) invalidateAgentCache(directory)
-  await Promise.all([
-    refreshAgents(directories),
-    ...directories.map((directory) => loadAgents({ directory, source })),
-  ])
+  await Promise.all([refreshAgents(directories), ...directories.map((directory) => loadAgents({ directory, source }))])
 }
 
 /** The user has to restart OpenCode: it is not this server's. */

@@ -6,7 +6,16 @@ import type { RequestPlan } from './plan-request'
 vi.mock('../../runtime/call-server', () => ({ callServer: vi.fn() }))
 vi.mock('./plan-request', () => ({ planRequest: vi.fn() }))
 
-const request = { type: 'browser-control-request', requestId: 'r', action: 'browser.click', parameters: {}, context: { sessionId: 's', directory: null }, lastTabId: null, isFirst: true, hasDriver: true } as const
+const request = {
+  type: 'browser-control-request',
+  requestId: 'r',
+  action: 'browser.click',
+  parameters: {},
+  context: { sessionId: 's', directory: null },
+  lastTabId: null,
+  isFirst: true,
+  hasDriver: true,
+} as const
 const results: unknown[] = []
 let isGranted = true
 

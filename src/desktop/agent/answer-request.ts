@@ -15,7 +15,10 @@ const running = new Map<string, { stop: AbortController; isClaimed: boolean }>()
  * Every window hears of every request. The one that can do it best asks for it first, and the server gives it to one alone; the others
  * wait their turn, so that a window that can't help only says so when there is no better one.
  */
-export async function answerBrowserRequest(request: BrowserRequest, plan: (request: BrowserRequest) => RequestPlan = planRequest): Promise<void> {
+export async function answerBrowserRequest(
+  request: BrowserRequest,
+  plan: (request: BrowserRequest) => RequestPlan = planRequest,
+): Promise<void> {
   const { requestId } = request
   if (running.has(requestId)) return
   const runtime = captureRuntime()
@@ -26,10 +29,12 @@ export async function answerBrowserRequest(request: BrowserRequest, plan: (reque
     if (entry.stop.signal.aborted || !runtime.isCurrent() || !(await claim(requestId))) return
     entry.isClaimed = true
     // While it waited, the user may have opened, closed or turned to a tab.
-    const outcome = await plan(request).run(entry.stop.signal).then(
-      (data): BrowserOutcome => ({ ok: true, data }),
-      (error: unknown): BrowserOutcome => ({ ok: false, error: error instanceof Error ? error.message : String(error) }),
-    )
+    const outcome = await plan(request)
+      .run(entry.stop.signal)
+      .then(
+        (data): BrowserOutcome => ({ ok: true, data }),
+        (error: unknown): BrowserOutcome => ({ ok: false, error: error instanceof Error ? error.message : String(error) }),
+      )
     if (!entry.stop.signal.aborted && runtime.isCurrent()) await sendResult(requestId, outcome)
   } finally {
     running.delete(requestId)
@@ -51,7 +56,10 @@ export function leaveBrowserRequests(): void {
 
 async function claim(requestId: string): Promise<boolean> {
   const call = { method: 'POST', body: { requestId } }
-  return callServer('/api/browser-control/claim', browserClaimAnswer, call).then(({ granted }) => granted, () => false)
+  return callServer('/api/browser-control/claim', browserClaimAnswer, call).then(
+    ({ granted }) => granted,
+    () => false,
+  )
 }
 
 async function sendResult(requestId: string, outcome: BrowserOutcome): Promise<void> {

@@ -17,7 +17,8 @@ export type KnownTab = {
 /** `workedIn`: where the agent did something just now. */
 export type TabContext = { sessionId: string | null; directoryKey: string | null; workedIn?: { id: string; directoryKey: string } }
 
-export const isSameTab = (one: { id: string; directoryKey: string }, other: typeof one) => one.id === other.id && one.directoryKey === other.directoryKey
+export const isSameTab = (one: { id: string; directoryKey: string }, other: typeof one) =>
+  one.id === other.id && one.directoryKey === other.directoryKey
 
 const newest = (tabs: KnownTab[]) =>
   tabs.toSorted((one, other) => Number(other.isLive) - Number(one.isLive) || other.touchedAt - one.touchedAt)[0] ?? null

@@ -28,7 +28,10 @@ export async function keepUserFocus<Result>(view: PageView, needsFocus: boolean,
     }, handover)
   }
   // When a page takes the focus by itself, some browsers only tell the window that it has lost it.
-  const guards: [EventTarget, string][] = [[document, 'focusin'], [window, 'blur']]
+  const guards: [EventTarget, string][] = [
+    [document, 'focusin'],
+    [window, 'blur'],
+  ]
   for (const [target, event] of guards) target.addEventListener(event, giveBack, true)
   if (isLent) view.focus({ preventScroll: true })
   try {

@@ -27,11 +27,12 @@ export async function waitUntilSettled(tab: PageTab, signal: AbortSignal, longes
 /** Ends also when the page never answers: because it shows a message of its own, has gone on to another page, or was closed. */
 export async function runScript({ view, closed }: PageTab, code: string, signal: AbortSignal, longest = longestScript): Promise<unknown> {
   const stop = new AbortController()
-  const refuse = (when: AbortSignal, message: string, delay = 0) => new Promise<never>((_resolve, reject) => {
-    const fail = () => void setTimeout(() => reject(new Error(message)), delay)
-    if (when.aborted) fail()
-    else when.addEventListener('abort', fail, { once: true, signal: stop.signal })
-  })
+  const refuse = (when: AbortSignal, message: string, delay = 0) =>
+    new Promise<never>((_resolve, reject) => {
+      const fail = () => void setTimeout(() => reject(new Error(message)), delay)
+      if (when.aborted) fail()
+      else when.addEventListener('abort', fail, { once: true, signal: stop.signal })
+    })
   const left = new AbortController()
   view.addEventListener('did-navigate', () => left.abort(), { signal: stop.signal })
   try {
@@ -40,7 +41,9 @@ export async function runScript({ view, closed }: PageTab, code: string, signal:
       refuse(closed, 'The tab was closed'),
       refuse(signal, 'Nobody waits for this any more'),
       refuse(left.signal, 'The page was left before it answered. Take a new snapshot.', lateAnswer),
-      ...(longest < Infinity ? [refuse(AbortSignal.timeout(longest), 'The page does not answer. It may be showing a message that has to be closed first.')] : []),
+      ...(longest < Infinity
+        ? [refuse(AbortSignal.timeout(longest), 'The page does not answer. It may be showing a message that has to be closed first.')]
+        : []),
     ])
   } finally {
     stop.abort()

@@ -26,7 +26,8 @@ const notShown = 150
 const ofAnotherMachine =
   'The user has the application open on another device, which does not reach this address: it leads only to the machine that you work on. ' +
   'Tell them so. In the desktop application they could see it.'
-const withoutEncryption = 'The user has the application open over https, where browsers show no page that comes without it. Ask them to open it themselves.'
+const withoutEncryption =
+  'The user has the application open over https, where browsers show no page that comes without it. Ask them to open it themselves.'
 
 const notLookedAt = 'The page is in a tab beside the session, behind what the user looks at now. Tell them where to find it.'
 
@@ -36,7 +37,14 @@ const lastWorkedIn = new Map<string | null, TabContext['workedIn']>()
 const fail = (message: string) => Promise.reject(new Error(message))
 const only = (delay: number, message: string): RequestPlan => ({ delay, run: () => fail(message) })
 
-export function planRequest({ action, parameters: given, context: { sessionId, directory }, lastTabId, isFirst, hasDriver }: BrowserRequest): RequestPlan {
+export function planRequest({
+  action,
+  parameters: given,
+  context: { sessionId, directory },
+  lastTabId,
+  isFirst,
+  hasDriver,
+}: BrowserRequest): RequestPlan {
   const { tabId, ...parameters } = given
   const isShown = isShowingSession(sessionId)
   const context: TabContext = {
@@ -54,10 +62,15 @@ export function planRequest({ action, parameters: given, context: { sessionId, d
   }
   if (!canDriveBrowser()) {
     const delay = (hasDriver ? leftToDriver : 0) + (isShown ? 0 : notShown)
-    const obstacle = isOpening ? findObstacle(normalizePreviewUrl(String(parameters.url)), context.directoryKey ?? '', { isFramed: true }) : null
+    const obstacle = isOpening
+      ? findObstacle(normalizePreviewUrl(String(parameters.url)), context.directoryKey ?? '', { isFramed: true })
+      : null
     if (obstacle) return only(delay + delays.nothing, obstacle === 'insecure' ? withoutEncryption : ofAnotherMachine)
     if (isOpening) return { delay, run: () => showInFrame(parameters, named, context) }
-    return only(delay, 'The user has the application open in a browser, where pages can be shown to them with browser.open but not be read or worked in. That takes the desktop application.')
+    return only(
+      delay,
+      'The user has the application open in a browser, where pages can be shown to them with browser.open but not be read or worked in. That takes the desktop application.',
+    )
   }
   if (isOpening && !named) {
     return { delay: isShown ? delays.openHere : delays.openPage, run: (signal) => openPage(parameters, context, signal) }
@@ -86,7 +99,8 @@ async function workInTab(tab: KnownTab, action: string, parameters: Answer, cont
 
 async function openPage(parameters: Answer, context: TabContext, signal: AbortSignal): Promise<Answer> {
   const url = readAddress(parameters.url)
-  if (parameters.viewport !== undefined && readViewport(parameters.viewport) === undefined) return fail('viewport is not one of the known sizes')
+  if (parameters.viewport !== undefined && readViewport(parameters.viewport) === undefined)
+    return fail('viewport is not one of the known sizes')
   refuseApplication(url)
   const id = context.directoryKey && openTabForAgent(context.directoryKey, '', context.sessionId)
   const tab = id && listWindowTabs().find((candidate) => candidate.id === id)

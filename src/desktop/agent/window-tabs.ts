@@ -17,7 +17,9 @@ export function listWindowTabs(): KnownTab[] {
   return Object.entries(contextPanelByDirectory).flatMap(([directoryKey, panel]) => {
     const isShown = directoryKey === shownKey && isSurfaceShown(panel, contextSurfaceZones, 'browser')
     const front = isShown ? getActiveZoneTab(panel, contextSurfaceZones, zoneOfSurface(contextSurfaceZones, 'browser')) : null
-    const tabs = panel.tabs.filter(({ mode, ownerSessionId }) => mode === 'browser' && (directoryKey === shownKey || ownerSessionId !== null))
+    const tabs = panel.tabs.filter(
+      ({ mode, ownerSessionId }) => mode === 'browser' && (directoryKey === shownKey || ownerSessionId !== null),
+    )
     return tabs.map((tab) => {
       const live = findLiveTab(directoryKey, tab.id)
       const { id, ownerSessionId, targetPath, touchedAt } = tab

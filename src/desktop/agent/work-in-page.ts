@@ -19,7 +19,12 @@ import { longestScript, runScript, waitUntilSettled } from './page-waits'
 
 type Parameters = Record<string, unknown>
 /** `signal` fires when nobody waits for the answer any more. */
-export type WorkInPage = (action: string, parameters: Parameters, sessionId: string | null, signal: AbortSignal) => Promise<Record<string, unknown>>
+export type WorkInPage = (
+  action: string,
+  parameters: Parameters,
+  sessionId: string | null,
+  signal: AbortSignal,
+) => Promise<Record<string, unknown>>
 
 const longestOpening = 25_000
 /** In letters. A page can change what is run in it, and must not fill the agent's memory. */
@@ -74,7 +79,8 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     const answer = await runScript(tab, onlyOnPage(script, there, longestScript), signal)
     if (!isRecord(answer)) throw new Error('The page returned no result')
     if (answer.ok !== true) throw new Error(text(answer.error).slice(0, longestError) || 'Browser action failed')
-    if (JSON.stringify(answer).length > longestAnswer) throw new Error('The page answered far more than it should. Look at a picture of it, or at a part of it.')
+    if (JSON.stringify(answer).length > longestAnswer)
+      throw new Error('The page answered far more than it should. Look at a picture of it, or at a part of it.')
     return answer
   }
 
@@ -95,7 +101,11 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
     throw new Error(`The tab has gone on to ${address()} since you last looked. Take a new snapshot first.`)
   }
 
-  const refuseUnpermitted = (rights: Parameters) => findUnpermitted(askView(() => view.getURL(), state.getState().url), rights.permittedOrigins)
+  const refuseUnpermitted = (rights: Parameters) =>
+    findUnpermitted(
+      askView(() => view.getURL(), state.getState().url),
+      rights.permittedOrigins,
+    )
 
   const actions: Record<BrowserAction, (parameters: Parameters, signal: AbortSignal) => Promise<Record<string, unknown>>> = {
     async 'browser.open'({ url, viewport: asked }, signal) {
@@ -159,7 +169,10 @@ export function createWorkInPage(tab: PageTab): WorkInPage {
       checkPage({ selector })
       const refusal = refuseUnpermitted(rights)
       if (refusal) return refusal
-      const typed = await runInPage(writePageScript(typeIntoField, { selector: text(selector), value: text(value), submit: submit === true }), signal)
+      const typed = await runInPage(
+        writePageScript(typeIntoField, { selector: text(selector), value: text(value), submit: submit === true }),
+        signal,
+      )
       if (submit === true) await settle(signal)
       return { ...typed, url: address() }
     },

@@ -51,14 +51,24 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
   if (files) useComposerInputStore.getState().restoreAttachedFiles(files, target.draft)
   const description = describeMarks(marks, { intro: t('contextPanel.browser.annotate.intro'), hasPicture: files !== undefined })
   useContextDraftsStore.getState().addDraft(target.context, {
-    source: 'preview-annotation', fileLabel: marks.pageUrl || 'browser', startLine: 1, endLine: 1, code: description, language: 'markdown', text: '',
+    source: 'preview-annotation',
+    fileLabel: marks.pageUrl || 'browser',
+    startLine: 1,
+    endLine: 1,
+    code: description,
+    language: 'markdown',
+    text: '',
   })
   toast.success(t('contextPanel.browser.annotate.attached'))
   if (isSameMessage(target, findMessage())) leavePanelForChatInput(target.context.directory)
 }
 
 /** The agent may be changing the page meanwhile, which then loads again: the marking goes on in it. */
-async function letMark(tab: PageTab, signal: AbortSignal, writeScript: (state: { isFocused: boolean; isResumed: boolean }) => string): Promise<unknown> {
+async function letMark(
+  tab: PageTab,
+  signal: AbortSignal,
+  writeScript: (state: { isFocused: boolean; isResumed: boolean }) => string,
+): Promise<unknown> {
   const { view, state } = tab
   const { url } = state.getState()
   for (let isResumed = false; ; isResumed = true) {
@@ -88,7 +98,9 @@ function findMessage() {
   // The composer that was used last: it may be that of a side conversation, or of a chat in a panel.
   const draft = attachmentDraftKey === null ? null : identityOfDraftKey(attachmentDraftKey)
   const isOther = draft?.sessionId != null && draft.sessionId !== currentSessionId
-  const context = isOther ? { directory: draft.directory, sessionKey: draft.sessionId! } : { directory, sessionKey: currentSessionId ?? 'draft' }
+  const context = isOther
+    ? { directory: draft.directory, sessionKey: draft.sessionId! }
+    : { directory, sessionKey: currentSessionId ?? 'draft' }
   return { context, draft }
 }
 

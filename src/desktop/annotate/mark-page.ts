@@ -14,10 +14,7 @@ export function markPage(
   const hostId = 'morvalen-marking'
   document.getElementById(hostId)?.remove()
   type Point = { x: number; y: number }
-  type Mark =
-    | { kind: 'element'; element: Element }
-    | { kind: 'region'; from: Point; to: Point }
-    | { kind: 'stroke'; points: Point[] }
+  type Mark = { kind: 'element'; element: Element } | { kind: 'region'; from: Point; to: Point } | { kind: 'stroke'; points: Point[] }
   const longestValue = 200
 
   const host = document.createElement('div')
@@ -107,7 +104,15 @@ export function markPage(
   }
   const draw = (mark: Mark, className = '') => {
     const shape = document.createElementNS('http://www.w3.org/2000/svg', mark.kind === 'stroke' ? 'polyline' : 'rect')
-    const attributes = mark.kind === 'stroke' ? { points: mark.points.map(inWindow).map(({ x, y }) => `${x},${y}`).join(' ') } : boxOf(mark)
+    const attributes =
+      mark.kind === 'stroke'
+        ? {
+            points: mark.points
+              .map(inWindow)
+              .map(({ x, y }) => `${x},${y}`)
+              .join(' '),
+          }
+        : boxOf(mark)
     for (const [name, value] of Object.entries(attributes)) shape.setAttribute(name, String(value))
     shape.setAttribute('class', className)
     drawing.append(shape)
@@ -120,7 +125,8 @@ export function markPage(
     for (const { name, button } of buttons) button.ariaPressed = String(name === tool)
     submit.disabled = marks.length === 0 && comment.value.trim() === ''
   }
-  const findBelow = ({ clientX, clientY }: MouseEvent) => document.elementsFromPoint(clientX, clientY).find((element) => element !== host) ?? null
+  const findBelow = ({ clientX, clientY }: MouseEvent) =>
+    document.elementsFromPoint(clientX, clientY).find((element) => element !== host) ?? null
 
   sheet.onpointermove = (event) => {
     if (current?.kind === 'region') current.to = onPage(event)
@@ -141,7 +147,10 @@ export function markPage(
     const marked = element ? marks.findIndex((mark) => mark.kind === 'element' && mark.element === element) : -1
     if (marked >= 0) marks.splice(marked, 1)
     else if (element) marks.push({ kind: 'element', element })
-    const isSmall = current?.kind === 'region' ? boxOf(current).width < 4 && boxOf(current).height < 4 : current?.kind === 'stroke' && current.points.length < 2
+    const isSmall =
+      current?.kind === 'region'
+        ? boxOf(current).width < 4 && boxOf(current).height < 4
+        : current?.kind === 'stroke' && current.points.length < 2
     if (current && !isSmall) marks.push(current)
     current = null
     show()
@@ -162,7 +171,13 @@ export function markPage(
     const computed = getComputedStyle(element)
     const line: Element[] = []
     for (let step: Element | null = element; step && line.length < 8; step = step.parentElement) line.unshift(step)
-    const nameInCode = (step: Element) => step.localName + (step.id && `#${step.id}`) + [...step.classList].slice(0, 4).map((name) => `.${name}`).join('')
+    const nameInCode = (step: Element) =>
+      step.localName +
+      (step.id && `#${step.id}`) +
+      [...step.classList]
+        .slice(0, 4)
+        .map((name) => `.${name}`)
+        .join('')
     const attributes = [...element.attributes].filter(({ name }) => name !== 'style' && (name !== 'value' || !tools.isSecret(element)))
     return {
       tag: element.localName,
@@ -172,7 +187,10 @@ export function markPage(
       ancestry: line.slice(0, -1).map((step) => nameInCode(step).slice(0, longestValue)),
       attributes: Object.fromEntries(attributes.map(({ name, value }) => [name, value.slice(0, longestValue)])),
       styles: Object.fromEntries(
-        ['display', 'position', 'font', 'color', 'background-color'].map((name) => [name, computed.getPropertyValue(name).slice(0, longestValue)]),
+        ['display', 'position', 'font', 'color', 'background-color'].map((name) => [
+          name,
+          computed.getPropertyValue(name).slice(0, longestValue),
+        ]),
       ),
       bounds: boxOf({ kind: 'element', element }),
     }

@@ -7,7 +7,16 @@ const first = <Entry extends z.ZodType>(most: number, entry: Entry) => z.array(e
 const text = cut(2_000)
 const pairs = z.record(z.string(), text).transform((all) => Object.fromEntries(Object.entries(all).slice(0, 40)))
 const box = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })
-const markedElement = z.object({ tag: text, text, selector: text, path: text, ancestry: first(8, text), attributes: pairs, styles: pairs, bounds: box })
+const markedElement = z.object({
+  tag: text,
+  text,
+  selector: text,
+  path: text,
+  ancestry: first(8, text),
+  attributes: pairs,
+  styles: pairs,
+  bounds: box,
+})
 
 /** What somebody has marked on a page. Places are those of its window. */
 export const pageMarks = z.object({
@@ -25,7 +34,9 @@ type Box = z.output<typeof box>
 
 const writeBox = ({ x, y, width, height }: Box) => `x=${x}, y=${y}, width=${width}, height=${height}`
 const writePairs = (pairs: Record<string, string>, write: (name: string, value: string) => string, between: string) =>
-  Object.entries(pairs).map(([name, value]) => write(name, value)).join(between)
+  Object.entries(pairs)
+    .map(([name, value]) => write(name, value))
+    .join(between)
 
 /** For the agent, which may also look at the picture. */
 export function describeMarks(marks: PageMarks, { intro, hasPicture }: { intro: string; hasPicture: boolean }): string {
@@ -45,7 +56,8 @@ export function describeMarks(marks: PageMarks, { intro, hasPicture }: { intro: 
     `- Path: ${element.path}`,
     // Names that stand in the code as they are.
     element.ancestry.length > 0 && `- Ancestry: ${element.ancestry.join(' > ')}`,
-    Object.keys(element.attributes).length > 0 && `- Attributes: ${writePairs(element.attributes, (name, value) => `${name}="${value}"`, ' ')}`,
+    Object.keys(element.attributes).length > 0 &&
+      `- Attributes: ${writePairs(element.attributes, (name, value) => `${name}="${value}"`, ' ')}`,
     `- Bounds: ${writeBox(element.bounds)}`,
     `- Styles: ${writePairs(element.styles, (name, value) => `${name}=${value}`, '; ')}`,
   ])
@@ -57,5 +69,8 @@ export function describeMarks(marks: PageMarks, { intro, hasPicture }: { intro: 
       return `Drawing ${index + 1}: ${writeBox({ x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y })}`
     }),
   ]
-  return [lines, ...described, ...places].map((part) => part.filter(Boolean).join('\n')).filter(Boolean).join('\n\n')
+  return [lines, ...described, ...places]
+    .map((part) => part.filter(Boolean).join('\n'))
+    .filter(Boolean)
+    .join('\n\n')
 }

@@ -6,7 +6,11 @@ import { type Application, knownNames, listApplications } from './known-applicat
 
 type Installed = { applications: readonly Application[]; isStale: boolean; isSearching: boolean }
 
-export const useInstalledApplications = create<Installed>()(() => ({ applications: listApplications([]), isStale: false, isSearching: true }))
+export const useInstalledApplications = create<Installed>()(() => ({
+  applications: listApplications([]),
+  isStale: false,
+  isSearching: true,
+}))
 
 /** After a start the shell may still be looking for them. */
 const pauses = [800, 1_600, 3_200]

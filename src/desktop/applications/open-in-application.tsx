@@ -8,7 +8,13 @@ import { Button } from '../../ui/button'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { toast } from '../../ui/toast'
@@ -35,7 +41,9 @@ function Chooser({ directory }: { directory: string }) {
     const { id: appId, appName, label: app } = application
     const isOpened = (answer: unknown) => isRecord(answer) && answer.opened === true
     const ask = (command: string, args: Record<string, unknown>) => invokeDesktopCommand(command, args).then(isOpened, () => false)
-    const isOpen = (await ask('desktop_open_in_app', { path: directory, appId, appName })) || (await ask('desktop_open_path', { path: directory, appName }))
+    const isOpen =
+      (await ask('desktop_open_in_app', { path: directory, appId, appName })) ||
+      (await ask('desktop_open_path', { path: directory, appName }))
     if (!isOpen) toast.error(t('openInApp.toast.failed', { app }))
   }
   const label = t('openInApp.actions.openInAria', { app: current.label })
@@ -43,7 +51,13 @@ function Chooser({ directory }: { directory: string }) {
     <div className="flex items-center">
       <Tooltip>
         <TooltipTrigger asChild>
-          <Button variant="ghost" size="icon" aria-label={label} className={isKnown ? 'size-6' : 'invisible size-6'} onClick={() => void open(current)}>
+          <Button
+            variant="ghost"
+            size="icon"
+            aria-label={label}
+            className={isKnown ? 'size-6' : 'invisible size-6'}
+            onClick={() => void open(current)}
+          >
             <ApplicationIcon application={current} />
           </Button>
         </TooltipTrigger>
@@ -54,7 +68,9 @@ function Chooser({ directory }: { directory: string }) {
           <IconButton icon="arrow-down-s" label={t('openInApp.actions.chooseAppAria')} className="h-6 w-5" iconClassName="size-3.5" />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" className="max-h-[70vh] min-w-48 overflow-y-auto">
-          <DropdownMenuItem onSelect={() => void copyText(directory).then((isCopied) => isCopied && toast.success(t('openInApp.toast.pathCopied')))}>
+          <DropdownMenuItem
+            onSelect={() => void copyText(directory).then((isCopied) => isCopied && toast.success(t('openInApp.toast.pathCopied')))}
+          >
             <Icon name="file-copy" />
             {t('openInApp.actions.copyPath')}
           </DropdownMenuItem>
@@ -94,5 +110,9 @@ function ApplicationIcon({ application: { id, label, icon } }: { application: Ap
   const [hasFailed, setFailed] = useState(false)
   if (icon && !hasFailed) return <img src={icon} alt="" className="size-4" onError={() => setFailed(true)} />
   if (id === 'finder' || id === 'terminal') return <Icon name={id === 'finder' ? 'folder' : 'terminal-box'} className="size-4" />
-  return <span aria-hidden className="grid size-4 place-items-center rounded-sm bg-active text-[10px] font-medium">{label[0]}</span>
+  return (
+    <span aria-hidden className="grid size-4 place-items-center rounded-sm bg-active text-[10px] font-medium">
+      {label[0]}
+    </span>
+  )
 }

@@ -15,5 +15,9 @@ const notices: Record<Obstacle, { icon: IconName; title: TranslationKey; hint: T
 export function ObstacleNotice({ obstacle, address }: { obstacle: Obstacle; address: string }) {
   const { t } = useI18n()
   const { icon, title, hint } = notices[obstacle]
-  return <Placeholder icon={icon} title={t(title, { url: previewUrlHost(address) })}>{t(hint)}</Placeholder>
+  return (
+    <Placeholder icon={icon} title={t(title, { url: previewUrlHost(address) })}>
+      {t(hint)}
+    </Placeholder>
+  )
 }

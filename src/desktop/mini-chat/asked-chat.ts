@@ -20,7 +20,7 @@ export function readAskedChat(search: string): AskedChat {
 export function showAskedChat({ mode, sessionId, directory, projectId }: AskedChat): void {
   if (mode === 'session' && sessionId) return setCurrentSession(sessionId, directory)
   const folder = directory ?? useProjectsStore.getState().projects.find(({ id }) => id === projectId)?.path
-  openNewSessionDraft(folder
-    ? { target: 'project', directoryOverride: folder, preserveDirectoryOverride: directory !== null }
-    : { target: 'chat' })
+  openNewSessionDraft(
+    folder ? { target: 'project', directoryOverride: folder, preserveDirectoryOverride: directory !== null } : { target: 'chat' },
+  )
 }

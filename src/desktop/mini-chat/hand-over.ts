@@ -13,7 +13,9 @@ const longestWait = 15_000
 
 /** What this page has not given to the server yet is lost, or waits, when its window closes. */
 function isAtRest(): boolean {
-  return useOutbox.getState().messages.length === 0 && !useComposerInputStore.getState().attachedFiles.some(({ isConverting }) => isConverting)
+  return (
+    useOutbox.getState().messages.length === 0 && !useComposerInputStore.getState().attachedFiles.some(({ isConverting }) => isConverting)
+  )
 }
 
 /** Answers false when something is still on its way to the server after a while. */

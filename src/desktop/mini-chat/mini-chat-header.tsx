@@ -109,9 +109,12 @@ function PinButton() {
   const [isPinned, setPinned] = useState(true)
   useEffect(() => {
     let isCurrent = true
-    invokeDesktopCommand('desktop_get_window_pinned').then((answer) => {
-      if (isCurrent && isRecord(answer) && typeof answer.pinned === 'boolean') setPinned(answer.pinned)
-    }, () => {})
+    invokeDesktopCommand('desktop_get_window_pinned').then(
+      (answer) => {
+        if (isCurrent && isRecord(answer) && typeof answer.pinned === 'boolean') setPinned(answer.pinned)
+      },
+      () => {},
+    )
     return () => {
       isCurrent = false
     }

@@ -17,9 +17,11 @@ export function MiniChatWindow() {
       <div className="flex h-dvh flex-col bg-background text-foreground">
         <MiniChatHeader />
         <main className="relative flex min-h-0 flex-1 flex-col">
-          {isMissing
-            ? <Placeholder title={t('miniChat.unavailable.title')}>{t('miniChat.unavailable.description')}</Placeholder>
-            : <SessionChatPane active />}
+          {isMissing ? (
+            <Placeholder title={t('miniChat.unavailable.title')}>{t('miniChat.unavailable.description')}</Placeholder>
+          ) : (
+            <SessionChatPane active />
+          )}
         </main>
       </div>
     </AppSurfaceContext>

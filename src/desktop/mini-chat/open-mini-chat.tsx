@@ -14,7 +14,9 @@ export function MiniChatShortcut() {
   const { t } = useI18n()
   const open = () => {
     const draft = { directory: '', projectId: null, ...miniChatWindowArgs() }
-    invokeDesktopCommand('desktop_open_draft_mini_chat_window', draft).catch((error: unknown) => toast.failure(t('miniChat.openFailed'), error))
+    invokeDesktopCommand('desktop_open_draft_mini_chat_window', draft).catch((error: unknown) =>
+      toast.failure(t('miniChat.openFailed'), error),
+    )
   }
   useShortcutActions(isDesktopShell() ? { new_mini_chat: open } : {})
   return null
@@ -24,12 +26,16 @@ export function MiniChatMenuItem({ session }: SessionMenuItemProps) {
   const { t } = useI18n()
   const open = () => {
     const asked = { sessionId: session.id, directory: resolveSessionDirectory(session) ?? '', ...miniChatWindowArgs() }
-    invokeDesktopCommand('desktop_open_session_mini_chat_window', asked).catch((error: unknown) => toast.failure(t('miniChat.openFailed'), error))
+    invokeDesktopCommand('desktop_open_session_mini_chat_window', asked).catch((error: unknown) =>
+      toast.failure(t('miniChat.openFailed'), error),
+    )
   }
-  return isDesktopShell() && (
-    <DropdownMenuItem onSelect={open}>
-      <Icon name="chat-4" />
-      {t('miniChat.openSession')}
-    </DropdownMenuItem>
+  return (
+    isDesktopShell() && (
+      <DropdownMenuItem onSelect={open}>
+        <Icon name="chat-4" />
+        {t('miniChat.openSession')}
+      </DropdownMenuItem>
+    )
   )
 }

@@ -24,7 +24,10 @@ export function useReportViewed(): void {
     report()
     const timer = setInterval(report, repeatTime)
     const events: [EventTarget, string, () => void][] = [
-      [window, 'focus', report], [window, 'blur', report], [document, 'visibilitychange', report], [window, 'pagehide', leave],
+      [window, 'focus', report],
+      [window, 'blur', report],
+      [document, 'visibilitychange', report],
+      [window, 'pagehide', leave],
     ]
     for (const [target, event, listener] of events) target.addEventListener(event, listener)
     return () => {

@@ -42,7 +42,11 @@ it('fills the menu again for the window that is used, after another one has empt
 it('carries out only what this window has offered', async () => {
   const stop = feedTray()
   await vi.advanceTimersByTimeAsync(1_000)
-  const answers = [{ id: 'other', response: 'once' }, { id: 'p', response: 'always' }, { id: 'p', response: 'once' }]
+  const answers = [
+    { id: 'other', response: 'once' },
+    { id: 'p', response: 'always' },
+    { id: 'p', response: 'once' },
+  ]
   for (const answer of answers) reply({ payload: { type: 'respond-permission', sessionId: 's', ...answer } })
   expect(vi.mocked(respondToPermission).mock.calls).toEqual([['s', 'p', 'once']])
   stop()

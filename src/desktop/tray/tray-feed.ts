@@ -35,10 +35,10 @@ function findBranch(directory: string): string {
   const path = normalizePath(directory)
   const worktrees = [...useSessionUiStore.getState().availableWorktreesByProject.values()].flat()
   return (
-    currentBranchOf(useGitStore.getState().directories.get(path))
-    ?? getChildStoreRegistry()?.getState(directory)?.vcs?.branch
-    ?? worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch
-    ?? ''
+    currentBranchOf(useGitStore.getState().directories.get(path)) ??
+    getChildStoreRegistry()?.getState(directory)?.vcs?.branch ??
+    worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch ??
+    ''
   )
 }
 
@@ -56,7 +56,11 @@ function readModel(instanceName: string, usage: TrayModel['usage']): TrayModel {
       const directory = resolveSessionDirectory(session) ?? ''
       const project = findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
       // The folder of a chat without a project has a name that says nothing.
-      const label = project ? project.label?.trim() || pathBaseName(project.path) : isInChatDirectory(directory) ? '' : pathBaseName(directory)
+      const label = project
+        ? project.label?.trim() || pathBaseName(project.path)
+        : isInChatDirectory(directory)
+          ? ''
+          : pathBaseName(directory)
       return { directory, label, branch: findBranch(directory) }
     },
     hasBadge: dockBadgeEnabled,
@@ -120,19 +124,32 @@ export function feedTray(): () => void {
   void readName()
 
   const stops: (() => void)[] = [
-    useGlobalSessions, useSessionStatusStore, usePendingRequestsStore, useSessionNotificationStore, useProjectsStore, useGitStore,
+    useGlobalSessions,
+    useSessionStatusStore,
+    usePendingRequestsStore,
+    useSessionNotificationStore,
+    useProjectsStore,
+    useGitStore,
   ].map((store) => store.subscribe(schedule))
-  stops.push(useSessionUiStore.subscribe(({ availableWorktreesByProject }, before) => {
-    if (availableWorktreesByProject !== before.availableWorktreesByProject) schedule()
-  }))
-  stops.push(useUIStore.subscribe((state, before) => {
-    if (state.dockBadgeEnabled !== before.dockBadgeEnabled || state.notifyOnSubtasks !== before.notifyOnSubtasks) schedule()
-  }))
-  stops.push(onRuntimeEndpointChanged(() => {
-    schedule()
-    void readName()
-  }))
-  const listening = getDesktopBridge()?.listen('morvalen:tray-reply', ({ payload }) => void answer(payload, listed)).catch(() => undefined)
+  stops.push(
+    useSessionUiStore.subscribe(({ availableWorktreesByProject }, before) => {
+      if (availableWorktreesByProject !== before.availableWorktreesByProject) schedule()
+    }),
+  )
+  stops.push(
+    useUIStore.subscribe((state, before) => {
+      if (state.dockBadgeEnabled !== before.dockBadgeEnabled || state.notifyOnSubtasks !== before.notifyOnSubtasks) schedule()
+    }),
+  )
+  stops.push(
+    onRuntimeEndpointChanged(() => {
+      schedule()
+      void readName()
+    }),
+  )
+  const listening = getDesktopBridge()
+    ?.listen('morvalen:tray-reply', ({ payload }) => void answer(payload, listed))
+    .catch(() => undefined)
   // What the menu offers of a closed window nobody could carry out.
   window.addEventListener('pagehide', leave)
   window.addEventListener('focus', turns.take)

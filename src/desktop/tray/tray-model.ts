@@ -1,5 +1,11 @@
 import { describeRequest } from '../../chat/requests/permissions/permission-details'
-import { actionOf, alwaysAllowPatterns, listUnseenAlways, offersAlwaysReply, summarizePermission } from '../../chat/requests/permissions/permission-summary'
+import {
+  actionOf,
+  alwaysAllowPatterns,
+  listUnseenAlways,
+  offersAlwaysReply,
+  summarizePermission,
+} from '../../chat/requests/permissions/permission-summary'
 import { translateNow } from '../../i18n/translate-now'
 import type { PermissionRequest, SessionRecord, SessionStatus } from '../../runtime/opencode/records'
 import type { PendingRequestsState } from '../../sync/requests/pending-requests-store'
@@ -36,7 +42,13 @@ export type TrayModel = {
   dockBadgeCount: number
 }
 
-export const emptyTray: TrayModel = { sessions: [], approvals: [], instanceName: '', usage: { mode: 'usage', groups: [] }, dockBadgeCount: 0 }
+export const emptyTray: TrayModel = {
+  sessions: [],
+  approvals: [],
+  instanceName: '',
+  usage: { mode: 'usage', groups: [] },
+  dockBadgeCount: 0,
+}
 
 export type TrayFacts = {
   sessions: readonly SessionRecord[]
@@ -70,14 +82,18 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
     return [...family]
   }
   const countOf = (ids: readonly string[]) => ids.reduce((sum, id) => sum + (unseen.unseenCount[id] ?? 0), 0)
-  const roots = sessions.filter(({ parentID }) => !parentID).map((session) => {
-    const family = familyOf(session.id)
-    const statuses = family.map(statusOf)
-    const status = statuses.includes('busy') ? 'busy' as const : statuses.includes('retry') ? 'retry' as const : 'idle' as const
-    return { session, family, status, isWaiting: family.some((id) => requests.has(id)) }
-  })
+  const roots = sessions
+    .filter(({ parentID }) => !parentID)
+    .map((session) => {
+      const family = familyOf(session.id)
+      const statuses = family.map(statusOf)
+      const status = statuses.includes('busy') ? ('busy' as const) : statuses.includes('retry') ? ('retry' as const) : ('idle' as const)
+      return { session, family, status, isWaiting: family.some((id) => requests.has(id)) }
+    })
   const rank = ({ isWaiting, status }: (typeof roots)[number]) => (isWaiting ? 0 : status !== 'idle' ? 1 : 2)
-  const shown = roots.toSorted((one, other) => rank(one) - rank(other) || other.session.time.updated - one.session.time.updated).slice(0, mostSessions)
+  const shown = roots
+    .toSorted((one, other) => rank(one) - rank(other) || other.session.time.updated - one.session.time.updated)
+    .slice(0, mostSessions)
 
   return {
     instanceName,
@@ -97,7 +113,13 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
     }),
     approvals: [...requests].flatMap(([sessionId, { directory, permissions, forms, pages }]) => {
       const place = { sessionId, sessionTitle: titles.get(sessionId) ?? '', directory }
-      const onlyShown = (id: string, title: string | undefined) => ({ kind: 'form' as const, id, ...place, label: shorten(title || translateNow('sessions.sidebar.session.status.question')), canSave: false })
+      const onlyShown = (id: string, title: string | undefined) => ({
+        kind: 'form' as const,
+        id,
+        ...place,
+        label: shorten(title || translateNow('sessions.sidebar.session.status.question')),
+        canSave: false,
+      })
       return [
         ...permissions.map((request) => ({ ...describePermission(request), ...place })),
         ...forms.map(({ id, title }) => onlyShown(id, title)),
@@ -112,10 +134,17 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
 function describePermission(request: PermissionRequest): Pick<TrayApproval, 'kind' | 'id' | 'label' | 'canSave'> {
   const { id, resources, save, metadata = {} } = request
   const action = actionOf(request)
-  const text = [action, describeRequest(request, summarizePermission(action, resources, metadata), (path) => path)].filter(Boolean).join(': ')
+  const text = [action, describeRequest(request, summarizePermission(action, resources, metadata), (path) => path)]
+    .filter(Boolean)
+    .join(': ')
   const isReadable = text.length <= longestLabel && !/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(text)
   const coversMore = listUnseenAlways(request).length > 0 || alwaysAllowPatterns(request).some((pattern) => !resources.includes(pattern))
-  return { kind: isReadable ? 'permission' : 'form', id, label: shorten(text), canSave: isReadable && offersAlwaysReply(save) && !coversMore }
+  return {
+    kind: isReadable ? 'permission' : 'form',
+    id,
+    label: shorten(text),
+    canSave: isReadable && offersAlwaysReply(save) && !coversMore,
+  }
 }
 
 function shorten(text: string): string {

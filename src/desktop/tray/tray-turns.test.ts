@@ -15,16 +15,17 @@ function createLocks() {
     })
   }
   return {
-    request: (_name: string, { steal = false, signal }: { steal?: boolean; signal?: AbortSignal }, run: () => Promise<void>) => new Promise((resolve, reject) => {
-      const request = { run, resolve, reject }
-      signal?.addEventListener('abort', () => {
-        if (waiting.includes(request)) reject(new Error('Aborted'))
-        if (waiting.includes(request)) waiting.splice(waiting.indexOf(request), 1)
-      })
-      if (held && !steal) return void waiting.push(request)
-      held?.reject(new Error('Stolen'))
-      grant(request)
-    }),
+    request: (_name: string, { steal = false, signal }: { steal?: boolean; signal?: AbortSignal }, run: () => Promise<void>) =>
+      new Promise((resolve, reject) => {
+        const request = { run, resolve, reject }
+        signal?.addEventListener('abort', () => {
+          if (waiting.includes(request)) reject(new Error('Aborted'))
+          if (waiting.includes(request)) waiting.splice(waiting.indexOf(request), 1)
+        })
+        if (held && !steal) return void waiting.push(request)
+        held?.reject(new Error('Stolen'))
+        grant(request)
+      }),
   }
 }
 

@@ -17,11 +17,12 @@ export function takeTurns(change: (isOurs: boolean) => void): { take(): void; st
   let release = () => {}
   let queued = new AbortController()
 
-  const hold = () => new Promise<void>((resolve) => {
-    release = resolve
-    isOurs = true
-    change(true)
-  })
+  const hold = () =>
+    new Promise<void>((resolve) => {
+      release = resolve
+      isOurs = true
+      change(true)
+    })
   const lose = () => {
     if (isOver) return
     isOurs = false

@@ -23,7 +23,8 @@ export function buildTrayUsage(mode: TrayUsage['mode']): TrayUsage {
       if (!limits && !failure) return []
       const watched = limits?.limits.filter(({ model }) => model === null || isModelWatched(state, provider.id, model)) ?? []
       const rows = watched.map((limit) => ({
-        label: describeLimitName(limit, translateNow, locale), value: describeLimitValue(limit, mode === 'remaining', translateNow, locale),
+        label: describeLimitName(limit, translateNow, locale),
+        value: describeLimitValue(limit, mode === 'remaining', translateNow, locale),
       }))
       const nothing = rows.length === 0 ? translateNow('settings.usage.limit.none', { provider: provider.name }) : null
       return [{ provider: provider.name, rows, status: failure ? describeFailure(failure, provider, translateNow) : nothing }]
@@ -47,7 +48,10 @@ export function followTrayUsage(onChange: () => void): { read: () => TrayUsage; 
     await listLimitProviders()
     const { providers, watched } = useLimitsStore.getState()
     const asked = providers?.filter(({ id, source }) => source !== null && isWatched({ watched }, id)) ?? []
-    await refreshLimits(asked.map(({ id }) => id), false)
+    await refreshLimits(
+      asked.map(({ id }) => id),
+      false,
+    )
   }
   const follow = (event: Event) => takeMode((event as CustomEvent<SettingsSyncedNotice>).detail.settings)
   const timer = setInterval(() => void refresh(), refreshTime)

@@ -11,12 +11,19 @@ import { toast } from '../../ui/toast'
 
 type Action = 'close' | 'minimize' | 'maximize'
 
-const orders: Record<WindowControlsProps['position'], Action[]> = { left: ['close', 'minimize', 'maximize'], right: ['minimize', 'maximize', 'close'] }
+const orders: Record<WindowControlsProps['position'], Action[]> = {
+  left: ['close', 'minimize', 'maximize'],
+  right: ['minimize', 'maximize', 'close'],
+}
 const commands: Record<Action, string> = {
-  close: 'desktop_close_current_window', minimize: 'desktop_minimize_current_window', maximize: 'desktop_toggle_current_window_maximized',
+  close: 'desktop_close_current_window',
+  minimize: 'desktop_minimize_current_window',
+  maximize: 'desktop_toggle_current_window_maximized',
 }
 const lights: Record<Action, { color: string; icon: IconName }> = {
-  close: { color: '#ff5f57', icon: 'close' }, minimize: { color: '#febc2e', icon: 'subtract' }, maximize: { color: '#28c940', icon: 'add' },
+  close: { color: '#ff5f57', icon: 'close' },
+  minimize: { color: '#febc2e', icon: 'subtract' },
+  maximize: { color: '#28c940', icon: 'add' },
 }
 
 let wasAskedToWait = false
@@ -25,7 +32,10 @@ let wasAskedToWait = false
 async function mayClose(): Promise<boolean> {
   if (!isMiniChatWindow() || wasAskedToWait) return true
   wasAskedToWait = true
-  const isAtRest = await import('../mini-chat/hand-over').then((module) => module.waitUntilAtRest(), () => true)
+  const isAtRest = await import('../mini-chat/hand-over').then(
+    (module) => module.waitUntilAtRest(),
+    () => true,
+  )
   if (!isAtRest) toast.warning(translateNow('miniChat.actions.stillSendingClose'))
   return isAtRest
 }
@@ -39,11 +49,18 @@ export function WindowControls({ visible, position }: WindowControlsProps) {
 
   const press = async (action: Action) => {
     if (action === 'close' && !(await mayClose())) return
-    invokeDesktopCommand(commands[action]).then((answer) => {
-      if (action === 'maximize') setMaximized(isRecord(answer) && answer.maximized === true)
-    }, () => {})
+    invokeDesktopCommand(commands[action]).then(
+      (answer) => {
+        if (action === 'maximize') setMaximized(isRecord(answer) && answer.maximized === true)
+      },
+      () => {},
+    )
   }
-  const icons: Record<Action, IconName> = { close: 'close', minimize: 'subtract', maximize: isMaximized ? 'fullscreen-exit' : 'checkbox-blank' }
+  const icons: Record<Action, IconName> = {
+    close: 'close',
+    minimize: 'subtract',
+    maximize: isMaximized ? 'fullscreen-exit' : 'checkbox-blank',
+  }
   return (
     <div
       role="group"
@@ -59,7 +76,10 @@ export function WindowControls({ visible, position }: WindowControlsProps) {
         if (isRound) {
           return (
             <button key={action} {...button} className="grid w-6 place-items-center active:brightness-90">
-              <span className="grid size-3.5 place-items-center rounded-full inset-ring inset-ring-black/15" style={{ background: lights[action].color }}>
+              <span
+                className="grid size-3.5 place-items-center rounded-full inset-ring inset-ring-black/15"
+                style={{ background: lights[action].color }}
+              >
                 <Icon name={lights[action].icon} className="size-2.5 text-black/70 opacity-0 group-hover/controls:opacity-100" />
               </span>
             </button>
@@ -67,7 +87,11 @@ export function WindowControls({ visible, position }: WindowControlsProps) {
         }
         const hover = action === 'close' ? 'hover:bg-error hover:text-error-foreground' : 'hover:bg-hover hover:text-foreground'
         return (
-          <button key={action} {...button} className={`grid place-items-center text-muted-foreground ${hover} ${position === 'left' ? 'w-8 rounded-md' : 'w-11'}`}>
+          <button
+            key={action}
+            {...button}
+            className={`grid place-items-center text-muted-foreground ${hover} ${position === 'left' ? 'w-8 rounded-md' : 'w-11'}`}
+          >
             <Icon name={icons[action]} className={action === 'maximize' ? 'size-3.5' : 'size-4'} />
           </button>
         )
@@ -83,7 +107,9 @@ function useIsMaximized(isWatched: boolean) {
     const stop = new AbortController()
     const read = (state: unknown) => !stop.signal.aborted && setMaximized(isRecord(state) && state.maximized === true)
     invokeDesktopCommand('desktop_get_current_window_state').then(read, () => {})
-    window.addEventListener('morvalen:window-maximized-changed', (event) => read((event as CustomEvent<unknown>).detail), { signal: stop.signal })
+    window.addEventListener('morvalen:window-maximized-changed', (event) => read((event as CustomEvent<unknown>).detail), {
+      signal: stop.signal,
+    })
     return () => stop.abort()
   }, [isWatched])
   return [isMaximized, setMaximized] as const

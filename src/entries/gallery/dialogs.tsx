@@ -5,9 +5,7 @@ import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { WindowConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
-import {
-  Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle, DialogTrigger,
-} from '../../ui/dialogs/dialog'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle, DialogTrigger } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { consumeOverlayBack } from '../../ui/dialogs/overlay-stack'
 import { sharedTrustQuestion } from '../../ui/dialogs/shared-trust'

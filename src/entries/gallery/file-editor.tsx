@@ -45,8 +45,10 @@ function Code() {
   const [saves, setSaves] = useState(0)
   const language = useFileLanguage('retry.ts', text)
   const toggles = [
-    ['Read only', isReadOnly, setReadOnly], ['Vim keys', hasVimKeys, setVimKeys],
-    ['Out of the page', isDetached, setDetached], ['Find', isSearching, setSearching],
+    ['Read only', isReadOnly, setReadOnly],
+    ['Vim keys', hasVimKeys, setVimKeys],
+    ['Out of the page', isDetached, setDetached],
+    ['Find', isSearching, setSearching],
   ] as const
   return (
     <>
@@ -56,11 +58,17 @@ function Code() {
             {label}
           </Button>
         ))}
-        <Button variant="outline" size="xs" onClick={() => setText((latest) => latest.replace('times = 3', 'times = 5').replace('limit60', 'last'))}>
+        <Button
+          variant="outline"
+          size="xs"
+          onClick={() => setText((latest) => latest.replace('times = 3', 'times = 5').replace('limit60', 'last'))}
+        >
           Change the file on the disk
         </Button>
         <EditPreviewToggle currentMode={isPreview ? 'preview' : 'edit'} onToggle={() => setPreview(!isPreview)} />
-        <span role="status" className="text-meta text-muted-foreground">Saved {saves} times</span>
+        <span role="status" className="text-meta text-muted-foreground">
+          Saved {saves} times
+        </span>
       </div>
       <CodeEditor
         value={text}

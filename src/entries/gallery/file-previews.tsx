@@ -31,7 +31,10 @@ function Picture() {
   )
 }
 
-const rows = Array.from({ length: 2_500 }, (_, row) => `${row + 1},"Harbor ${row % 7}, pier ${row % 40}",${(row * 37) % 1000},${row % 3 === 0 ? 'open' : ''}`)
+const rows = Array.from(
+  { length: 2_500 },
+  (_, row) => `${row + 1},"Harbor ${row % 7}, pier ${row % 40}",${(row * 37) % 1000},${row % 3 === 0 ? 'open' : ''}`,
+)
 
 function Table() {
   return (
@@ -66,5 +69,9 @@ function Other() {
 }
 
 function Download() {
-  return <Button variant="outline" size="sm">Download</Button>
+  return (
+    <Button variant="outline" size="sm">
+      Download
+    </Button>
+  )
 }

@@ -29,7 +29,12 @@ function enterStandIns(): void {
   useDirectoryStore.setState({ currentDirectory: directory })
   useSessionUiStore.setState({ currentSessionId: 'ses_main', currentSessionDirectory: directory })
   const busy = { status: { type: 'busy' } as const, directory }
-  useSessionStatusStore.setState({ statusById: new Map([['ses_main', busy], ['ses_pinned', busy]]) })
+  useSessionStatusStore.setState({
+    statusById: new Map([
+      ['ses_main', busy],
+      ['ses_pinned', busy],
+    ]),
+  })
   changeDirectoryConfig(useConfigStore.getState().activeDirectoryKey, {
     agents: ['build', 'plan', 'review'].map((name) => testAgent(name)),
     providers: [testProvider('acme', 'large:low,high', 'small', 'tiny')],
@@ -92,8 +97,7 @@ function Chats() {
       <CommandPalette />
       <HelpDialog />
       <p>
-        Chosen: <output aria-label="Chosen">{choice}</output>.{' '}
-        Stop: <output aria-label="Stop">{isAsking ?? 'not asked'}</output>. Field:{' '}
+        Chosen: <output aria-label="Chosen">{choice}</output>. Stop: <output aria-label="Stop">{isAsking ?? 'not asked'}</output>. Field:{' '}
         <output aria-label="Field">{isExpanded ? 'large' : 'small'}</output>. <output data-offer>Nothing selected</output>.
       </p>
       <div className="flex gap-3">
@@ -102,11 +106,7 @@ function Chats() {
           <Composer aria-label="Message" />
           <Choice />
         </section>
-        <section
-          data-chat-column="pinned"
-          data-chat-session-id="ses_pinned"
-          className="flex w-64 flex-col gap-2 rounded-lg border p-3"
-        >
+        <section data-chat-column="pinned" data-chat-session-id="ses_pinned" className="flex w-64 flex-col gap-2 rounded-lg border p-3">
           <p>A chat beside it</p>
           <Composer aria-label="Pinned message" />
         </section>

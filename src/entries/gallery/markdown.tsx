@@ -118,7 +118,8 @@ function PasteHere() {
 
 function writeTables(count: number): string {
   const rows = Array.from(
-    { length: 8 }, (_, row) => `| \`step-${row}\` | The service answers after ${row * 40 + 12} ms | ${row * 3} | yes |`,
+    { length: 8 },
+    (_, row) => `| \`step-${row}\` | The service answers after ${row * 40 + 12} ms | ${row * 3} | yes |`,
   )
   const table = ['| Step | What happens | Tries | Safe |', '| --- | --- | ---: | --- |', ...rows].join('\n')
   return Array.from({ length: count }, (_, index) => `Run ${index + 1} took a little longer than the one before.\n\n${table}`).join('\n\n')

@@ -61,23 +61,39 @@ function Badges() {
 }
 
 function Placeholders() {
-  const retry = <Button variant="outline" size="sm">Refresh</Button>
+  const retry = (
+    <Button variant="outline" size="sm">
+      Refresh
+    </Button>
+  )
   return (
     <div className="grid grid-cols-3 divide-x rounded-lg border">
-      <Placeholder icon="git-commit" title="No changes">Everything is committed.</Placeholder>
+      <Placeholder icon="git-commit" title="No changes">
+        Everything is committed.
+      </Placeholder>
       <Placeholder isBusy>Loading files…</Placeholder>
-      <Placeholder isFailure title="The history could not be loaded" action={retry}>The server does not answer.</Placeholder>
+      <Placeholder isFailure title="The history could not be loaded" action={retry}>
+        The server does not answer.
+      </Placeholder>
     </div>
   )
 }
 
 function PanelNotices() {
-  const stop = <Button variant="outline" size="xs">Stop</Button>
+  const stop = (
+    <Button variant="outline" size="xs">
+      Stop
+    </Button>
+  )
   return (
     <div className="rounded-lg border">
       <PanelNotice actions={stop}>Running</PanelNotice>
-      <PanelNotice tone="warning" title="Merge: 1 file in conflict">Resolve it, or let the agent do it.</PanelNotice>
-      <PanelNotice tone="failure" title="“main” was not pushed">The remote has commits that you don’t have.</PanelNotice>
+      <PanelNotice tone="warning" title="Merge: 1 file in conflict">
+        Resolve it, or let the agent do it.
+      </PanelNotice>
+      <PanelNotice tone="failure" title="“main” was not pushed">
+        The remote has commits that you don’t have.
+      </PanelNotice>
     </div>
   )
 }

@@ -24,7 +24,11 @@ function Page() {
       <SettingsCard
         title="Notifications"
         description="Morvalen tells you when a session is done or waits for you."
-        headerEnd={<Button variant="outline" size="sm">Send a test</Button>}
+        headerEnd={
+          <Button variant="outline" size="sm">
+            Send a test
+          </Button>
+        }
       >
         <SettingsCardRow label="Sound" description="Played once for each session">
           <Select defaultValue="Chime">
@@ -38,12 +42,12 @@ function Page() {
           </Select>
         </SettingsCardRow>
         <SettingsCardRow
-          label={(
+          label={
             <span className="flex items-center gap-1.5">
               When I am at the keyboard
               <SettingsInfoTooltip>Also counts while the window is hidden.</SettingsInfoTooltip>
             </span>
-          )}
+          }
         >
           <ToggleSwitch checked={isOn} onCheckedChange={setOn} aria-label="When I am at the keyboard" />
         </SettingsCardRow>

@@ -25,13 +25,7 @@ function States() {
 function Simple() {
   return (
     <div className="grid max-w-2xl gap-3 sm:grid-cols-2">
-      <Textarea
-        simple
-        aria-label="Grows"
-        defaultValue={prompt}
-        outerClassName="max-h-28 rounded-md border border-border"
-        className="p-2"
-      />
+      <Textarea simple aria-label="Grows" defaultValue={prompt} outerClassName="max-h-28 rounded-md border border-border" className="p-2" />
       <Textarea
         simple
         disabled

@@ -161,25 +161,44 @@ const sample: { mark: ' ' | '+' | '-'; tokens: Token[] }[] = [
   {
     mark: ' ',
     tokens: [
-      ['keyword', 'export async function '], ['function', 'upload'], ['punctuation', '('], ['parameter', 'file'], ['operator', ': '],
-      ['type', 'Blob'], ['punctuation', ') {'],
+      ['keyword', 'export async function '],
+      ['function', 'upload'],
+      ['punctuation', '('],
+      ['parameter', 'file'],
+      ['operator', ': '],
+      ['type', 'Blob'],
+      ['punctuation', ') {'],
     ],
   },
   {
     mark: '-',
-    tokens: [['keyword', '  return '], ['variable', 'store'], ['punctuation', '.'], ['method', 'put'], ['punctuation', '(key, file)']],
+    tokens: [
+      ['keyword', '  return '],
+      ['variable', 'store'],
+      ['punctuation', '.'],
+      ['method', 'put'],
+      ['punctuation', '(key, file)'],
+    ],
   },
   {
     mark: '+',
     tokens: [
-      ['keyword', '  await '], ['function', 'wait'], ['punctuation', '('], ['number', '400'], ['punctuation', ') '],
+      ['keyword', '  await '],
+      ['function', 'wait'],
+      ['punctuation', '('],
+      ['number', '400'],
+      ['punctuation', ') '],
       ['comment', '// a short while'],
     ],
   },
   {
     mark: '+',
     tokens: [
-      ['variable', '  log'], ['punctuation', '.'], ['method', 'warn'], ['punctuation', '('], ['string', "'upload failed'"],
+      ['variable', '  log'],
+      ['punctuation', '.'],
+      ['method', 'warn'],
+      ['punctuation', '('],
+      ['string', "'upload failed'"],
       ['punctuation', ')'],
     ],
   },
@@ -194,10 +213,16 @@ function Code() {
       <div className="w-max min-w-full">
         {sample.map(({ mark, tokens }, index) => (
           <div key={index} className="flex" style={{ background: areas[mark] }}>
-            <span className="w-11 pe-3 text-end" style={{ color: 'var(--syntax-line-number)' }}>{index + 40}</span>
-            <span className="w-4" style={{ color: marks[mark] }}>{mark}</span>
+            <span className="w-11 pe-3 text-end" style={{ color: 'var(--syntax-line-number)' }}>
+              {index + 40}
+            </span>
+            <span className="w-4" style={{ color: marks[mark] }}>
+              {mark}
+            </span>
             {tokens.map(([kind, text], position) => (
-              <span key={position} style={{ color: `var(--syntax-${kind})` }}>{text}</span>
+              <span key={position} style={{ color: `var(--syntax-${kind})` }}>
+                {text}
+              </span>
             ))}
           </div>
         ))}

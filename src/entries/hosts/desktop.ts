@@ -68,7 +68,12 @@ async function startOnDefaultHost() {
 }
 
 const commands: Commands = {
-  ...hostCommands, ...sshCommands, ...windowCommands, ...applicationCommands, ...settingsCommands, ...pageCommands,
+  ...hostCommands,
+  ...sshCommands,
+  ...windowCommands,
+  ...applicationCommands,
+  ...settingsCommands,
+  ...pageCommands,
 }
 
 const bridge: DesktopBridge = {

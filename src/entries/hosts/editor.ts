@@ -39,7 +39,9 @@ const diffPlace = z.strictObject({ line: z.int().optional(), patch: z.string() }
 
 /** Notes the arguments as a list, and refuses those that the editor doesn't know. */
 function method<const Shape extends readonly [z.ZodType, ...z.ZodType[]], Answer>(
-  name: string, shape: Shape, run: (args: z.output<z.ZodTuple<Shape, null>>) => Answer,
+  name: string,
+  shape: Shape,
+  run: (args: z.output<z.ZodTuple<Shape, null>>) => Answer,
 ) {
   return (...args: unknown[]) => answerHostCall(name, args, () => run(z.tuple(shape).parse(args)))
 }

@@ -28,19 +28,22 @@ function toPlugin(plugin: string, methods: Record<string, (options: unknown) => 
     const remove = onHostEvent(event, handler)
     return { remove: async () => remove() }
   }
-  return new Proxy({}, {
-    get(_, name) {
-      // Awaiting a plugin asks for this one.
-      if (typeof name !== 'string' || name === 'then') return undefined
-      if (name === 'addListener') return addListener
-      const run = methods[name]
-      return (options: unknown) =>
-        answerHostCall(`${plugin}.${name}`, options, () => {
-          if (!run) throw new Error(`"${plugin}.${name}()" is not implemented on ${platform}`)
-          return run(options)
-        })
+  return new Proxy(
+    {},
+    {
+      get(_, name) {
+        // Awaiting a plugin asks for this one.
+        if (typeof name !== 'string' || name === 'then') return undefined
+        if (name === 'addListener') return addListener
+        const run = methods[name]
+        return (options: unknown) =>
+          answerHostCall(`${plugin}.${name}`, options, () => {
+            if (!run) throw new Error(`"${plugin}.${name}()" is not implemented on ${platform}`)
+            return run(options)
+          })
+      },
     },
-  })
+  )
 }
 
 const keyboardHeight = 300

@@ -1,7 +1,10 @@
 import { useId, useState } from 'react'
 import { settleFocus, useAwaitedFocus } from '../../shell/awaited-focus'
 import {
-  registerContextSurface, useContextSurfaceViews, useSurfaceFrame, type SurfacePlace,
+  registerContextSurface,
+  useContextSurfaceViews,
+  useSurfaceFrame,
+  type SurfacePlace,
 } from '../../shell/context-panel/context-surface-views'
 import { registerFullPage } from '../../shell/layout-views'
 import { useTickerCount } from '../../ui/use-ticker'

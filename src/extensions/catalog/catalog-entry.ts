@@ -14,12 +14,13 @@ type CatalogToken = {
 }
 
 /** The tools of an MCP server. */
-export type CatalogServer = { kind: 'mcp' } & (
+export type CatalogServer = { kind: 'mcp' } &
   /** `hasSignIn`: with a browser, once it is set up. */
-  | { type: 'remote'; url: string; token?: CatalogToken; hasSignIn?: true }
-  /** A package that Node.js runs. `variable`: where it looks for its token. */
-  | { type: 'local'; package: string; options?: readonly string[]; token?: CatalogToken & { variable: string } }
-)
+  (
+    | { type: 'remote'; url: string; token?: CatalogToken; hasSignIn?: true }
+    /** A package that Node.js runs. `variable`: where it looks for its token. */
+    | { type: 'local'; package: string; options?: readonly string[]; token?: CatalogToken & { variable: string } }
+  )
 /** Instructions for the agent: a folder of a repository at GitHub, such as "ada/lamps". */
 export type CatalogSkill = { kind: 'skill'; source: string; subpath: string }
 /** A package that OpenCode loads. */

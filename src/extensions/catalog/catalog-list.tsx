@@ -30,7 +30,8 @@ export function CatalogList({ choice, onChoose, stateOf, servers, directory }: C
   const { query, category } = choice
   const wanted = query.trim()
   const shown = catalogEntries.filter((entry) => (category === 'all' || entry.categories.includes(category)) && matches(entry, wanted, t))
-  const featured = wanted === '' && category === 'all' ? featuredEntries.flatMap((id) => catalogEntries.filter((entry) => entry.id === id)) : []
+  const featured =
+    wanted === '' && category === 'all' ? featuredEntries.flatMap((id) => catalogEntries.filter((entry) => entry.id === id)) : []
   const sections = [
     { id: 'featured', entries: featured } as const,
     ...catalogCategories
@@ -41,7 +42,12 @@ export function CatalogList({ choice, onChoose, stateOf, servers, directory }: C
     <>
       <p className="mb-4 text-muted-foreground">{t('integrationsCatalog.page.description')}</p>
       <div className="flex flex-wrap items-center gap-2">
-        <SearchInput value={query} label={t('integrationsCatalog.search')} className="min-w-48 flex-1" onValueChange={(query) => onChoose({ ...choice, query })} />
+        <SearchInput
+          value={query}
+          label={t('integrationsCatalog.search')}
+          className="min-w-48 flex-1"
+          onValueChange={(query) => onChoose({ ...choice, query })}
+        />
         <SettingsSegmentedControl
           aria-label={t('integrationsCatalog.info.category')}
           value={category}
@@ -49,23 +55,37 @@ export function CatalogList({ choice, onChoose, stateOf, servers, directory }: C
           onChange={(category) => onChoose({ ...choice, category })}
         />
       </div>
-      {shown.length === 0 && <p role="status" className="pt-7 text-muted-foreground">{t('integrationsCatalog.empty.noMatches', { query: wanted })}</p>}
-      {sections.map(({ id, entries }) => entries.length > 0 && (
-        <section key={id} aria-label={t(`integrationsCatalog.category.${id}`)} className="flex flex-col gap-2.5 pt-7">
-          <h2 className="font-semibold">{t(`integrationsCatalog.category.${id}`)}</h2>
-          <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,20rem),1fr))] gap-2.5">
-            {entries.map((entry) => <CatalogCard key={entry.id} entry={entry} state={stateOf(entry)} servers={servers} directory={directory} />)}
-          </ul>
-        </section>
-      ))}
+      {shown.length === 0 && (
+        <p role="status" className="pt-7 text-muted-foreground">
+          {t('integrationsCatalog.empty.noMatches', { query: wanted })}
+        </p>
+      )}
+      {sections.map(
+        ({ id, entries }) =>
+          entries.length > 0 && (
+            <section key={id} aria-label={t(`integrationsCatalog.category.${id}`)} className="flex flex-col gap-2.5 pt-7">
+              <h2 className="font-semibold">{t(`integrationsCatalog.category.${id}`)}</h2>
+              <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,20rem),1fr))] gap-2.5">
+                {entries.map((entry) => (
+                  <CatalogCard key={entry.id} entry={entry} state={stateOf(entry)} servers={servers} directory={directory} />
+                ))}
+              </ul>
+            </section>
+          ),
+      )}
     </>
   )
 }
 
 /** Each word has to stand in one of its texts. */
 function matches({ name, publisher, descriptionKey, categories }: CatalogEntry, query: string, t: Translate): boolean {
-  const text = [name, publisher, t(descriptionKey), ...categories.map((category) => t(`integrationsCatalog.category.${category}`))].join('\n').toLowerCase()
-  return query.toLowerCase().split(/\s+/).every((word) => text.includes(word))
+  const text = [name, publisher, t(descriptionKey), ...categories.map((category) => t(`integrationsCatalog.category.${category}`))]
+    .join('\n')
+    .toLowerCase()
+  return query
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => text.includes(word))
 }
 
 type CatalogCardProps = { entry: CatalogEntry; state: EntryState; servers: StatusOfServers; directory: string | null }
@@ -75,8 +95,14 @@ function CatalogCard({ entry, state, servers, directory }: CatalogCardProps) {
   const { id, name, descriptionKey, icon } = entry
   return (
     <li className="flex min-w-0 items-start rounded-lg border bg-elevated hover:border-border-strong">
-      <button type="button" className="flex min-w-0 grow gap-3 rounded-lg p-3 text-start active:bg-active" onClick={() => openCatalogEntry(id)}>
-        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-active text-muted-foreground"><Icon name={icon} /></span>
+      <button
+        type="button"
+        className="flex min-w-0 grow gap-3 rounded-lg p-3 text-start active:bg-active"
+        onClick={() => openCatalogEntry(id)}
+      >
+        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-active text-muted-foreground">
+          <Icon name={icon} />
+        </span>
         <span className="flex min-w-0 flex-col gap-0.5">
           <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <bdi className="font-semibold">{name}</bdi>
@@ -94,7 +120,11 @@ function AddButton({ entry, state, directory }: Omit<CatalogCardProps, 'servers'
   const { t } = useI18n()
   const installingId = useCatalogStore((state) => state.installingId)
   if (installingId === entry.id) {
-    return <span role="status" aria-label={t('integrationsCatalog.action.installing')} className="grid size-11 shrink-0 place-items-center"><Spinner /></span>
+    return (
+      <span role="status" aria-label={t('integrationsCatalog.action.installing')} className="grid size-11 shrink-0 place-items-center">
+        <Spinner />
+      </span>
+    )
   }
   const add = () => {
     // What it asks for first stands on its page.

@@ -5,11 +5,25 @@ import { catalogEntries, featuredEntries } from './catalog-entries'
 import type { CatalogEntry, CatalogServer } from './catalog-entry'
 import { buildCatalogMcpForm, catalogInputsComplete, fillCatalogTemplate, isServerOf, noAnswers } from './catalog-servers'
 
-const near: CatalogServer = { kind: 'mcp', type: 'local', package: '@harbour/tides', options: ['--port={port}'], token: { variable: 'TIDES_TOKEN' } }
+const near: CatalogServer = {
+  kind: 'mcp',
+  type: 'local',
+  package: '@harbour/tides',
+  options: ['--port={port}'],
+  token: { variable: 'TIDES_TOKEN' },
+}
 const far: CatalogServer = { kind: 'mcp', type: 'remote', url: 'https://mcp.tides.example/mcp', token: { isOptional: true } }
 const tides: CatalogEntry = {
-  id: 'tides', name: 'Tides', descriptionKey: 'integrationsCatalog.entry.sentry', detailsKey: 'integrationsCatalog.details.sentry', publisher: 'Harbour', categories: ['data'], homepage: 'https://tides.example',
-  icon: 'bug', inputs: [{ id: 'port', labelKey: 'integrationsCatalog.input.projectRef', placeholder: '' }], components: [near],
+  id: 'tides',
+  name: 'Tides',
+  descriptionKey: 'integrationsCatalog.entry.sentry',
+  detailsKey: 'integrationsCatalog.details.sentry',
+  publisher: 'Harbour',
+  categories: ['data'],
+  homepage: 'https://tides.example',
+  icon: 'bug',
+  inputs: [{ id: 'port', labelKey: 'integrationsCatalog.input.projectRef', placeholder: '' }],
+  components: [near],
 }
 
 test('what was typed goes where the server looks for it', () => {
@@ -18,8 +32,12 @@ test('what was typed goes where the server looks for it', () => {
   const answers = { inputs: { port: ' north ' }, token: ' sa\nlt ' }
   expect(catalogInputsComplete(tides, answers)).toBe(true)
   expect(buildCatalogMcpForm('tides', near, answers)).toMatchObject({
-    name: 'tides', scope: 'user', type: 'local', command: ['npx', '-y', '@harbour/tides@latest', '--port=north'],
-    environment: [{ key: 'TIDES_TOKEN', value: 'salt' }], headers: [],
+    name: 'tides',
+    scope: 'user',
+    type: 'local',
+    command: ['npx', '-y', '@harbour/tides@latest', '--port=north'],
+    environment: [{ key: 'TIDES_TOKEN', value: 'salt' }],
+    headers: [],
   })
   expect(buildCatalogMcpForm('tides', far, { inputs: {}, token: 'salt' }).headers).toEqual([{ key: 'Authorization', value: 'Bearer salt' }])
   expect(buildCatalogMcpForm('tides', far, noAnswers).headers).toEqual([])
@@ -36,7 +54,9 @@ test.each([
   expect(isServerOf(own, { name: 'tides', scope: 'user', ...server } as McpServerConfig)).toBe(isOwn)
 })
 
-const offered = catalogEntries.flatMap(({ id, components }) => components.flatMap((server) => (server.kind === 'mcp' ? [{ id, server }] : [])))
+const offered = catalogEntries.flatMap(({ id, components }) =>
+  components.flatMap((server) => (server.kind === 'mcp' ? [{ id, server }] : [])),
+)
 test.each(offered)('the server of $id can be saved and is found again', ({ id, server }) => {
   const form = buildCatalogMcpForm(id, server, noAnswers)
   expect(findMcpProblem(form, [])).toBeNull()

@@ -31,7 +31,8 @@ async function makeRepository(name: string, files: Record<string, string>): Prom
     await mkdir(dirname(join(folder, path)), { recursive: true })
     await writeFile(join(folder, path), text)
   }
-  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd: folder, stdio: 'pipe' })
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd: folder, stdio: 'pipe' })
   git('init')
   git('add', '.')
   git('commit', '--message=Begin')
@@ -46,7 +47,10 @@ beforeAll(async () => {
   const skill = (name: string) => ({ [`skills/${name}/SKILL.md`]: `---\nname: ${name}\ndescription: About ${name}\n---\nLook.\n` })
   await makeRepository('lamps.git', { ...skill('trim-lamps'), ...skill('clean-lamps') })
   const contributes = { panel: { entry: 'panel.html' }, capabilities: ['files'] }
-  await makeRepository('lamp-panel.git', { 'panel.html': '', 'morvalen-extension.json': JSON.stringify({ id: 'lamp-panel', name: 'Lamps', version: '1.0.0', contributes }) })
+  await makeRepository('lamp-panel.git', {
+    'panel.html': '',
+    'morvalen-extension.json': JSON.stringify({ id: 'lamp-panel', name: 'Lamps', version: '1.0.0', contributes }),
+  })
   server = await openTestServer()
   installTestNetwork()
   useServer(server.address())
@@ -64,7 +68,14 @@ afterAll(async () => {
 })
 
 const lamps: CatalogEntry = {
-  id: 'lamps', name: 'Lamps', descriptionKey: 'integrationsCatalog.entry.sentry', detailsKey: 'integrationsCatalog.details.sentry', publisher: 'Ada', categories: ['data'], homepage: 'https://lamps.example', icon: 'bug',
+  id: 'lamps',
+  name: 'Lamps',
+  descriptionKey: 'integrationsCatalog.entry.sentry',
+  detailsKey: 'integrationsCatalog.details.sentry',
+  publisher: 'Ada',
+  categories: ['data'],
+  homepage: 'https://lamps.example',
+  icon: 'bug',
   components: [
     { kind: 'mcp', type: 'remote', url: 'https://mcp.lamps.example' },
     { kind: 'skill', source: 'ada/lamps', subpath: 'skills/trim-lamps' },
@@ -77,12 +88,21 @@ const lamps: CatalogEntry = {
 async function readState() {
   const { project } = server
   await Promise.all([
-    useMcpConfigStore.getState().loadMcpConfigs({ directory: project }), usePluginsStore.getState().loadPlugins(), useSkillsStore.getState().loadSkills(project), reloadGuests(),
+    useMcpConfigStore.getState().loadMcpConfigs({ directory: project }),
+    usePluginsStore.getState().loadPlugins(),
+    useSkillsStore.getState().loadSkills(project),
+    reloadGuests(),
   ])
-  return readEntryState(lamps, {
-    servers: useMcpConfigStore.getState().getMcpServersForDirectory(project), plugins: usePluginsStore.getState().entries,
-    skills: selectSkillsForDirectory(useSkillsStore.getState(), project), guests: useGuestsStore.getState().guests,
-  }, true)
+  return readEntryState(
+    lamps,
+    {
+      servers: useMcpConfigStore.getState().getMcpServersForDirectory(project),
+      plugins: usePluginsStore.getState().entries,
+      skills: selectSkillsForDirectory(useSkillsStore.getState(), project),
+      guests: useGuestsStore.getState().guests,
+    },
+    true,
+  )
 }
 
 test('all that an entry consists of is set up at once after one question, and removed again, but nothing that the user had', async () => {
@@ -96,7 +116,8 @@ test('all that an entry consists of is set up at once after one question, and re
   await installCatalogParts(lamps, (await readState()).parts, server.project)
   expect(ask).toHaveBeenCalledOnce()
   const { message } = ask.mock.calls[0]![0]
-  for (const named of ['@ada/lamps@1.0.0', 'https://github.com/ada/lamp-panel.git', 'ada/lamps: trim-lamps']) expect(message).toContain(named)
+  for (const named of ['@ada/lamps@1.0.0', 'https://github.com/ada/lamp-panel.git', 'ada/lamps: trim-lamps'])
+    expect(message).toContain(named)
   expect(await readFound()).toEqual(['mcp', 'skill', 'taken', 'plugin', 'extension'])
   expect(useApprovalRequest.getState().guest?.id).toBe('lamp-panel')
 
@@ -110,7 +131,9 @@ test('a skill that the user has written meanwhile stays theirs, and nobody is to
   const tell = vi.spyOn(toast, 'error')
   const entry = { ...lamps, components: lamps.components.filter(({ kind }) => kind === 'skill').slice(0, 1) }
   const parts = entry.components.map((component) => ({ component, found: null }))
-  await useSkillsStore.getState().createSkill({ name: 'trim-lamps', description: 'Mine', instructions: 'Mine', scope: 'user' }, server.project)
+  await useSkillsStore
+    .getState()
+    .createSkill({ name: 'trim-lamps', description: 'Mine', instructions: 'Mine', scope: 'user' }, server.project)
   await installCatalogParts(entry, parts, server.project)
   expect(tell).toHaveBeenCalledWith(expect.anything(), { description: expect.stringContaining('trim-lamps') })
 }, 60_000)

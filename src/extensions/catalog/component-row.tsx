@@ -22,10 +22,29 @@ export function ComponentRow({ entry, part: { component, found } }: { entry: Cat
   const isThere = found !== null && found !== 'taken'
   const written = isThere && found.kind === 'mcp' ? describeServer(found.server) : detail
   return (
-    <SettingsCardRow label={<bdi>{name}</bdi>} description={<code dir="ltr" className="font-mono text-code wrap-anywhere">{written}</code>}>
-      {page && <IconButton icon="external-link" label={t('integrationsCatalog.info.source', { name })} className="pointer-coarse:size-touch" onClick={() => void openExternalLink(page)} />}
+    <SettingsCardRow
+      label={<bdi>{name}</bdi>}
+      description={
+        <code dir="ltr" className="font-mono text-code wrap-anywhere">
+          {written}
+        </code>
+      }
+    >
+      {page && (
+        <IconButton
+          icon="external-link"
+          label={t('integrationsCatalog.info.source', { name })}
+          className="pointer-coarse:size-touch"
+          onClick={() => void openExternalLink(page)}
+        />
+      )}
       {found && (
-        <Button variant="outline" size="sm" aria-label={t('integrationsCatalog.action.manageNamed', { name })} onClick={() => openSettingsOf(entry.id, { component, found })}>
+        <Button
+          variant="outline"
+          size="sm"
+          aria-label={t('integrationsCatalog.action.manageNamed', { name })}
+          onClick={() => openSettingsOf(entry.id, { component, found })}
+        >
           {t('integrationsCatalog.action.manage')}
         </Button>
       )}
@@ -33,7 +52,10 @@ export function ComponentRow({ entry, part: { component, found } }: { entry: Cat
   )
 }
 
-export function describeComponent({ id, name }: CatalogEntry, component: CatalogComponent): { name: string; detail: string; page: string | null } {
+export function describeComponent(
+  { id, name }: CatalogEntry,
+  component: CatalogComponent,
+): { name: string; detail: string; page: string | null } {
   if (component.kind === 'mcp') return { name, detail: describeServer(buildCatalogMcpForm(id, component, noAnswers)), page: null }
   if (component.kind === 'skill') {
     const { source, subpath } = component

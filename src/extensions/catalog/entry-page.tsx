@@ -34,7 +34,9 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-4 gap-y-3">
-        <span className="grid size-12 shrink-0 place-items-center rounded-lg bg-active text-muted-foreground"><Icon name={icon} className="size-6" /></span>
+        <span className="grid size-12 shrink-0 place-items-center rounded-lg bg-active text-muted-foreground">
+          <Icon name={icon} className="size-6" />
+        </span>
         <div className="flex min-w-0 flex-[1_1_14rem] flex-col items-start gap-1.5">
           <p>{t(descriptionKey)}</p>
           {(isOfficial || isBeta) && (
@@ -51,27 +53,48 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
         )}
       </div>
       {kind === 'taken' && <p className="pt-7 text-muted-foreground">{t('integrationsCatalog.status.takenHint')}</p>}
-      {kind !== 'unknown' && missing.length > 0 && <div className="pt-7"><EntrySetup entry={entry} missing={missing} directory={directory} /></div>}
-      {server && (
+      {kind !== 'unknown' && missing.length > 0 && (
         <div className="pt-7">
-          <ConnectionCard name={id} status={statusOf(id)} statusError={statusError} isEnabled={!server.disabled} directory={directory} startsSignIn={startsSignIn} />
+          <EntrySetup entry={entry} missing={missing} directory={directory} />
         </div>
       )}
-      <SettingsCard title={t('integrationsCatalog.detail.about')}><p className="px-3.5 py-2.5">{t(detailsKey)}</p></SettingsCard>
+      {server && (
+        <div className="pt-7">
+          <ConnectionCard
+            name={id}
+            status={statusOf(id)}
+            statusError={statusError}
+            isEnabled={!server.disabled}
+            directory={directory}
+            startsSignIn={startsSignIn}
+          />
+        </div>
+      )}
+      <SettingsCard title={t('integrationsCatalog.detail.about')}>
+        <p className="px-3.5 py-2.5">{t(detailsKey)}</p>
+      </SettingsCard>
       {kinds.map((component) => {
         const own = parts.filter((part) => part.component.kind === component)
-        return own.length > 0 && (
-          <SettingsCard key={component} title={t(`integrationsCatalog.group.${component}`)}>
-            {own.map((part, index) => <ComponentRow key={index} entry={entry} part={part} />)}
-          </SettingsCard>
+        return (
+          own.length > 0 && (
+            <SettingsCard key={component} title={t(`integrationsCatalog.group.${component}`)}>
+              {own.map((part, index) => (
+                <ComponentRow key={index} entry={entry} part={part} />
+              ))}
+            </SettingsCard>
+          )
         )
       })}
       <SettingsCard title={t('integrationsCatalog.detail.info')}>
         <Fact label={t('integrationsCatalog.info.developer')}>{publisher}</Fact>
-        <Fact label={t('integrationsCatalog.info.category')}>{formatList(categories.map((category) => t(`integrationsCatalog.category.${category}`)))}</Fact>
+        <Fact label={t('integrationsCatalog.info.category')}>
+          {formatList(categories.map((category) => t(`integrationsCatalog.category.${category}`)))}
+        </Fact>
         {mcp && <Fact label={t('integrationsCatalog.info.auth')}>{t(`integrationsCatalog.auth.${signInOf(mcp)}`)}</Fact>}
         <Fact label={t('integrationsCatalog.info.website')}>
-          <LinkButton className="text-start wrap-anywhere" onClick={() => void openExternalLink(homepage)}>{homepage.replace(/^https:\/\//, '')}</LinkButton>
+          <LinkButton className="text-start wrap-anywhere" onClick={() => void openExternalLink(homepage)}>
+            {homepage.replace(/^https:\/\//, '')}
+          </LinkButton>
         </Fact>
       </SettingsCard>
       <p className="pt-3 text-meta text-muted-foreground">{t('integrationsCatalog.detail.dataNote')}</p>
@@ -85,5 +108,9 @@ function signInOf(server: CatalogServer): 'none' | 'token' | 'optionalToken' | '
 }
 
 function Fact({ label, children }: { label: string; children: ReactNode }) {
-  return <SettingsCardRow label={label}><span className="min-w-0 text-end">{children}</span></SettingsCardRow>
+  return (
+    <SettingsCardRow label={label}>
+      <span className="min-w-0 text-end">{children}</span>
+    </SettingsCardRow>
+  )
 }

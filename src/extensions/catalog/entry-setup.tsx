@@ -46,7 +46,9 @@ export function EntrySetup({ entry, missing, directory }: EntrySetupProps) {
     >
       {inputs.map((input) => (
         <div key={input.id} className="flex flex-col gap-1.5">
-          <label htmlFor={fieldId + input.id} className="font-medium">{t(input.labelKey)}</label>
+          <label htmlFor={fieldId + input.id} className="font-medium">
+            {t(input.labelKey)}
+          </label>
           <Input
             id={fieldId + input.id}
             dir="ltr"
@@ -62,17 +64,28 @@ export function EntrySetup({ entry, missing, directory }: EntrySetupProps) {
       ))}
       {token && (
         <div className="flex flex-col gap-1.5">
-          <label htmlFor={`${fieldId}token`} className="font-medium">{t('integrationsCatalog.token.label')}</label>
-          <SecretField id={`${fieldId}token`} readOnly={isInstalling} value={answers.token} onChange={(event) => changeAnswers(id, { token: event.target.value })} />
+          <label htmlFor={`${fieldId}token`} className="font-medium">
+            {t('integrationsCatalog.token.label')}
+          </label>
+          <SecretField
+            id={`${fieldId}token`}
+            readOnly={isInstalling}
+            value={answers.token}
+            onChange={(event) => changeAnswers(id, { token: event.target.value })}
+          />
           <p className="text-meta text-muted-foreground">
             {joinSentences([token.isOptional && t('integrationsCatalog.token.optional'), t('settings.mcp.page.entries.plainText')])}{' '}
-            {tokenPage && <LinkButton onClick={() => void openExternalLink(tokenPage)}>{t('integrationsCatalog.token.getToken')}</LinkButton>}
+            {tokenPage && (
+              <LinkButton onClick={() => void openExternalLink(tokenPage)}>{t('integrationsCatalog.token.getToken')}</LinkButton>
+            )}
           </p>
         </div>
       )}
       <div className="flex flex-wrap items-center justify-end gap-x-6 gap-y-3">
         <p className="min-w-0 flex-[1_1_14rem] text-meta text-muted-foreground">
-          {server ? t(`integrationsCatalog.note.${server.type}`) : formatList(missing.map(({ component }) => describeComponent(entry, component).name))}
+          {server
+            ? t(`integrationsCatalog.note.${server.type}`)
+            : formatList(missing.map(({ component }) => describeComponent(entry, component).name))}
         </p>
         <Button type="submit" disabled={installingId !== null || !isReady}>
           {isInstalling && <Spinner className="size-3.5" />}

@@ -36,7 +36,8 @@ export async function installCatalogParts(entry: CatalogEntry, parts: readonly C
   const runtime = captureRuntime()
   const { id, name } = entry
   const missing = parts.filter(({ found }) => found === null).map(({ component }) => component)
-  const ofKind = <Kind extends CatalogComponent['kind']>(kind: Kind) => missing.filter((component) => component.kind === kind) as unknown as OfKind<Kind>
+  const ofKind = <Kind extends CatalogComponent['kind']>(kind: Kind) =>
+    missing.filter((component) => component.kind === kind) as unknown as OfKind<Kind>
   const answers = answersFor(id)
   useCatalogStore.setState({ installingId: id })
   try {
@@ -55,7 +56,8 @@ export async function installCatalogParts(entry: CatalogEntry, parts: readonly C
       await step().catch((error: unknown) => problems.push(explainFailure(error)))
       if (!runtime.isCurrent()) return
     }
-    if (problems.length > 0) return void toast.error(t('integrationsCatalog.install.failed', { name }), { description: problems.join('\n') })
+    if (problems.length > 0)
+      return void toast.error(t('integrationsCatalog.install.failed', { name }), { description: problems.join('\n') })
     const warning = warnings.find(({ reloadFailed, requiresManualRestart }) => reloadFailed || requiresManualRestart)
     const unapproved = guests.find(guestNeedsApproval)
     if (unapproved) offerApproval(unapproved)
@@ -66,7 +68,12 @@ export async function installCatalogParts(entry: CatalogEntry, parts: readonly C
   }
 }
 
-async function installServer(id: string, server: CatalogServer, answers: CatalogAnswers, directory: string | null): Promise<ConfigWriteResult> {
+async function installServer(
+  id: string,
+  server: CatalogServer,
+  answers: CatalogAnswers,
+  directory: string | null,
+): Promise<ConfigWriteResult> {
   const runtime = captureRuntime()
   const result = await useMcpConfigStore.getState().createMcp(buildCatalogMcpForm(id, server, answers), directory)
   if (!runtime.isCurrent()) return result
@@ -103,20 +110,28 @@ async function installSkills(skills: readonly CatalogSkill[], directory: string 
 function describePrograms(id: string, components: readonly CatalogComponent[], answers: CatalogAnswers): string {
   const described = components.map((component) => {
     if (component.kind === 'mcp') {
-      return component.type === 'local' && t('integrationsCatalog.install.program', { command: describeServer(buildCatalogMcpForm(id, component, answers)) })
+      return (
+        component.type === 'local' &&
+        t('integrationsCatalog.install.program', { command: describeServer(buildCatalogMcpForm(id, component, answers)) })
+      )
     }
     if (component.kind === 'plugin') return t('integrationsCatalog.install.plugin', { spec: component.spec })
     return component.kind === 'extension' && t('integrationsCatalog.install.extension', { url: component.gitUrl })
   })
   const skills = components.filter((component) => component.kind === 'skill')
-  const list = [...groupBy(skills, ({ source }) => source)].map(([source, own]) => t('common.labelled', { label: source, value: formatList(own.map(({ subpath }) => skillNameOf(subpath))) }))
+  const list = [...groupBy(skills, ({ source }) => source)].map(([source, own]) =>
+    t('common.labelled', { label: source, value: formatList(own.map(({ subpath }) => skillNameOf(subpath))) }),
+  )
   return [...described, list.length > 0 && t('integrationsCatalog.install.skills', { list: list.join('\n') })].filter(Boolean).join('\n\n')
 }
 
 /** A server that can't be used yet is no success. */
 function tellInstalled({ id, name }: CatalogEntry, directory: string | null): void {
   const state = useMcpStatusStore.getState().getStatusForDirectory(directory)[id]?.status
-  if (state?.status === 'failed') return void toast.warning(t('integrationsCatalog.connect.failed', { name }), { description: 'error' in state ? state.error : undefined })
+  if (state?.status === 'failed')
+    return void toast.warning(t('integrationsCatalog.connect.failed', { name }), {
+      description: 'error' in state ? state.error : undefined,
+    })
   if (state?.status !== 'needs_auth') return void toast.success(t('integrationsCatalog.install.success', { name }))
   useCatalogStore.setState({ signInId: id })
   toast.info(t('integrationsCatalog.install.needsSignIn', { name }), {

@@ -36,9 +36,11 @@ export function IntegrationsCatalogView() {
       <ScrollableOverlay outerClassName="min-h-0 grow">
         <div className="flex flex-col px-2 pt-1 pb-[calc(2rem+var(--mv-safe-area-bottom,0px))]">
           {hasFailed && <PageProblem text={problem ?? t('integrationsCatalog.page.serversUnread')} onRetry={onRetry} />}
-          {open
-            ? <EntryPage entry={open} state={stateOf(open)} servers={servers} directory={directory} />
-            : <CatalogList choice={choice} onChoose={setChoice} stateOf={stateOf} servers={servers} directory={directory} />}
+          {open ? (
+            <EntryPage entry={open} state={stateOf(open)} servers={servers} directory={directory} />
+          ) : (
+            <CatalogList choice={choice} onChoose={setChoice} stateOf={stateOf} servers={servers} directory={directory} />
+          )}
         </div>
       </ScrollableOverlay>
     </FullPage>

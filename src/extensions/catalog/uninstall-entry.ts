@@ -22,7 +22,11 @@ import { describeServer, mayChange } from './install-entry'
 type Found = Exclude<CatalogPart['found'], 'taken' | null>
 
 /** Takes away what there is of an entry, once the user has seen what that is: somebody may have written a skill of the same name. */
-export async function uninstallCatalogEntry({ name }: CatalogEntry, parts: readonly CatalogPart[], directory: string | null): Promise<void> {
+export async function uninstallCatalogEntry(
+  { name }: CatalogEntry,
+  parts: readonly CatalogPart[],
+  directory: string | null,
+): Promise<void> {
   const runtime = captureRuntime()
   const present = parts.flatMap(({ found }) => (found && found !== 'taken' ? [found] : []))
   const title = t('integrationsCatalog.uninstall.question', { name })
@@ -38,13 +42,16 @@ export async function uninstallCatalogEntry({ name }: CatalogEntry, parts: reado
       problems.push(explainFailure(error))
     }
   }
-  if (problems.length > 0 && runtime.isCurrent()) toast.error(t('integrationsCatalog.uninstall.failed', { name }), { description: problems.join('\n') })
+  if (problems.length > 0 && runtime.isCurrent())
+    toast.error(t('integrationsCatalog.uninstall.failed', { name }), { description: problems.join('\n') })
 }
 
 function describeFound(found: Found): string {
   if (found.kind === 'mcp') return describeServer(found.server)
   if (found.kind === 'plugin') return found.plugin.spec
-  return found.kind === 'skill' ? formatPathForDisplay(parentDirectory(found.skill.path), useDirectoryStore.getState().homeDirectory) : found.guest.name
+  return found.kind === 'skill'
+    ? formatPathForDisplay(parentDirectory(found.skill.path), useDirectoryStore.getState().homeDirectory)
+    : found.guest.name
 }
 
 async function remove(found: Found, directory: string | null): Promise<Partial<Omit<ConfigWriteResult, 'ok'>> | undefined> {
@@ -60,7 +67,9 @@ async function remove(found: Found, directory: string | null): Promise<Partial<O
   }
   const { loadedDirectory, deleteEntry } = usePluginsStore.getState()
   dropEdits(itemEditsKey(found.kind === 'mcp' ? mcpEditsOf(directory, found.server.name) : pluginEditsOf(loadedDirectory, found.plugin.id)))
-  const result = await (found.kind === 'mcp' ? useMcpConfigStore.getState().deleteMcp(found.server.name, directory) : deleteEntry(found.plugin.id))
+  const result = await (found.kind === 'mcp'
+    ? useMcpConfigStore.getState().deleteMcp(found.server.name, directory)
+    : deleteEntry(found.plugin.id))
   if (!result.ok) throw new Error(result.message ?? t('common.failure.noAnswer'))
   return result
 }

@@ -18,7 +18,8 @@ export function useSetUp(directory: string | null) {
     setUp,
     /** Nothing is missing because it could not be read yet. */
     isWhole: loads.every(({ isLoading, hasFailed }) => !isLoading && !hasFailed),
-    statusOf, statusError,
+    statusOf,
+    statusError,
     hasFailed: loads.some(({ hasFailed }) => hasFailed),
     problem: loads.find(({ problem }) => problem)?.problem ?? null,
     onRetry: () => loads.forEach(({ hasFailed, onRetry }) => hasFailed && onRetry()),

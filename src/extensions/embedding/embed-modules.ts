@@ -15,7 +15,11 @@ export class EmbeddedModules {
   readonly #imports: Imports
 
   /** `written`: the import map that the page has itself. */
-  constructor(private readonly reader: PackageReader, written: string | null, base: string) {
+  constructor(
+    private readonly reader: PackageReader,
+    written: string | null,
+    base: string,
+  ) {
     this.#imports = readImports(written, base)
   }
 

@@ -40,7 +40,9 @@ async function embedPage(text: string, address: string, surroundings: Surroundin
   const importMap = page.querySelector('script[type=importmap]')
   const modules = new EmbeddedModules(reader, importMap?.textContent ?? null, base)
   // What only says in advance what will be needed has no use here.
-  page.querySelectorAll('base, script[type=importmap], link:is([rel~=modulepreload], [rel~=preload], [rel~=prefetch])').forEach((element) => element.remove())
+  page
+    .querySelectorAll('base, script[type=importmap], link:is([rel~=modulepreload], [rel~=preload], [rel~=prefetch])')
+    .forEach((element) => element.remove())
 
   const embed = (reference: string) => embedReference(reference, base, surroundings)
   const work: Promise<void>[] = []
@@ -68,11 +70,13 @@ async function embedPage(text: string, address: string, surroundings: Surroundin
     }
   }
   for (const frame of page.querySelectorAll('iframe[src]')) {
-    work.push(embedFrame(new URL(frame.getAttribute('src')!, base).href, surroundings).then((document) => {
-      if (document === null) return
-      frame.removeAttribute('src')
-      frame.setAttribute('srcdoc', document)
-    }))
+    work.push(
+      embedFrame(new URL(frame.getAttribute('src')!, base).href, surroundings).then((document) => {
+        if (document === null) return
+        frame.removeAttribute('src')
+        frame.setAttribute('srcdoc', document)
+      }),
+    )
   }
   await Promise.all(work)
 
@@ -116,6 +120,8 @@ async function embedFrame(address: string, surroundings: Surroundings): Promise<
 
 async function embedList(list: string, embed: (reference: string) => Promise<string | null>): Promise<string> {
   const candidates = [...list.matchAll(/\s*(data:\S+|[^\s,]\S*?)(?:\s+([^,]+))?\s*(?:,|$)/g)]
-  const embedded = await Promise.all(candidates.map(async ([, reference = '', size]) => [(await embed(reference)) ?? reference, size].filter(Boolean).join(' ')))
+  const embedded = await Promise.all(
+    candidates.map(async ([, reference = '', size]) => [(await embed(reference)) ?? reference, size].filter(Boolean).join(' ')),
+  )
   return embedded.join(', ')
 }

@@ -7,10 +7,12 @@ const references = new RegExp(String.raw`/\*[^]*?\*/|@import\s+(${string})|url\(
 /** A style sheet whose pictures, fonts and imports are parts of it. */
 export async function embedStyle(text: string, embed: Embed): Promise<string> {
   const found = [...text.matchAll(references)].filter(([, imported, address]) => imported ?? address)
-  const replacements = await Promise.all(found.map(async ([, imported, address]) => {
-    const embedded = await embed(unescape((imported ?? address)!))
-    return embedded === null ? null : `${imported ? '@import ' : ''}url(${JSON.stringify(embedded)})`
-  }))
+  const replacements = await Promise.all(
+    found.map(async ([, imported, address]) => {
+      const embedded = await embed(unescape((imported ?? address)!))
+      return embedded === null ? null : `${imported ? '@import ' : ''}url(${JSON.stringify(embedded)})`
+    }),
+  )
   let [result, end] = ['', 0]
   for (const [index, match] of found.entries()) {
     const replacement = replacements[index]

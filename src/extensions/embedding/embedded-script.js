@@ -12,7 +12,9 @@ addEventListener('message', (event) => {
   if (!settle) return
   event.stopImmediatePropagation()
   waiting.delete(data.id)
-  settle(data.ok ? new Response(data.payload.bytes, { headers: { 'content-type': data.payload.type } }) : new Response(null, { status: 404 }))
+  settle(
+    data.ok ? new Response(data.payload.bytes, { headers: { 'content-type': data.payload.type } }) : new Response(null, { status: 404 }),
+  )
 })
 
 function load(address) {
@@ -30,18 +32,22 @@ window.fetch = async (...wanted) => {
 }
 
 // An element that a script has made looks for its file where there is none, and is then given it.
-addEventListener('error', (event) => {
-  const { target } = event
-  const attribute = target instanceof HTMLLinkElement ? 'href' : 'src'
-  const address = target instanceof Element ? target[attribute] : null
-  if (typeof address !== 'string' || !address.startsWith(home)) return
-  event.stopImmediatePropagation()
-  void load(address).then(async (answer) => {
-    if (target[attribute] !== address) return
-    if (answer.ok) target[attribute] = URL.createObjectURL(await answer.blob())
-    else target.dispatchEvent(new Event('error'))
-  })
-}, true)
+addEventListener(
+  'error',
+  (event) => {
+    const { target } = event
+    const attribute = target instanceof HTMLLinkElement ? 'href' : 'src'
+    const address = target instanceof Element ? target[attribute] : null
+    if (typeof address !== 'string' || !address.startsWith(home)) return
+    event.stopImmediatePropagation()
+    void load(address).then(async (answer) => {
+      if (target[attribute] !== address) return
+      if (answer.ok) target[attribute] = URL.createObjectURL(await answer.blob())
+      else target.dispatchEvent(new Event('error'))
+    })
+  },
+  true,
+)
 
 addEventListener('click', (event) => {
   const link = event.composedPath().find((element) => element instanceof Element && element.matches('a[href]'))

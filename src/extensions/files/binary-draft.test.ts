@@ -15,7 +15,10 @@ vi.mock('../../runtime/draft-database', () => ({
     return true
   },
 }))
-vi.mock('../../runtime/request', async (original) => ({ ...(await original<object>()), runtimeFetch: async () => new Response(Uint8Array.from(onDisk)) }))
+vi.mock('../../runtime/request', async (original) => ({
+  ...(await original<object>()),
+  runtimeFetch: async () => new Response(Uint8Array.from(onDisk)),
+}))
 vi.mock('../../kit/files/files-api', () => ({
   accessTo: () => ({}),
   getFilesApi: () => ({
@@ -59,5 +62,8 @@ test('unsaved bytes outlive their window, and nothing of them comes back once th
   const last = await openFile()
   expect(contentOf(last)).toEqual([[1, 2], true])
   await last.save()
-  expect([[...onDisk], contentOf(await openFile())]).toEqual([[1, 2], [[1, 2], false]])
+  expect([[...onDisk], contentOf(await openFile())]).toEqual([
+    [1, 2],
+    [[1, 2], false],
+  ])
 })

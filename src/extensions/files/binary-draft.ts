@@ -99,7 +99,9 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
   }
 
   return {
-    store, change, save,
+    store,
+    change,
+    save,
     prepareChange() {
       const madeFrom = version
       return (bytes) => {

@@ -78,7 +78,10 @@ test('what the agent writes while somebody types in the page stays, and so does 
   await opened.load()
   const session = createFileSession({ file: asEditable(opened), path, readOnly: false, onGiveUp: vi.fn(), onFailure: vi.fn() })
   const page = openPage(session)
-  for (const [typed, written] of [['one, typed', 'four, written'], ['one, typed again', 'four, written again']]) {
+  for (const [typed, written] of [
+    ['one, typed', 'four, written'],
+    ['one, typed again', 'four, written again'],
+  ]) {
     page.text = page.text.replace(/^one.*/, typed!)
     session.hear({ type: 'file-change', payload: { dirty: true } })
     disk.put(path, disk.read(path)!.replace(/four.*/, written!))
@@ -92,7 +95,9 @@ test('what the agent writes while somebody types in the page stays, and so does 
   session.hear({ type: 'file-change', payload: { dirty: true } })
   disk.put(path, disk.read(path)!.replace('two', 'two, written'))
   await opened.check()
-  await vi.waitFor(() => expect(opened.store.getState()).toMatchObject({ obstacle: { status: 'changed' }, clashes: [{ theirs: 'two, written\n' }] }))
+  await vi.waitFor(() =>
+    expect(opened.store.getState()).toMatchObject({ obstacle: { status: 'changed' }, clashes: [{ theirs: 'two, written\n' }] }),
+  )
   session.disconnect()
 })
 
@@ -130,7 +135,12 @@ test('a page that does not hand over its text saves nothing, and that is said', 
 test('bytes stay bytes: a page that answers with text for them changes nothing', async () => {
   const changed: Uint8Array[] = []
   const bytes = new Uint8Array([1])
-  const file: EditableFile<Uint8Array<ArrayBuffer>> = { read: () => bytes, subscribe: () => () => {}, prepareChange: () => (next) => changed.push(next), save: async () => true }
+  const file: EditableFile<Uint8Array<ArrayBuffer>> = {
+    read: () => bytes,
+    subscribe: () => () => {},
+    prepareChange: () => (next) => changed.push(next),
+    save: async () => true,
+  }
   const onFailure = vi.fn()
   const session = createFileSession({ file, path: '/a.png', readOnly: false, onGiveUp: vi.fn(), onFailure })
   let answer: { bytes: Uint8Array<ArrayBuffer>; version: string } | { content: string; version: string } = { content: 'x', version: '1' }

@@ -12,7 +12,14 @@ import type { FrameRequest, HostMessage } from './frame-messages'
 
 vi.mock('../../ui/external-link', () => ({ openExternalLink: vi.fn(async () => true) }))
 
-const guest = { id: 'tides', name: 'Tides', enabled: true, isBlocked: false, ask: { capabilities: ['model'] }, granted: ['model'] } as unknown as Guest
+const guest = {
+  id: 'tides',
+  name: 'Tides',
+  enabled: true,
+  isBlocked: false,
+  ask: { capabilities: ['model'] },
+  granted: ['model'],
+} as unknown as Guest
 let server: ReturnType<typeof createFakeServer>
 
 beforeEach(() => {
@@ -24,7 +31,13 @@ beforeEach(() => {
 async function ask(type: string, payload: object, surface: AskingFrame['surface'] = 'panel'): Promise<HostMessage | undefined> {
   const told: HostMessage[] = []
   const frame = {
-    guestId: 'tides', surface, directory: '/harbor', sessionId: null, subscriptions: new Map(), post: (message: HostMessage) => void told.push(message), isCurrent: () => true,
+    guestId: 'tides',
+    surface,
+    directory: '/harbor',
+    sessionId: null,
+    subscriptions: new Map(),
+    post: (message: HostMessage) => void told.push(message),
+    isCurrent: () => true,
   } as unknown as AskingFrame
   await answerRequest({ type, id: '1', payload } as FrameRequest, true, frame)
   return told[0]

@@ -1,7 +1,16 @@
 import type { z } from 'zod'
 import type { ContentPlace } from '../../chat/composer/content/composer-content'
 import {
-  type Capability, extensionErrors, type ExtensionErrorCode, farAnswer, type FileRequest, fileAnswer, generateAnswer, serviceStatus, storageAnswer, type StorageRequest,
+  type Capability,
+  extensionErrors,
+  type ExtensionErrorCode,
+  farAnswer,
+  type FileRequest,
+  fileAnswer,
+  generateAnswer,
+  serviceStatus,
+  storageAnswer,
+  type StorageRequest,
 } from '../../contract/extensions'
 import { useConfigStore } from '../../config/config-store'
 import { translateNow } from '../../i18n/translate-now'
@@ -34,7 +43,16 @@ import { askConnection } from '../state/connections-store'
 import { findActiveGuest } from '../state/guests-store'
 import { runDeviceStorageRequest } from '../storage/device-storage'
 import { inFileLine, inOwnLine, inQuickLine, inSlowLine } from './request-lines'
-import { ExtensionHostError, type ExtensionItem, type FrameRequest, type FrameSurface, type HostMessage, type RequestPayload, type RequestType, type StatusControl } from './frame-messages'
+import {
+  ExtensionHostError,
+  type ExtensionItem,
+  type FrameRequest,
+  type FrameSurface,
+  type HostMessage,
+  type RequestPayload,
+  type RequestType,
+  type StatusControl,
+} from './frame-messages'
 
 /** What a request needs to know of the frame that it came from. */
 export type AskingFrame = {
@@ -77,104 +95,163 @@ const noteControls = mostInAMinute(120, 'change its controls 120 times')
 const largestFile = 32 * 1024 * 1024
 
 const answers: { [Type in RequestType]: Answer<Type> } = {
-  toast: { run: ({ kind, message, copy, persistent }, { guestId }) => {
-    noteToast(guestId)
-    const text = copy === true ? message : copy ? copy.text : null
-    toast[kind](message, {
-      // One toast at a time: a page can't bury the window under them.
-      id: `extension-${guestId}`,
-      description: findActiveGuest(guestId)?.name,
-      ...(persistent && { duration: Infinity }),
-      ...(text !== null && { action: { label: translateNow('contextPanel.plugin.toast.copy'), onClick: () => void copyText(text) } }),
-    })
-  } },
-  'open-url': { needsUser: true, run: async ({ url }, { guestId, surface }) => {
-    requireWebAddress(url)
-    if (surface === 'background' && !(await mayLeadTo(url, guestId))) throw new ExtensionHostError('HOST_REJECTED', 'The user does not want to go there.')
-    if (!(await openExternalLink(url))) throw new ExtensionHostError('HOST_REJECTED', 'Could not open URL.')
-  } },
-  'open-surface': { needsUser: true, run: ({ surfaceId }, { directory }) => {
-    if (!isContextSurfaceMode(surfaceId) || !useContextSurfaceViews.getState().surfaces[surfaceId]) throw new ExtensionHostError('HOST_REJECTED', 'Unknown surface.')
-    if (directory) useUIStore.getState().showContextSurface(directory, surfaceId)
-  } },
-  'open-session': { right: 'sessions', needsUser: true, run: ({ sessionId }) => {
-    const session = useGlobalSessions.getState().entityById.get(sessionId)
-    if (!session) throw new ExtensionHostError('NOT_FOUND', 'There is no such session.')
-    showChat()
-    setCurrentSession(sessionId, session.directory)
-  } },
-  'clipboard-write': { needsUser: true, run: async ({ text }) => {
-    if (!(await copyTextToClipboard(text)).ok) throw new ExtensionHostError('HOST_REJECTED', 'Could not write clipboard.')
-  } },
-  compose: { needsUser: true, run: (payload, { guestId, composer = findShownComposer() }) => writeIntoComposer(composer, guestId, payload) },
-  attach: { needsUser: true, run: (item, { guestId, composer = findShownComposer(), onAttach }) => {
-    requireWebAddress(item.url)
-    if (onAttach) onAttach(item)
-    else attachItem(composer.contextTarget, guestId, item)
-  } },
-  prompt: { right: ({ send }) => (send ? 'prompt' : undefined), needsUser: true, run: (payload, { guestId, sessionId, directory, composer = findShownComposer() }) => {
-    if (!sessionId) throw new ExtensionHostError('NO_SESSION', 'No open session.')
-    if (payload.sessionId !== undefined && payload.sessionId !== sessionId) throw new ExtensionHostError('NO_SESSION', 'Another session is open by now.')
-    if (payload.send) return sendPrompt(payload, sessionId, directory ?? '')
-    writeIntoComposer(composer, guestId, { text: payload.text, mode: 'replace' })
-    return { sent: 'skipped' }
-  } },
-  'start-session': { right: 'sessions', run: (payload, { guestId, directory, surface, onDismiss }) => {
-    requireWebAddress(payload.url)
-    if (payload.text) requireRight(guestId, 'prompt')
-    // A panel can stay beside the session, and who works unseen isn't done yet.
-    return startExtensionSession(guestId, payload, directory, surface === 'dialog' || surface === 'popover' ? onDismiss : undefined)
-  } },
-  'session-link': { needsUser: true, run: (item, { guestId, sessionId, directory }) => {
-    requireWebAddress(item.url)
-    return linkExtensionItem(guestId, item, sessionId, directory)
-  } },
+  toast: {
+    run: ({ kind, message, copy, persistent }, { guestId }) => {
+      noteToast(guestId)
+      const text = copy === true ? message : copy ? copy.text : null
+      toast[kind](message, {
+        // One toast at a time: a page can't bury the window under them.
+        id: `extension-${guestId}`,
+        description: findActiveGuest(guestId)?.name,
+        ...(persistent && { duration: Infinity }),
+        ...(text !== null && { action: { label: translateNow('contextPanel.plugin.toast.copy'), onClick: () => void copyText(text) } }),
+      })
+    },
+  },
+  'open-url': {
+    needsUser: true,
+    run: async ({ url }, { guestId, surface }) => {
+      requireWebAddress(url)
+      if (surface === 'background' && !(await mayLeadTo(url, guestId)))
+        throw new ExtensionHostError('HOST_REJECTED', 'The user does not want to go there.')
+      if (!(await openExternalLink(url))) throw new ExtensionHostError('HOST_REJECTED', 'Could not open URL.')
+    },
+  },
+  'open-surface': {
+    needsUser: true,
+    run: ({ surfaceId }, { directory }) => {
+      if (!isContextSurfaceMode(surfaceId) || !useContextSurfaceViews.getState().surfaces[surfaceId])
+        throw new ExtensionHostError('HOST_REJECTED', 'Unknown surface.')
+      if (directory) useUIStore.getState().showContextSurface(directory, surfaceId)
+    },
+  },
+  'open-session': {
+    right: 'sessions',
+    needsUser: true,
+    run: ({ sessionId }) => {
+      const session = useGlobalSessions.getState().entityById.get(sessionId)
+      if (!session) throw new ExtensionHostError('NOT_FOUND', 'There is no such session.')
+      showChat()
+      setCurrentSession(sessionId, session.directory)
+    },
+  },
+  'clipboard-write': {
+    needsUser: true,
+    run: async ({ text }) => {
+      if (!(await copyTextToClipboard(text)).ok) throw new ExtensionHostError('HOST_REJECTED', 'Could not write clipboard.')
+    },
+  },
+  compose: {
+    needsUser: true,
+    run: (payload, { guestId, composer = findShownComposer() }) => writeIntoComposer(composer, guestId, payload),
+  },
+  attach: {
+    needsUser: true,
+    run: (item, { guestId, composer = findShownComposer(), onAttach }) => {
+      requireWebAddress(item.url)
+      if (onAttach) onAttach(item)
+      else attachItem(composer.contextTarget, guestId, item)
+    },
+  },
+  prompt: {
+    right: ({ send }) => (send ? 'prompt' : undefined),
+    needsUser: true,
+    run: (payload, { guestId, sessionId, directory, composer = findShownComposer() }) => {
+      if (!sessionId) throw new ExtensionHostError('NO_SESSION', 'No open session.')
+      if (payload.sessionId !== undefined && payload.sessionId !== sessionId)
+        throw new ExtensionHostError('NO_SESSION', 'Another session is open by now.')
+      if (payload.send) return sendPrompt(payload, sessionId, directory ?? '')
+      writeIntoComposer(composer, guestId, { text: payload.text, mode: 'replace' })
+      return { sent: 'skipped' }
+    },
+  },
+  'start-session': {
+    right: 'sessions',
+    run: (payload, { guestId, directory, surface, onDismiss }) => {
+      requireWebAddress(payload.url)
+      if (payload.text) requireRight(guestId, 'prompt')
+      // A panel can stay beside the session, and who works unseen isn't done yet.
+      return startExtensionSession(guestId, payload, directory, surface === 'dialog' || surface === 'popover' ? onDismiss : undefined)
+    },
+  },
+  'session-link': {
+    needsUser: true,
+    run: (item, { guestId, sessionId, directory }) => {
+      requireWebAddress(item.url)
+      return linkExtensionItem(guestId, item, sessionId, directory)
+    },
+  },
   'open-commit': { needsUser: true, run: ({ sha }, { directory }) => openExtensionCommit(sha, directory) },
   close: { run: (_payload, { onDismiss }) => onDismiss?.() },
   'oauth-start': { right: 'network', needsUser: true, run: (_payload, { guestId }) => signInFor(guestId) },
   'oauth-disconnect': { right: 'network', needsUser: true, run: (_payload, { guestId }) => askConnection(guestId, { method: 'DELETE' }) },
-  'package-file': { run: ({ path }, frame) => inFileLine(frame, async () => {
-    // Pages that load their files themselves have no need of it, and large ones would go through the window.
-    const answer = frame.isLoadedByUs ? await loadPackageFile(frame.filesKey, path) : null
-    if (!answer?.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')
-    if (Number(answer.headers.get('content-length')) > largestFile) throw new ExtensionHostError('HOST_REJECTED', 'This file is too large.')
-    return { type: answer.headers.get('content-type') ?? '', bytes: await answer.arrayBuffer() }
-  }) },
+  'package-file': {
+    run: ({ path }, frame) =>
+      inFileLine(frame, async () => {
+        // Pages that load their files themselves have no need of it, and large ones would go through the window.
+        const answer = frame.isLoadedByUs ? await loadPackageFile(frame.filesKey, path) : null
+        if (!answer?.ok) throw new ExtensionHostError('NOT_FOUND', 'The package has no such file.')
+        if (Number(answer.headers.get('content-length')) > largestFile)
+          throw new ExtensionHostError('HOST_REJECTED', 'This file is too large.')
+        return { type: answer.headers.get('content-type') ?? '', bytes: await answer.arrayBuffer() }
+      }),
+  },
   badge: { run: ({ count }, { guestId }) => setSurfaceNotices(pluginSurfaceMode(guestId), count ?? 0) },
   resize: { run: ({ height }, { onResize }) => onResize?.(height) },
-  'status-controls': { run: ({ controls }, { guestId, onStatusControls, isCurrent, post }) => {
-    if (!onStatusControls) throw new ExtensionHostError('UNSUPPORTED', 'This frame has no status header.')
-    noteControls(guestId)
-    onStatusControls(controls, (event) => isCurrent() && post({ type: 'status-control-event', payload: event }))
-  } },
+  'status-controls': {
+    run: ({ controls }, { guestId, onStatusControls, isCurrent, post }) => {
+      if (!onStatusControls) throw new ExtensionHostError('UNSUPPORTED', 'This frame has no status header.')
+      noteControls(guestId)
+      onStatusControls(controls, (event) => isCurrent() && post({ type: 'status-control-event', payload: event }))
+    },
+  },
 
   'popover-open': { needsUser: true, run: (request, frame) => openPopover(frame, frame.surface, request) },
-  'popover-close': { run: ({ id, reason }, { guestId }) => {
-    requireOwnPopover(guestId, id)
-    closePopover(reason, id)
-  } },
+  'popover-close': {
+    run: ({ id, reason }, { guestId }) => {
+      requireOwnPopover(guestId, id)
+      closePopover(reason, id)
+    },
+  },
   // The page says whether the pointer is on what the popover belongs to; the popover, whether it is on itself.
-  'popover-anchor': { run: ({ id, active }, { guestId, surface }) => {
-    requireOwnPopover(guestId, id)
-    noteActivity(surface === 'popover' ? 'popover' : 'anchor', active)
-  } },
+  'popover-anchor': {
+    run: ({ id, active }, { guestId, surface }) => {
+      requireOwnPopover(guestId, id)
+      noteActivity(surface === 'popover' ? 'popover' : 'anchor', active)
+    },
+  },
 
-  storage: { run: ({ scope, ...request }, frame) => {
-    if (scope === 'server') return inQuickLine(frame, () => askServer(frame, 'storage', request, storageAnswer))
-    const identity = { runtimeKey: getRuntimeKey(), storageId: findActiveGuest(frame.guestId)!.storageId }
-    return inOwnLine(frame, () => runDeviceStorageRequest(identity, request as StorageRequest, frame.isCurrent))
-  } },
-  generate: { right: 'model', run: (payload, frame) => inSlowLine(frame, () => {
-    const { currentProviderId, currentModelId } = useConfigStore.getState()
-    const preferred = { preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined }
-    return askServer(frame, 'generate', { ...payload, ...preferred }, generateAnswer)
-  }) },
-  request: { right: 'network', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'request', payload, farAnswer).catch((error: unknown) => {
-    // The sign-in may have ended, and the page still believes in it.
-    askConnection(frame.guestId).catch(() => {})
-    throw error
-  })) },
-  'service-request': { right: 'service', run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'service/request', payload, farAnswer)) },
+  storage: {
+    run: ({ scope, ...request }, frame) => {
+      if (scope === 'server') return inQuickLine(frame, () => askServer(frame, 'storage', request, storageAnswer))
+      const identity = { runtimeKey: getRuntimeKey(), storageId: findActiveGuest(frame.guestId)!.storageId }
+      return inOwnLine(frame, () => runDeviceStorageRequest(identity, request as StorageRequest, frame.isCurrent))
+    },
+  },
+  generate: {
+    right: 'model',
+    run: (payload, frame) =>
+      inSlowLine(frame, () => {
+        const { currentProviderId, currentModelId } = useConfigStore.getState()
+        const preferred = { preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined }
+        return askServer(frame, 'generate', { ...payload, ...preferred }, generateAnswer)
+      }),
+  },
+  request: {
+    right: 'network',
+    run: (payload, frame) =>
+      inSlowLine(frame, () =>
+        askServer(frame, 'request', payload, farAnswer).catch((error: unknown) => {
+          // The sign-in may have ended, and the page still believes in it.
+          askConnection(frame.guestId).catch(() => {})
+          throw error
+        }),
+      ),
+  },
+  'service-request': {
+    right: 'service',
+    run: (payload, frame) => inSlowLine(frame, () => askServer(frame, 'service/request', payload, farAnswer)),
+  },
   'service-status': { run: (_payload, frame) => inQuickLine(frame, () => askServer(frame, 'service/status', undefined, serviceStatus)) },
   // Which of the two rights a path needs is only known where its links are followed.
   'file-read': { run: (payload, frame) => askForFile(frame, { op: 'read', ...payload }) },
@@ -183,13 +260,28 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   'file-stat': { run: (payload, frame) => askForFile(frame, { op: 'stat', ...payload }) },
 
   'workspace-read': { right: 'sessions', run: (query, { guestId }) => readWorkspaceSnapshot(query, guestId) },
-  'workspace-subscribe': { right: 'sessions', run: ({ subscriptionId, query }, frame) => subscribe(frame, subscriptionId, (tell) => {
-    return followSnapshot(() => readWorkspaceSnapshot(query, frame.guestId), (snapshot) => tell({ type: 'workspace', payload: { subscriptionId, snapshot } }))
-  }) },
+  'workspace-subscribe': {
+    right: 'sessions',
+    run: ({ subscriptionId, query }, frame) =>
+      subscribe(frame, subscriptionId, (tell) => {
+        return followSnapshot(
+          () => readWorkspaceSnapshot(query, frame.guestId),
+          (snapshot) => tell({ type: 'workspace', payload: { subscriptionId, snapshot } }),
+        )
+      }),
+  },
   'workspace-unsubscribe': { run: ({ subscriptionId }, frame) => unsubscribe(frame, subscriptionId) },
-  'shells-subscribe': { right: 'shells', run: ({ subscriptionId, scope }, frame) => subscribe(frame, subscriptionId, (tell) => {
-    return followSnapshot(() => readShellsSnapshot(scope), (snapshot) => tell({ type: 'shells', payload: { subscriptionId, snapshot } }), followShells)
-  }) },
+  'shells-subscribe': {
+    right: 'shells',
+    run: ({ subscriptionId, scope }, frame) =>
+      subscribe(frame, subscriptionId, (tell) => {
+        return followSnapshot(
+          () => readShellsSnapshot(scope),
+          (snapshot) => tell({ type: 'shells', payload: { subscriptionId, snapshot } }),
+          followShells,
+        )
+      }),
+  },
   'shells-unsubscribe': { run: ({ subscriptionId }, frame) => unsubscribe(frame, subscriptionId) },
   'shell-output': { right: 'shells', run: (payload, frame) => inQuickLine(frame, () => readShellOutput(payload)) },
   'shell-stop': { right: 'shells', run: ({ shellId }) => stopShell(shellId) },
@@ -204,7 +296,8 @@ export async function answerRequest({ type, id, payload }: FrameRequest, isByUse
     if (!findActiveGuest(frame.guestId)) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
     const right = typeof answer.right === 'function' ? answer.right(payload) : answer.right
     if (right) requireRight(frame.guestId, right)
-    if (answer.needsUser && !isByUser) throw new ExtensionHostError('HOST_REJECTED', 'This works only after a click or key press in the page.')
+    if (answer.needsUser && !isByUser)
+      throw new ExtensionHostError('HOST_REJECTED', 'This works only after a click or key press in the page.')
     const given = await answer.run(payload, frame)
     result = { type: 'result', id, ok: true, ...(given === undefined ? {} : { payload: given }) }
   } catch (error) {
@@ -216,7 +309,10 @@ export async function answerRequest({ type, id, payload }: FrameRequest, isByUse
 function describeError(error: unknown): { error: string; code: ExtensionErrorCode } {
   if (error instanceof ExtensionHostError) return { error: error.message, code: error.code }
   if (!(error instanceof ServerCallError)) return { error: 'Extension operation failed.', code: 'HOST_REJECTED' }
-  return { error: error.message || 'Extension operation failed.', code: extensionErrors.find((code) => code === error.code) ?? 'HOST_REJECTED' }
+  return {
+    error: error.message || 'Extension operation failed.',
+    code: extensionErrors.find((code) => code === error.code) ?? 'HOST_REJECTED',
+  }
 }
 
 function requireRight(guestId: string, right: Capability): void {
@@ -231,7 +327,8 @@ function requireOwnPopover(guestId: string, id: string): void {
 }
 
 function requireWebAddress(text: string): void {
-  if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol)) throw new ExtensionHostError('HOST_REJECTED', 'URL must be http or https.')
+  if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol))
+    throw new ExtensionHostError('HOST_REJECTED', 'URL must be http or https.')
 }
 
 /** Of a page that nobody sees. An address can hold all that it has read, and the click that it runs for was no click on a link. */
@@ -254,8 +351,12 @@ function askForFile(frame: AskingFrame, request: FileRequest) {
 
 function subscribe(frame: AskingFrame, id: string, start: (tell: (message: HostMessage) => void) => () => void): void {
   unsubscribe(frame, id)
-  if (frame.subscriptions.size >= mostSubscriptions) throw new ExtensionHostError('HOST_REJECTED', `At most ${mostSubscriptions} subscriptions per frame.`)
-  frame.subscriptions.set(id, start((message) => frame.isCurrent() && frame.post(message)))
+  if (frame.subscriptions.size >= mostSubscriptions)
+    throw new ExtensionHostError('HOST_REJECTED', `At most ${mostSubscriptions} subscriptions per frame.`)
+  frame.subscriptions.set(
+    id,
+    start((message) => frame.isCurrent() && frame.post(message)),
+  )
 }
 
 function unsubscribe({ subscriptions }: AskingFrame, id: string): void {

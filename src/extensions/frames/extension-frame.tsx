@@ -84,9 +84,15 @@ export function ExtensionFrame(props: ExtensionFrameProps) {
       setFault(null)
     }
     return (
-      <Placeholder isFailure title={t(`contextPanel.plugin.fault.${fault}`, { name: guest.name })} action={(
-        <Button variant="outline" size="sm" onClick={restart}>{t('contextPanel.plugin.restart')}</Button>
-      )} />
+      <Placeholder
+        isFailure
+        title={t(`contextPanel.plugin.fault.${fault}`, { name: guest.name })}
+        action={
+          <Button variant="outline" size="sm" onClick={restart}>
+            {t('contextPanel.plugin.restart')}
+          </Button>
+        }
+      />
     )
   }
   // From another source it is another extension.
@@ -183,7 +189,8 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
     const source = findPage(entry.split('/').map(encodeURIComponent).join('/'))
     source.catch(failToLoad)
     const own = linkFrame(element.current!, {
-      title: guest.name, source,
+      title: guest.name,
+      source,
       onStart: () => noteStart(guestId),
       // The page's scripts may have subscribed long before its last picture came.
       onLoad() {
@@ -192,16 +199,27 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
       },
       onAlive: () => noteStarted(guestId),
       onRequest(request, isByUser) {
-        const frame = { ...readHandlers(), entry, filesKey: guest.filesKey, element: element.current!, isLoadedByUs, subscriptions, post: own.post, isCurrent }
+        const frame = {
+          ...readHandlers(),
+          entry,
+          filesKey: guest.filesKey,
+          element: element.current!,
+          isLoadedByUs,
+          subscriptions,
+          post: own.post,
+          isCurrent,
+        }
         void answerRequest(request, isByUser || isTaskRunning(), frame)
       },
       onNote(note) {
         if (note.type === 'hello') {
           endSubscriptions()
           greet()
-        }
-        else if (note.type !== 'package-page') hearNote(note)
-        else if (isLoadedByUs) findPage(note.payload.path).then((page) => own.show(page)).catch(failToLoad)
+        } else if (note.type !== 'package-page') hearNote(note)
+        else if (isLoadedByUs)
+          findPage(note.payload.path)
+            .then((page) => own.show(page))
+            .catch(failToLoad)
       },
       onFault: (fault) => fail(fault),
     })
@@ -220,7 +238,14 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
   return (
     <div className="flex size-full flex-col">
       {isKept && surfacesWithRoom.includes(surface) && (
-        <PanelNotice role="status" actions={<Button variant="outline" size="xs" onClick={() => void renewByUser()}>{t('contextPanel.plugin.reload')}</Button>}>
+        <PanelNotice
+          role="status"
+          actions={
+            <Button variant="outline" size="xs" onClick={() => void renewByUser()}>
+              {t('contextPanel.plugin.reload')}
+            </Button>
+          }
+        >
           {t(surface === 'file' ? 'contextPanel.plugin.updatedEditor' : 'contextPanel.plugin.updated', { name: guest.name })}
         </PanelNotice>
       )}

@@ -15,7 +15,12 @@ function openHost() {
   const parent = { postMessage: (message: { type: string }) => told.push(message) }
   const document = { createElement: (name: string) => (name === 'iframe' ? frame : {}), head: { append() {} }, body: { append() {} } }
   const world = {
-    parent, document, window: {}, performance: { now: () => now }, CSS: { supports: () => false }, navigator: {},
+    parent,
+    document,
+    window: {},
+    performance: { now: () => now },
+    CSS: { supports: () => false },
+    navigator: {},
     addEventListener: (_type: string, listener: typeof hear) => void (hear = listener),
   }
   // oxlint-disable-next-line no-new-func -- the script of a file in this repository

@@ -1,7 +1,15 @@
 import { guardFocus, type PageActivity } from '../../chat/tools/pages/focus-guard'
 import { followTabEntry } from '../../chat/tools/pages/tab-entry'
 import { isRecord } from '../../lib/is-record'
-import { explainSilence, extensionChannel, extensionProtocol, type FrameNote, type FrameRequest, type HostMessage, readFrameMessage } from './frame-messages'
+import {
+  explainSilence,
+  extensionChannel,
+  extensionProtocol,
+  type FrameNote,
+  type FrameRequest,
+  type HostMessage,
+  readFrameMessage,
+} from './frame-messages'
 
 /**
  * Why a page was ended: it is busy without an end, says more than anybody could hear, or takes the keyboard. "dragged": browsers keep the
@@ -46,7 +54,11 @@ const mostStray = 200
 /** Kinds of messages whose mistakes are told in the console. */
 const mostExplained = 20
 
-type Watched = { missed: number; /** When it was loaded, or the user did something in it. */ busySince: number; fail(fault: FrameFault): void }
+type Watched = {
+  missed: number
+  /** When it was loaded, or the user did something in it. */ busySince: number
+  fail(fault: FrameFault): void
+}
 
 const watched = new Set<Watched>()
 
@@ -63,10 +75,11 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
   let stray = 0
   let isHostReady = false
   const tellHost = (message: object) => element.contentWindow?.postMessage(message, '*')
-  const askActivity = () => new Promise<PageActivity>((resolve) => {
-    askers.push(resolve)
-    tellHost({ type: 'mv-ask-activity' })
-  })
+  const askActivity = () =>
+    new Promise<PageActivity>((resolve) => {
+      askers.push(resolve)
+      tellHost({ type: 'mv-ask-activity' })
+    })
 
   function fail(fault: FrameFault): void {
     if (stopped.signal.aborted) return
@@ -88,9 +101,14 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
 
   const isThereByTab = followTabEntry(element, stopped.signal)
   // A page that hangs right after a click never tells of it.
-  window.addEventListener('blur', () => setTimeout(() => {
-    if (document.activeElement === element) own.busySince = Date.now()
-  }), { signal: stopped.signal })
+  window.addEventListener(
+    'blur',
+    () =>
+      setTimeout(() => {
+        if (document.activeElement === element) own.busySince = Date.now()
+      }),
+    { signal: stopped.signal },
+  )
 
   const explained = new Set<string>()
   /** Whoever writes an extension would otherwise wait for an answer and never learn why none comes. */
@@ -109,34 +127,40 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     if (!stopped.signal.aborted) options.onRequest(said.request, isMeant)
   }
 
-  window.addEventListener('message', (event: MessageEvent<unknown>) => {
-    const { source } = event
-    if (!source || source !== element.contentWindow) {
-      if (isInside(source, element) && ++stray > mostStray) fail('floods')
-      return
-    }
-    const { data } = event
-    if (!isRecord(data)) return
-    own.missed = 0
-    // Others may still count as just used while somebody is in this one, or in none.
-    if (data.isByUser === true && document.activeElement === element) own.busySince = Date.now()
-    if (data.type === 'mv-said') void hear(data.message, data.isByUser === true || (data.isActive === true && isThereByTab()))
-    else if (data.type === 'mv-activity') askers.shift()?.({ isActive: data.isByUser === true, isHovered: data.isHovered === true })
-    else if (data.type === 'mv-page-loaded') {
-      options.onLoad()
-      void askActivity().then(options.onAlive)
-    }
-    else if (data.type === 'mv-too-much') fail('floods')
-    else if (data.type === 'mv-host-ready') {
-      isHostReady = true
-      for (const answer of askers.splice(0)) answer({ isActive: false, isHovered: false })
-      void options.source.then((source) => {
-        if (stopped.signal.aborted) return
-        options.onStart()
-        show(source)
-      }, () => {})
-    }
-  }, { signal: stopped.signal })
+  window.addEventListener(
+    'message',
+    (event: MessageEvent<unknown>) => {
+      const { source } = event
+      if (!source || source !== element.contentWindow) {
+        if (isInside(source, element) && ++stray > mostStray) fail('floods')
+        return
+      }
+      const { data } = event
+      if (!isRecord(data)) return
+      own.missed = 0
+      // Others may still count as just used while somebody is in this one, or in none.
+      if (data.isByUser === true && document.activeElement === element) own.busySince = Date.now()
+      if (data.type === 'mv-said') void hear(data.message, data.isByUser === true || (data.isActive === true && isThereByTab()))
+      else if (data.type === 'mv-activity') askers.shift()?.({ isActive: data.isByUser === true, isHovered: data.isHovered === true })
+      else if (data.type === 'mv-page-loaded') {
+        options.onLoad()
+        void askActivity().then(options.onAlive)
+      } else if (data.type === 'mv-too-much') fail('floods')
+      else if (data.type === 'mv-host-ready') {
+        isHostReady = true
+        for (const answer of askers.splice(0)) answer({ isActive: false, isHovered: false })
+        void options.source.then(
+          (source) => {
+            if (stopped.signal.aborted) return
+            options.onStart()
+            show(source)
+          },
+          () => {},
+        )
+      }
+    },
+    { signal: stopped.signal },
+  )
 
   function show(source: PageSource): void {
     tellHost({ type: 'mv-show-extension', title: options.title, ...source })

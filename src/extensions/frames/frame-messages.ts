@@ -1,6 +1,11 @@
 import { z } from 'zod'
 import {
-  extensionLimits, farRequest, generateRequest, storageRequest, type ExtensionErrorCode, type Guest,
+  extensionLimits,
+  farRequest,
+  generateRequest,
+  storageRequest,
+  type ExtensionErrorCode,
+  type Guest,
 } from '../../contract/extensions'
 
 // What the page of an extension and the application say to each other. docs/extensions.md describes each message for authors.
@@ -15,7 +20,13 @@ const words = (longest: number) => z.string().trim().min(1).max(longest)
 const filePath = words(extensionLimits.path)
 const webAddress = z.string().trim().min(1).max(2_048)
 /** An issue that nobody has described has an empty text. */
-const wordsIfAny = (longest: number) => z.string().trim().max(longest).transform((text) => text || undefined).optional()
+const wordsIfAny = (longest: number) =>
+  z
+    .string()
+    .trim()
+    .max(longest)
+    .transform((text) => text || undefined)
+    .optional()
 
 const mostItemData = 4 * 1024
 
@@ -30,7 +41,10 @@ export const extensionItem = z.object({
   /** Of a pull request. */
   branches: z.object({ head: words(250), base: words(250) }).optional(),
   /** Comes back with the session that is about it. */
-  data: z.json().refine((data) => JSON.stringify(data).length <= mostItemData).optional(),
+  data: z
+    .json()
+    .refine((data) => JSON.stringify(data).length <= mostItemData)
+    .optional(),
 })
 export type ExtensionItem = z.output<typeof extensionItem>
 
@@ -53,8 +67,15 @@ const statusControl = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('button'), id: controlName, label: controlName, disabled: z.boolean().optional() }),
   z
     .strictObject({
-      kind: z.literal('select'), id: controlName, label: controlName, value: controlName, disabled: z.boolean().optional(),
-      options: z.array(z.strictObject({ value: controlName, label: controlName })).min(1).max(50),
+      kind: z.literal('select'),
+      id: controlName,
+      label: controlName,
+      value: controlName,
+      disabled: z.boolean().optional(),
+      options: z
+        .array(z.strictObject({ value: controlName, label: controlName }))
+        .min(1)
+        .max(50),
     })
     .refine(({ options }) => areDifferent(options.map(({ value }) => value)), 'status control option values must be unique')
     .refine(({ options, value }) => options.some((option) => option.value === value), 'status control value must be one of its options'),
@@ -106,11 +127,13 @@ export const requestPayloads = {
   'open-commit': z.object({ sha: z.string().regex(/^[0-9a-f]{7,64}$/i) }),
   'start-session': extensionItem.extend({
     /** true: a new one, for which everything is chosen. */
-    worktree: z.union([
-      z.boolean(),
-      z.object({ kind: z.literal('new'), name: words(100).optional(), baseBranch: words(250).optional() }),
-      z.object({ kind: z.literal('existing'), directory: filePath }),
-    ]).optional(),
+    worktree: z
+      .union([
+        z.boolean(),
+        z.object({ kind: z.literal('new'), name: words(100).optional(), baseBranch: words(250).optional() }),
+        z.object({ kind: z.literal('existing'), directory: filePath }),
+      ])
+      .optional(),
     projectId: name.optional(),
     navigation: z.enum(['preserve', 'open']).default('preserve'),
   }),
@@ -136,14 +159,24 @@ export const requestPayloads = {
   'shells-subscribe': z.strictObject({ subscriptionId: id, scope: shellScope }),
   'shells-unsubscribe': z.strictObject({ subscriptionId: id }),
   'shell-output': z.strictObject({
-    shellId: id, cursor: z.number().int().min(0).optional(), tailBytes: z.number().int().positive().max(64 * 1024).optional(),
+    shellId: id,
+    cursor: z.number().int().min(0).optional(),
+    tailBytes: z
+      .number()
+      .int()
+      .positive()
+      .max(64 * 1024)
+      .optional(),
   }),
   'shell-stop': z.strictObject({ shellId: id }),
   'popover-open': popoverRequest,
   'popover-close': z.strictObject({ id: popoverId, reason: z.enum(['closed', 'escape']).default('closed') }),
   'popover-anchor': z.strictObject({ id: popoverId, active: z.boolean() }),
   'status-controls': z.strictObject({
-    controls: z.array(statusControl).max(8).refine((controls) => areDifferent(controls.map((one) => one.id)), 'status control ids must be unique'),
+    controls: z
+      .array(statusControl)
+      .max(8)
+      .refine((controls) => areDifferent(controls.map((one) => one.id)), 'status control ids must be unique'),
   }),
 } as const satisfies Record<string, z.ZodType>
 
@@ -162,8 +195,16 @@ export type FileSnapshot = z.output<typeof snapshot>
 /** What needs no answer, or is one. */
 const notes = z.discriminatedUnion('type', [
   z.object({ type: z.literal('hello') }),
-  z.object({ type: z.literal('action-result'), id, payload: z.union([z.object({ ok: z.literal(true) }), z.object({ ok: z.literal(false), error: failure })]) }),
-  z.object({ type: z.literal('resolve-result'), id, payload: z.union([z.object({ item: extensionItem.nullable() }), z.object({ error: failure })]) }),
+  z.object({
+    type: z.literal('action-result'),
+    id,
+    payload: z.union([z.object({ ok: z.literal(true) }), z.object({ ok: z.literal(false), error: failure })]),
+  }),
+  z.object({
+    type: z.literal('resolve-result'),
+    id,
+    payload: z.union([z.object({ item: extensionItem.nullable() }), z.object({ error: failure })]),
+  }),
   z.object({ type: z.literal('file-snapshot-result'), id, payload: z.union([z.object({ snapshot }), z.object({ error: failure })]) }),
   z.object({ type: z.literal('file-change'), payload: z.object({ dirty: z.boolean() }) }),
   z.object({ type: z.literal('file-save') }),
@@ -262,7 +303,10 @@ export type HostMessage =
 
 /** Becomes a result that failed. */
 export class ExtensionHostError extends Error {
-  constructor(readonly code: ExtensionErrorCode, message: string) {
+  constructor(
+    readonly code: ExtensionErrorCode,
+    message: string,
+  ) {
     super(message)
   }
 }

@@ -3,8 +3,14 @@ import { inQuickLine } from './request-lines'
 
 test('a flood of one extension takes two connections at most, keeps others waiting no longer than that, and has an end', async () => {
   const answers: (() => void)[] = []
-  const ask = (guestId: string) => inQuickLine({ guestId, isCurrent: () => true }, () => new Promise<void>((resolve) => answers.push(resolve)))
-  const flood = Array.from({ length: 600 }, () => ask('flood').then(() => true, () => false))
+  const ask = (guestId: string) =>
+    inQuickLine({ guestId, isCurrent: () => true }, () => new Promise<void>((resolve) => answers.push(resolve)))
+  const flood = Array.from({ length: 600 }, () =>
+    ask('flood').then(
+      () => true,
+      () => false,
+    ),
+  )
   let isOtherAnswered = false
   void ask('other').then(() => (isOtherAnswered = true))
   await expect.poll(() => answers.length).toBe(2)

@@ -23,13 +23,15 @@ function createLine(atATime: number, ofEach: number) {
     if (line.open >= mostOpen) throw new ExtensionHostError('HOST_REJECTED', 'This extension asks for too much at once.')
     line.open += 1
     try {
-      return await line.run(() => forAll(async () => {
-        if (!isCurrent()) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
-        const begun = performance.now()
-        const answer = await ask()
-        if (line.open > manyOpen) await pause(Math.min(longestRest, 4 * (performance.now() - begun)))
-        return answer
-      }))
+      return await line.run(() =>
+        forAll(async () => {
+          if (!isCurrent()) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
+          const begun = performance.now()
+          const answer = await ask()
+          if (line.open > manyOpen) await pause(Math.min(longestRest, 4 * (performance.now() - begun)))
+          return answer
+        }),
+      )
     } finally {
       line.open -= 1
     }

@@ -26,15 +26,25 @@ export function useFrameContext({ guestId, surface, directory, sessionId, item, 
   const model = modelRef && `${modelRef.providerID}/${modelRef.id}`
   const status = useSessionStatus(sessionId, directory)?.type
   const busy = status === 'busy' || status === 'retry'
-  return useMemo(() => ({
-    theme, locale, directory, surface, connection, settings, item, popover,
-    features: {
-      ...(hasDeviceStorage() && { deviceStorage: true }),
-      ...(surface === 'status' && { statusControls: true }),
-      ...((surface === 'panel' || surface === 'page' || surface === 'status') && { popovers: true }),
-    },
-    session: sessionId === null ? null : { id: sessionId, title: title?.trim() || sessionId, busy, model, agent },
-  }), [theme, locale, directory, surface, connection, settings, item, popover, sessionId, title, busy, model, agent])
+  return useMemo(
+    () => ({
+      theme,
+      locale,
+      directory,
+      surface,
+      connection,
+      settings,
+      item,
+      popover,
+      features: {
+        ...(hasDeviceStorage() && { deviceStorage: true }),
+        ...(surface === 'status' && { statusControls: true }),
+        ...((surface === 'panel' || surface === 'page' || surface === 'status') && { popovers: true }),
+      },
+      session: sessionId === null ? null : { id: sessionId, title: title?.trim() || sessionId, busy, model, agent },
+    }),
+    [theme, locale, directory, surface, connection, settings, item, popover, sessionId, title, busy, model, agent],
+  )
 }
 
 function useFrameTheme(): FrameContext['theme'] {
@@ -42,10 +52,13 @@ function useFrameTheme(): FrameContext['theme'] {
   const rem = useUIStore(({ fontSize }) => (16 * fontSize) / 100)
   const font = useUIStore(({ uiFont, customUiFont }) => uiFontStack(uiFont, customUiFont))
   const mono = useUIStore(({ monoFont, customMonoFont }) => monoFontStack(monoFont, customMonoFont))
-  return useMemo(() => ({
-    mode: currentTheme.metadata.variant === 'dark' ? 'dark' : 'light',
-    tokens: { ...describeColors(currentTheme), font, mono, radius: `${rem * 0.5625}px` },
-  }), [currentTheme, rem, font, mono])
+  return useMemo(
+    () => ({
+      mode: currentTheme.metadata.variant === 'dark' ? 'dark' : 'light',
+      tokens: { ...describeColors(currentTheme), font, mono, radius: `${rem * 0.5625}px` },
+    }),
+    [currentTheme, rem, font, mono],
+  )
 }
 
 function describeColors(theme: ExpandedTheme): Record<string, string> {
@@ -53,13 +66,37 @@ function describeColors(theme: ExpandedTheme): Record<string, string> {
   const { selectionForeground, tinted } = deriveReadableColors(theme)
   const { keyword, string, number, function: functionName, type, comment, variable, operator } = syntax.base
   return {
-    background: surface.background, elevated: surface.elevated, foreground: surface.foreground, muted: surface.mutedForeground,
-    subtle: surface.subtle, mutedSurface: surface.muted, elevatedForeground: surface.elevatedForeground,
-    border: interactive.border, hover: interactive.hover, selection: interactive.selection, active: interactive.active, focus: interactive.focusRing,
-    primary: primary.base, primaryForeground: primary.foreground ?? '#ffffff', selectionForeground,
-    primaryText: tinted.primary, successText: tinted.success, warningText: tinted.warning, errorText: tinted.error, infoText: tinted.info,
-    success: status.success, warning: status.warning, error: status.error, info: status.info,
-    syntaxKeyword: keyword, syntaxString: string, syntaxNumber: number, syntaxFunction: functionName,
-    syntaxType: type, syntaxComment: comment, syntaxVariable: variable, syntaxOperator: operator,
+    background: surface.background,
+    elevated: surface.elevated,
+    foreground: surface.foreground,
+    muted: surface.mutedForeground,
+    subtle: surface.subtle,
+    mutedSurface: surface.muted,
+    elevatedForeground: surface.elevatedForeground,
+    border: interactive.border,
+    hover: interactive.hover,
+    selection: interactive.selection,
+    active: interactive.active,
+    focus: interactive.focusRing,
+    primary: primary.base,
+    primaryForeground: primary.foreground ?? '#ffffff',
+    selectionForeground,
+    primaryText: tinted.primary,
+    successText: tinted.success,
+    warningText: tinted.warning,
+    errorText: tinted.error,
+    infoText: tinted.info,
+    success: status.success,
+    warning: status.warning,
+    error: status.error,
+    info: status.info,
+    syntaxKeyword: keyword,
+    syntaxString: string,
+    syntaxNumber: number,
+    syntaxFunction: functionName,
+    syntaxType: type,
+    syntaxComment: comment,
+    syntaxVariable: variable,
+    syntaxOperator: operator,
   }
 }

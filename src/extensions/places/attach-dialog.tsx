@@ -24,10 +24,15 @@ export function openAttachDialog(guest: Guest, target: AttachTarget): void {
 }
 
 /** Shows an attached item again where it was chosen. */
-export function reopenItem(guest: Guest, { isPull, text, ...reference }: GuestItem, { sessionId, directory }: { sessionId: string | null; directory: string }): void {
+export function reopenItem(
+  guest: Guest,
+  { isPull, text, ...reference }: GuestItem,
+  { sessionId, directory }: { sessionId: string | null; directory: string },
+): void {
   const { id, title, url, author, branches, data } = reference
   const item: ExtensionItem = { id, title, url, text: text || undefined, kind: isPull ? 'pull' : 'issue', author, branches, data }
-  if (guest.attach?.mode === 'dialog') return usePicker.setState({ picker: { guest, target: { directory, sessionKey: sessionId ?? 'draft' }, item } })
+  if (guest.attach?.mode === 'dialog')
+    return usePicker.setState({ picker: { guest, target: { directory, sessionKey: sessionId ?? 'draft' }, item } })
   handItem(guest.id, directory, item)
   useUIStore.getState().showContextSurface(directory, pluginSurfaceMode(guest.id))
 }

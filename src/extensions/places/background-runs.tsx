@@ -64,7 +64,12 @@ export function BackgroundRuns() {
   const runs = useRuns((state) => state.runs)
   return runs.map(({ id, end, ...run }) => (
     <div key={id} aria-hidden inert className="pointer-events-none fixed size-0 overflow-hidden">
-      <ExtensionFrame {...run} surface="background" onDismiss={() => end({ ok: false, error: null })} onFailure={() => end({ ok: false, error: null })} />
+      <ExtensionFrame
+        {...run}
+        surface="background"
+        onDismiss={() => end({ ok: false, error: null })}
+        onFailure={() => end({ ok: false, error: null })}
+      />
     </div>
   ))
 }

@@ -45,7 +45,9 @@ function enterAll(guest: Guest, icon: string | undefined): () => void {
     guest.attach?.mode === 'dialog' || guest.entry ? enterItemOpener(guest.id, (item, chat) => reopenItem(guest, item, chat)) : undefined,
     enterSection(guest, icon),
     ...guest.fileEditors.map((editor) => enterEditor(guest, editor)),
-    ...actions.map((action) => (action.where === 'message' ? enterMessageAction(guest, action, icon) : enterSessionAction(guest, action, icon))),
+    ...actions.map((action) =>
+      action.where === 'message' ? enterMessageAction(guest, action, icon) : enterSessionAction(guest, action, icon),
+    ),
   ]
   return () => leavings.forEach((leave) => leave?.())
 }
@@ -68,14 +70,25 @@ function enterPanel(guest: Guest, icon: string | undefined): Leaving {
   // Only at first: after that it is where the user has put it. With a screen, its page stands there beside that.
   if (panel?.dock && !surface && !contextSurfaceZones[mode] && !contextRailOrder.includes(mode)) moveContextSurfaceToZone(mode, panel.dock)
   return registerContextSurface(mode, {
-    load: keepView(id, () => import('./extension-panel').then(({ ExtensionPanel }) => (place) => <ExtensionPanel {...place} guestId={id} />)),
+    load: keepView(id, () =>
+      import('./extension-panel').then(({ ExtensionPanel }) => (place) => <ExtensionPanel {...place} guestId={id} />),
+    ),
     railSurface: { id: mode, mode, icon: 'puzzle', iconSrc: icon, label: name, availability: 'always' },
   })
 }
 
 function enterPicker(guest: Guest, iconSrc: string | undefined): Leaving {
   const { id, name, attach } = guest
-  return attach && enterAttachable({ id: `extension:${id}`, icon: 'puzzle', iconSrc, labelKey: { text: name }, choose: (target) => openAttachDialog(guest, target) })
+  return (
+    attach &&
+    enterAttachable({
+      id: `extension:${id}`,
+      icon: 'puzzle',
+      iconSrc,
+      labelKey: { text: name },
+      choose: (target) => openAttachDialog(guest, target),
+    })
+  )
 }
 
 function enterSection(guest: Guest, icon: string | undefined): Leaving {
@@ -85,23 +98,37 @@ function enterSection(guest: Guest, icon: string | undefined): Leaving {
 function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns, binary = false }: Guest['fileEditors'][number]): Leaving {
   const own = { guestId: guest.id, editorId, label }
   return enterFileEditor({
-    id: `${guest.id}:${editorId}`, label, patterns, takesBytes: binary,
-    load: keepView(JSON.stringify(own), () => import('./extension-editor').then(({ ExtensionEditor }) => (props) => <ExtensionEditor {...props} {...own} />)),
+    id: `${guest.id}:${editorId}`,
+    label,
+    patterns,
+    takesBytes: binary,
+    load: keepView(JSON.stringify(own), () =>
+      import('./extension-editor').then(({ ExtensionEditor }) => (props) => <ExtensionEditor {...props} {...own} />),
+    ),
   })
 }
 
 /** Of all extensions, in the place of those entered before. Of two with the same name the first in the list counts. */
 export function enterCommands(guests: readonly Guest[], leaveFormer?: () => void): () => void {
   leaveFormer?.()
-  const leavings = guests.flatMap((guest) => guest.commands.map(({ name, description }) => {
-    if (listOwnCommands().some((command) => command.name === name)) return noteIgnored(guest.id, name)
-    return enterComposerCommand({
-      name, descriptionKey: { text: description ?? guest.name }, worksInDraft: true, takesWords: true, yields: true,
-      run: ({ sessionId, directory }, argument) => {
-        return runExtensionCommand(guest, name, argument, { sessionId, directory: sessionId === null ? directory || null : getDirectoryForSession(sessionId) })
-      },
-    })
-  }))
+  const leavings = guests.flatMap((guest) =>
+    guest.commands.map(({ name, description }) => {
+      if (listOwnCommands().some((command) => command.name === name)) return noteIgnored(guest.id, name)
+      return enterComposerCommand({
+        name,
+        descriptionKey: { text: description ?? guest.name },
+        worksInDraft: true,
+        takesWords: true,
+        yields: true,
+        run: ({ sessionId, directory }, argument) => {
+          return runExtensionCommand(guest, name, argument, {
+            sessionId,
+            directory: sessionId === null ? directory || null : getDirectoryForSession(sessionId),
+          })
+        },
+      })
+    }),
+  )
   return () => leavings.forEach((leave) => leave?.())
 }
 
@@ -128,8 +155,16 @@ function enterMessageAction(guest: Guest, action: GuestAction, iconSrc: string |
 function enterSessionAction(guest: Guest, action: GuestAction, iconSrc: string | undefined): Leaving {
   return sessionMenuItems.enter(`extension:${guest.id}:${action.id}`, async () => ({ session }) => {
     const run = () => {
-      sessionPayload(guest.id, action, session).then((payload) => runExtensionAction(guest, action, payload), (error: unknown) => toast.failure(action.label, error))
+      sessionPayload(guest.id, action, session).then(
+        (payload) => runExtensionAction(guest, action, payload),
+        (error: unknown) => toast.failure(action.label, error),
+      )
     }
-    return <DropdownMenuItem onSelect={run}><EntryIcon icon="puzzle" iconSrc={iconSrc} />{action.label}</DropdownMenuItem>
+    return (
+      <DropdownMenuItem onSelect={run}>
+        <EntryIcon icon="puzzle" iconSrc={iconSrc} />
+        {action.label}
+      </DropdownMenuItem>
+    )
   })
 }

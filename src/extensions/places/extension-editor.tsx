@@ -19,20 +19,36 @@ export function ExtensionEditor(props: ExtensionEditorProps) {
   return <EditedFile key={`${props.readOnly} ${isText} ${props.path}`} isText={isText} {...props} />
 }
 
-function EditedFile({ guestId, editorId, label: name, directory, path, file, visible, readOnly, onGiveUp, onWork, isText }: ExtensionEditorProps & { isText: boolean }) {
+function EditedFile({
+  guestId,
+  editorId,
+  label: name,
+  directory,
+  path,
+  file,
+  visible,
+  readOnly,
+  onGiveUp,
+  onWork,
+  isText,
+}: ExtensionEditorProps & { isText: boolean }) {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const [draft] = useState(() => (isText ? null : createBinaryDraft(directory, path, file)))
   useEffect(() => draft?.open(), [draft])
-  const [session] = useState(() => createFileSession({
-    file: draft ?? asEditable(file), path, readOnly,
-    onGiveUp() {
-      toast.info(translateNow('filesView.fileEditor.unsupported', { name }))
-      onGiveUp()
-    },
-    onFailure(reason) {
-      toast.error(translateNow('filesView.fileEditor.snapshotFailed', { name }), { description: reason ?? undefined })
-    },
-  }))
+  const [session] = useState(() =>
+    createFileSession({
+      file: draft ?? asEditable(file),
+      path,
+      readOnly,
+      onGiveUp() {
+        toast.info(translateNow('filesView.fileEditor.unsupported', { name }))
+        onGiveUp()
+      },
+      onFailure(reason) {
+        toast.error(translateNow('filesView.fileEditor.snapshotFailed', { name }), { description: reason ?? undefined })
+      },
+    }),
+  )
   useEffect(() => {
     onWork(session)
     return () => onWork(null)
@@ -41,7 +57,14 @@ function EditedFile({ guestId, editorId, label: name, directory, path, file, vis
     <>
       {draft && <UnsavedBytes draft={draft} />}
       <div className="min-h-0 grow" inert={!visible}>
-        <ExtensionFrame guestId={guestId} surface="file" fileEditorId={editorId} task={session} directory={directory} sessionId={sessionId} />
+        <ExtensionFrame
+          guestId={guestId}
+          surface="file"
+          fileEditorId={editorId}
+          task={session}
+          directory={directory}
+          sessionId={sessionId}
+        />
       </div>
     </>
   )
@@ -51,7 +74,12 @@ function EditedFile({ guestId, editorId, label: name, directory, path, file, vis
 function UnsavedBytes({ draft }: { draft: BinaryDraft }) {
   const { t } = useI18n()
   const { bytes, isUnsaved, obstacle, message } = useStore(draft.store)
-  if (!bytes && message) return <PanelNotice role="alert" tone="failure">{message}</PanelNotice>
+  if (!bytes && message)
+    return (
+      <PanelNotice role="alert" tone="failure">
+        {message}
+      </PanelNotice>
+    )
   if (!isUnsaved) return null
   const discard = () => {
     const restore = draft.discard()
@@ -60,8 +88,12 @@ function UnsavedBytes({ draft }: { draft: BinaryDraft }) {
   const isChanged = obstacle === 'changed'
   const actions = (
     <>
-      <Button variant="outline" size="xs" onClick={discard}>{t(isChanged ? 'filesView.notice.loadFromDisk' : 'filesView.fileEditor.discard')}</Button>
-      <Button variant="outline" size="xs" onClick={() => void draft.save({ overwrite: isChanged })}>{t(isChanged ? 'filesView.notice.keepMine' : 'filesView.actions.save')}</Button>
+      <Button variant="outline" size="xs" onClick={discard}>
+        {t(isChanged ? 'filesView.notice.loadFromDisk' : 'filesView.fileEditor.discard')}
+      </Button>
+      <Button variant="outline" size="xs" onClick={() => void draft.save({ overwrite: isChanged })}>
+        {t(isChanged ? 'filesView.notice.keepMine' : 'filesView.actions.save')}
+      </Button>
     </>
   )
   return (

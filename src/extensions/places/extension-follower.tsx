@@ -46,10 +46,17 @@ export function ExtensionFollower() {
 function enterPages(guests: readonly Guest[]): void {
   const withPage = guests.filter(({ pageEntry }) => pageEntry)
   const { openGuestPageId, setOpenGuestPage } = useUIStore.getState()
-  enterPaletteCommands('extensions', withPage.map(({ id, name }) => ({
-    id: `open-extension-${id}`, title: (t) => t('contextPanel.plugin.openPage', { name }), icon: 'puzzle', run: () => setOpenGuestPage(id),
-  })))
-  if (openGuestPageId && useGuestsStore.getState().status === 'ready' && !withPage.some(({ id }) => id === openGuestPageId)) setOpenGuestPage(null)
+  enterPaletteCommands(
+    'extensions',
+    withPage.map(({ id, name }) => ({
+      id: `open-extension-${id}`,
+      title: (t) => t('contextPanel.plugin.openPage', { name }),
+      icon: 'puzzle',
+      run: () => setOpenGuestPage(id),
+    })),
+  )
+  if (openGuestPageId && useGuestsStore.getState().status === 'ready' && !withPage.some(({ id }) => id === openGuestPageId))
+    setOpenGuestPage(null)
 }
 
 function keyOf({ filesKey, askKey }: Guest): string {

@@ -21,5 +21,9 @@ export function ExtensionIcon({ guest, className = 'size-4' }: { guest: Guest; c
       isWanted = false
     }
   }, [icon, filesKey])
-  return source ? <img src={source} alt="" className={`shrink-0 object-contain ${className}`} /> : <Icon name="puzzle" className={`shrink-0 ${className}`} />
+  return source ? (
+    <img src={source} alt="" className={`shrink-0 object-contain ${className}`} />
+  ) : (
+    <Icon name="puzzle" className={`shrink-0 ${className}`} />
+  )
 }

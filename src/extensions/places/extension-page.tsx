@@ -18,7 +18,14 @@ export function ExtensionPage() {
   return (
     <FullPage title={name ?? guestId} backLabel={t('contextPanel.plugin.backToChat')} isWide onLeave={leave}>
       <div className="min-h-0 grow">
-        <ExtensionFrame key={guestId} guestId={guestId} surface="page" directory={directory || null} sessionId={sessionId} onDismiss={leave} />
+        <ExtensionFrame
+          key={guestId}
+          guestId={guestId}
+          surface="page"
+          directory={directory || null}
+          sessionId={sessionId}
+          onDismiss={leave}
+        />
       </div>
     </FullPage>
   )

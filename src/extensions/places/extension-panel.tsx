@@ -47,12 +47,22 @@ export function ExtensionPanel({ guestId, directory, tab, visible }: SurfacePlac
   }, [guestId, visible])
   return (
     <div className={mergeClassNames('flex size-full', sides[dock][0])} inert={!visible}>
-      {guest?.pageEntry && headerSlot && createPortal((
-        <IconButton icon="window" label={t('contextPanel.plugin.openPage', { name: guest.name })} onClick={() => useUIStore.getState().setOpenGuestPage(guestId)} />
-      ), headerSlot)}
+      {guest?.pageEntry &&
+        headerSlot &&
+        createPortal(
+          <IconButton
+            icon="window"
+            label={t('contextPanel.plugin.openPage', { name: guest.name })}
+            onClick={() => useUIStore.getState().setOpenGuestPage(guestId)}
+          />,
+          headerSlot,
+        )}
       {hasScreen && <div className="min-h-0 min-w-0 flex-1">{visible && <GuestSurfacePane guestId={guestId} />}</div>}
       {(!hasScreen || guest?.entry) && (
-        <div className={mergeClassNames('min-h-0 min-w-0', hasScreen ? ['shrink-0', sides[dock][1]] : 'flex-1')} style={hasScreen ? { flexBasis: size } : undefined}>
+        <div
+          className={mergeClassNames('min-h-0 min-w-0', hasScreen ? ['shrink-0', sides[dock][1]] : 'flex-1')}
+          style={hasScreen ? { flexBasis: size } : undefined}
+        >
           <ExtensionFrame
             guestId={guestId}
             surface="panel"

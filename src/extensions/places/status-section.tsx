@@ -7,7 +7,11 @@ import { extensionSectionId } from '../../shell/work-status-sections'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { ExtensionFrame } from '../frames/extension-frame'
 import type { StatusControl } from '../frames/frame-messages'
@@ -23,13 +27,17 @@ const textOf = (control: StatusControl) => {
   return control.kind === 'button' ? control.label : (control.options.find(({ value }) => value === control.value)?.label ?? control.value)
 }
 
-const fitsHeading = (controls: readonly StatusControl[]) => controls.length <= mostInHeading && controls.map(textOf).join('').length <= longestInHeading
+const fitsHeading = (controls: readonly StatusControl[]) =>
+  controls.length <= mostInHeading && controls.map(textOf).join('').length <= longestInHeading
 
 /** What a page asked for last, so that a section which comes back has its size at once. By installation. */
 const heights = new Map<string, number>()
 
 export function sectionOf(guest: Guest, iconSrc: string | undefined): WorkStatusPart {
-  return { labelKey: { text: guest.statusTitle ?? guest.name }, View: (scope) => <StatusSection key={scope.directory} {...{ guest, iconSrc }} {...scope} /> }
+  return {
+    labelKey: { text: guest.statusTitle ?? guest.name },
+    View: (scope) => <StatusSection key={scope.directory} {...{ guest, iconSrc }} {...scope} />,
+  }
 }
 
 type Controls = { controls: readonly StatusControl[]; dispatch(event: { id: string; value?: string }): void }
@@ -77,8 +85,13 @@ function StatusSection({ guest, iconSrc, sessionId, directory }: WorkStatusScope
 
 function StatusControls({ controls, dispatch }: Controls) {
   return (
-    <div data-work-status-controls="" className={fitsHeading(controls) ? 'flex min-w-0 max-w-3/5 gap-1' : 'grid grid-cols-2 gap-1 px-2 pb-1'}>
-      {controls.map((control) => <StatusControlButton key={control.id} control={control} dispatch={dispatch} />)}
+    <div
+      data-work-status-controls=""
+      className={fitsHeading(controls) ? 'flex min-w-0 max-w-3/5 gap-1' : 'grid grid-cols-2 gap-1 px-2 pb-1'}
+    >
+      {controls.map((control) => (
+        <StatusControlButton key={control.id} control={control} dispatch={dispatch} />
+      ))}
     </div>
   )
 }
@@ -86,16 +99,34 @@ function StatusControls({ controls, dispatch }: Controls) {
 function StatusControlButton({ control, dispatch }: Pick<Controls, 'dispatch'> & { control: StatusControl }) {
   const { t } = useI18n()
   const { id, label, disabled } = control
-  if (control.kind === 'button') return <Button variant="ghost" size="sm" className="min-w-0 shrink" title={label} disabled={disabled} onClick={() => dispatch({ id })}><span className="truncate">{label}</span></Button>
+  if (control.kind === 'button')
+    return (
+      <Button variant="ghost" size="sm" className="min-w-0 shrink" title={label} disabled={disabled} onClick={() => dispatch({ id })}>
+        <span className="truncate">{label}</span>
+      </Button>
+    )
   const chosen = textOf(control)
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="sm" className="min-w-0 shrink" disabled={disabled} aria-label={t('common.labelled', { label, value: chosen })}><span className="truncate">{chosen}</span><Icon name="arrow-down-s" /></Button>
+        <Button
+          variant="ghost"
+          size="sm"
+          className="min-w-0 shrink"
+          disabled={disabled}
+          aria-label={t('common.labelled', { label, value: chosen })}
+        >
+          <span className="truncate">{chosen}</span>
+          <Icon name="arrow-down-s" />
+        </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" data-work-status-popup="">
         <DropdownMenuRadioGroup value={control.value} onValueChange={(value: string) => dispatch({ id, value })}>
-          {control.options.map((option) => <DropdownMenuRadioItem key={option.value} value={option.value}>{option.label}</DropdownMenuRadioItem>)}
+          {control.options.map((option) => (
+            <DropdownMenuRadioItem key={option.value} value={option.value}>
+              {option.label}
+            </DropdownMenuRadioItem>
+          ))}
         </DropdownMenuRadioGroup>
       </DropdownMenuContent>
     </DropdownMenu>

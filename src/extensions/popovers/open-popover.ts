@@ -62,7 +62,10 @@ export function noteActivity(part: keyof typeof active, isActive: boolean): void
 
 /** Somebody who types in it may put the pointer anywhere. */
 function leave(reason: PopoverEnd): void {
-  leaving = setTimeout(() => (document.activeElement?.closest('[data-guest-popover-overlay]') ? leave(reason) : closePopover(reason)), longestWay)
+  leaving = setTimeout(
+    () => (document.activeElement?.closest('[data-guest-popover-overlay]') ? leave(reason) : closePopover(reason)),
+    longestWay,
+  )
 }
 
 export function resizePopover(height: number): void {
@@ -77,7 +80,11 @@ export function resizePopover(height: number): void {
 function findPlace(element: HTMLIFrameElement, request: PopoverRequest): PopoverPlace | null {
   const { left, top, width, height } = element.getBoundingClientRect()
   const { clientWidth, clientHeight } = element
-  return placePopover({ ...request, frame: { left, top, width, height, clientWidth, clientHeight }, viewport: { width: innerWidth, height: innerHeight } })
+  return placePopover({
+    ...request,
+    frame: { left, top, width, height, clientWidth, clientHeight },
+    viewport: { width: innerWidth, height: innerHeight },
+  })
 }
 
 export function isCovered(): boolean {

@@ -10,7 +10,11 @@ test.each([
   ['on the other side where there is more room', { anchor: { ...anchor, x: 0 } }, { left: 126, side: 'right' }],
   ['within the window where neither side has room', { anchor: { ...anchor, x: 0 }, width: 950 }, { left: 8, side: 'left' }],
   ['beside its place in a zoomed page', { frame: { ...frame, clientWidth: 800, clientHeight: 600 } }, { left: 94, top: 125 }],
-  ['below what is cut off by the frame', { anchor: { x: 0, y: -50, width: 400, height: 60 }, side: 'bottom' as const }, { top: 116, side: 'bottom' }],
+  [
+    'below what is cut off by the frame',
+    { anchor: { x: 0, y: -50, width: 400, height: 60 }, side: 'bottom' as const },
+    { top: 116, side: 'bottom' },
+  ],
 ])('stands %s', (_name, more, place) => expect(placePopover({ ...base, ...more })).toMatchObject(place))
 
 test('does not stand beside what is scrolled away', () => expect(placePopover({ ...base, anchor: { ...anchor, y: -40 } })).toBeNull())

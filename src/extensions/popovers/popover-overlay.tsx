@@ -28,12 +28,16 @@ function OpenOverlay({ owner, request, place }: OpenPopover) {
     window.addEventListener('focusin', leaveUnlessInside, options)
     window.addEventListener('resize', leave, options)
     window.addEventListener('scroll', ({ target }) => target instanceof Node && target.contains(element) && leave(), options)
-    window.addEventListener('keydown', (event) => {
-      if (event.key !== 'Escape') return void (isInside(event.target) || leave())
-      event.preventDefault()
-      event.stopPropagation()
-      closePopover('escape')
-    }, options)
+    window.addEventListener(
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape') return void (isInside(event.target) || leave())
+        event.preventDefault()
+        event.stopPropagation()
+        closePopover('escape')
+      },
+      options,
+    )
     const place = () => ref.current!.getBoundingClientRect()
     const watch = setInterval(() => {
       const isHidden = !element.isConnected || element.closest('[inert]') !== null

@@ -76,13 +76,17 @@ export function forwardInput({ area, canvas, field, isReady, isDriving, send }: 
   canvas.addEventListener('pointerup', (event) => point(event, 'up'), { signal })
   canvas.addEventListener('pointercancel', letGo, { signal })
   canvas.addEventListener('contextmenu', (event) => event.preventDefault(), { signal })
-  canvas.addEventListener('wheel', (event) => {
-    const place = placeOf(event)
-    // Whoever only scrolls past takes nothing from the agent.
-    if (!place || !isDriving()) return
-    event.preventDefault()
-    add({ type: 'wheel', ...place, deltaX: event.deltaX, deltaY: event.deltaY, modifiers: modifiersOf(event) })
-  }, { signal, passive: false })
+  canvas.addEventListener(
+    'wheel',
+    (event) => {
+      const place = placeOf(event)
+      // Whoever only scrolls past takes nothing from the agent.
+      if (!place || !isDriving()) return
+      event.preventDefault()
+      add({ type: 'wheel', ...place, deltaX: event.deltaX, deltaY: event.deltaY, modifiers: modifiersOf(event) })
+    },
+    { signal, passive: false },
+  )
 
   function write(text: string): void {
     // With Control still pressed there it would be a shortcut.
@@ -136,21 +140,29 @@ export function forwardInput({ area, canvas, field, isReady, isDriving, send }: 
     add({ type: 'key', action: 'down', key, code, modifiers: modifiersOf(event) })
   }
   area.addEventListener('keydown', press, { signal })
-  area.addEventListener('keyup', (event) => {
-    const { key, code } = event
-    // A key that was pressed elsewhere, such as the one that led here, means nothing.
-    if (!held.holds({ key, code })) return
-    event.preventDefault()
-    event.stopPropagation()
-    add({ type: 'key', action: 'up', key, code, modifiers: modifiersOf(event) })
-    // A Mac tells of no other key that is let go of while this one is held.
-    if (key === 'Meta') add(...held.release())
-  }, { signal })
-  area.addEventListener('paste', (event) => {
-    const text = event.clipboardData?.getData('text/plain')
-    event.preventDefault()
-    if (text && isReady()) write(text)
-  }, { signal })
+  area.addEventListener(
+    'keyup',
+    (event) => {
+      const { key, code } = event
+      // A key that was pressed elsewhere, such as the one that led here, means nothing.
+      if (!held.holds({ key, code })) return
+      event.preventDefault()
+      event.stopPropagation()
+      add({ type: 'key', action: 'up', key, code, modifiers: modifiersOf(event) })
+      // A Mac tells of no other key that is let go of while this one is held.
+      if (key === 'Meta') add(...held.release())
+    },
+    { signal },
+  )
+  area.addEventListener(
+    'paste',
+    (event) => {
+      const text = event.clipboardData?.getData('text/plain')
+      event.preventDefault()
+      if (text && isReady()) write(text)
+    },
+    { signal },
+  )
 
   function letGo(): void {
     add(...held.release())

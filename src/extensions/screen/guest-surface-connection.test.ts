@@ -10,17 +10,25 @@ async function connect() {
   const states: GuestSurfaceConnectionState[] = []
   const pictures: number[] = []
   const world = { isPaused: false, wake: () => {} }
-  const connection = new GuestSurfaceConnection('lamp', {
-    onConnection: (state) => states.push(state), onFrame: ({ seq }) => pictures.push(seq), onControl: () => {},
-  }, {
-    refreshAuth: async () => {}, clearUrlAuthToken: () => {}, isPaused: () => world.isPaused,
-    onWake: (listener) => ((world.wake = listener), () => (world.wake = () => {})),
-    openSocket() {
-      const socket = { readyState: 1, send: () => {}, close: () => {}, onopen: null, onmessage: null, onerror: null, onclose: null }
-      sockets.push(socket)
-      return socket
+  const connection = new GuestSurfaceConnection(
+    'lamp',
+    {
+      onConnection: (state) => states.push(state),
+      onFrame: ({ seq }) => pictures.push(seq),
+      onControl: () => {},
     },
-  })
+    {
+      refreshAuth: async () => {},
+      clearUrlAuthToken: () => {},
+      isPaused: () => world.isPaused,
+      onWake: (listener) => ((world.wake = listener), () => (world.wake = () => {})),
+      openSocket() {
+        const socket = { readyState: 1, send: () => {}, close: () => {}, onopen: null, onmessage: null, onerror: null, onclose: null }
+        sockets.push(socket)
+        return socket
+      },
+    },
+  )
   const passing = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
   const last = () => sockets.at(-1)!
   const say = (message: object) => last().onmessage!({ data: JSON.stringify(message) })

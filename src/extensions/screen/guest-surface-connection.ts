@@ -1,5 +1,11 @@
 import {
-  type GuestInputEvent, type GuestSurfaceControl, type GuestSurfaceMessage, type SurfaceEnd, surfaceMessage, surfaceSocketPath, type ViewerMessage,
+  type GuestInputEvent,
+  type GuestSurfaceControl,
+  type GuestSurfaceMessage,
+  type SurfaceEnd,
+  surfaceMessage,
+  surfaceSocketPath,
+  type ViewerMessage,
 } from '../../contract/guest-surface'
 import { parseJson } from '../../lib/parse-json'
 import { openRuntimeSocket } from '../../runtime/socket'
@@ -62,7 +68,11 @@ export class GuestSurfaceConnection {
   #hasEnded = false
   #cancelReconnect: (() => void) | null = null
 
-  constructor(private readonly guestId: string, private readonly handlers: Handlers, private readonly dependencies = usual) {}
+  constructor(
+    private readonly guestId: string,
+    private readonly handlers: Handlers,
+    private readonly dependencies = usual,
+  ) {}
 
   start(): void {
     this.handlers.onConnection({ status: 'connecting' })

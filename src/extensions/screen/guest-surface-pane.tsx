@@ -45,7 +45,9 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
     const copies = new Map<string, number>()
     let [count, isOpen, hasDrawn, hasFailed] = [0, false, false, false]
     const sendSize = () => {
-      const [width, height] = [area.current!.clientWidth, area.current!.clientHeight].map((length) => Math.round(length * (devicePixelRatio || 1)))
+      const [width, height] = [area.current!.clientWidth, area.current!.clientHeight].map((length) =>
+        Math.round(length * (devicePixelRatio || 1)),
+      )
       if (width! > 0 && height! > 0) own.send({ type: 'resize', width: width!, height: height! })
     }
     const own = new GuestSurfaceConnection(id, {
@@ -61,7 +63,12 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
         if (!isDrawn && !hasFailed) console.warn(`[guests] The screen of "${id}" has sent a picture that can’t be read.`)
         hasFailed ||= !isDrawn
         hasDrawn ||= isDrawn
-        if (isDrawn) setShown((before) => (before?.title === frame.title && before?.agentActive === frame.agentActive && before ? before : { title: frame.title, agentActive: frame.agentActive }))
+        if (isDrawn)
+          setShown((before) =>
+            before?.title === frame.title && before?.agentActive === frame.agentActive && before
+              ? before
+              : { title: frame.title, agentActive: frame.agentActive },
+          )
       },
       onClipboard(copyId, text) {
         // Only what was asked for: nobody else may change what the user has in hand.
@@ -79,7 +86,11 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
     })
     sizes.observe(area.current!)
     const stopInput = forwardInput({
-      area: area.current!, canvas: canvas.current!, field: field.current!, isReady: () => isOpen && hasDrawn, isDriving: () => isDrivingNow(),
+      area: area.current!,
+      canvas: canvas.current!,
+      field: field.current!,
+      isReady: () => isOpen && hasDrawn,
+      isDriving: () => isDrivingNow(),
       send(events, isCopy) {
         if (!own.sendInput(events) || !isCopy) return
         const copyId = `copy-${++count}`
@@ -99,7 +110,8 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
     if (state.status === 'connecting' || state.status === 'reconnecting') return t(`contextPanel.surface.status.${state.status}`)
     if (state.status === 'ended') return t(`contextPanel.surface.ended.${state.reason}`)
     if (!hasPicture) return t('contextPanel.surface.status.connecting')
-    if (control.controller === 'user') return t(control.mine ? 'contextPanel.surface.status.youControl' : 'contextPanel.surface.status.otherControls')
+    if (control.controller === 'user')
+      return t(control.mine ? 'contextPanel.surface.status.youControl' : 'contextPanel.surface.status.otherControls')
     if (control.controller === 'agent' || shown?.agentActive) return t('contextPanel.surface.status.agentWorking')
     return t(isFocused ? 'contextPanel.surface.status.readyFocused' : 'contextPanel.surface.status.ready')
   })()
@@ -108,13 +120,31 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
   return (
     <div className="flex size-full min-h-0 flex-col">
       <div className="flex min-h-9 shrink-0 items-center gap-2 border-b px-3 py-1">
-        <span className="min-w-0 truncate font-medium" title={title}>{title}</span>
-        <span role="status" className={mergeClassNames('min-w-0 flex-1 truncate text-muted-foreground', isDriving && 'text-foreground')} title={status}>{status}</span>
+        <span className="min-w-0 truncate font-medium" title={title}>
+          {title}
+        </span>
+        <span
+          role="status"
+          className={mergeClassNames('min-w-0 flex-1 truncate text-muted-foreground', isDriving && 'text-foreground')}
+          title={status}
+        >
+          {status}
+        </span>
         {hasPicture && state.status === 'open' && (
-          <Button variant="outline" size="sm" className="not-pointer-coarse:hidden" onClick={() => field.current?.focus()}>{t('contextPanel.surface.type')}</Button>
+          <Button variant="outline" size="sm" className="not-pointer-coarse:hidden" onClick={() => field.current?.focus()}>
+            {t('contextPanel.surface.type')}
+          </Button>
         )}
-        {isDriving && <Button variant="outline" size="sm" onClick={() => connection.current?.send({ type: 'release' })}>{t('contextPanel.surface.handBack')}</Button>}
-        {state.status === 'ended' && <Button variant="outline" size="sm" onClick={() => connection.current?.retry()}>{t('contextPanel.surface.retry')}</Button>}
+        {isDriving && (
+          <Button variant="outline" size="sm" onClick={() => connection.current?.send({ type: 'release' })}>
+            {t('contextPanel.surface.handBack')}
+          </Button>
+        )}
+        {state.status === 'ended' && (
+          <Button variant="outline" size="sm" onClick={() => connection.current?.retry()}>
+            {t('contextPanel.surface.retry')}
+          </Button>
+        )}
       </div>
       <div
         ref={area}
@@ -152,7 +182,16 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
 }
 
 function Picture({ canvas, isHidden, isTaken }: { canvas: RefObject<HTMLCanvasElement | null>; isHidden: boolean; isTaken: boolean }) {
-  return <canvas ref={canvas} className={mergeClassNames('max-h-full max-w-full touch-none', isHidden && 'invisible', isTaken ? 'cursor-not-allowed' : 'cursor-default')} />
+  return (
+    <canvas
+      ref={canvas}
+      className={mergeClassNames(
+        'max-h-full max-w-full touch-none',
+        isHidden && 'invisible',
+        isTaken ? 'cursor-not-allowed' : 'cursor-default',
+      )}
+    />
+  )
 }
 
 /** Every picture is the whole screen. Answers false for one that no browser can read. */

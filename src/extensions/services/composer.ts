@@ -36,7 +36,11 @@ export function findComposer(sessionId: string | null, directory: string | null)
 /** Nothing that the user wrote is replaced: only what the same extension has put there before. */
 const lastTexts = new Map<string, string>()
 
-export function writeIntoComposer({ identity }: ContentPlace, guestId: string, { text, mode }: { text: string; mode: 'replace' | 'append' }): void {
+export function writeIntoComposer(
+  { identity }: ContentPlace,
+  guestId: string,
+  { text, mode }: { text: string; mode: 'replace' | 'append' },
+): void {
   const held = getComposerText(identity).text
   const kept = mode === 'replace' && held === lastTexts.get(guestId) ? '' : held
   const joined = joinTexts(kept, text)
@@ -50,7 +54,16 @@ export function attachItem(target: AttachTarget, guestId: string, { kind, text =
   for (const held of getDrafts(target)) if (held.reference?.url === item.url) removeDraft(target, held.id)
   const { id, title, url, author, branches, data } = item
   const reference = { kind: 'guest' as const, isPull: kind === 'pull', providerId: guestId, id, title, url, text, author, branches, data }
-  addDraft(target, { source: 'reference', fileLabel: `${id} ${title}`, startLine: 0, endLine: 0, code: '', language: '', text: '', reference })
+  addDraft(target, {
+    source: 'reference',
+    fileLabel: `${id} ${title}`,
+    startLine: 0,
+    endLine: 0,
+    code: '',
+    language: '',
+    text: '',
+    reference,
+  })
 }
 
 export type Sending = 'sent' | 'failed' | 'no-model'
@@ -71,11 +84,28 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
   if (getQueueForTarget(queue).length > 0) throw new ExtensionHostError('SESSION_BUSY', 'Other messages wait in this session.')
   const place = sessionContentPlace({ runtimeKey, directory: folder, sessionId }, null)
   const target = {
-    ...place, runtimeKey, sessionId, directory: folder, mentionDirectory: folder, draftId: null, queueTarget: queue, side: null, isPromotedSide: false,
+    ...place,
+    runtimeKey,
+    sessionId,
+    directory: folder,
+    mentionDirectory: folder,
+    draftId: null,
+    queueTarget: queue,
+    side: null,
+    isPromotedSide: false,
   }
   // Words of an extension name no files, snippets or commands of the user.
   const content = { ...noContent, text, isVerbatim: true }
-  const entry = putIntoOutbox({ road: 'agent', target, draft: null, choice: null, content, command: null, answersRequests: false, wantsQueued: null })
+  const entry = putIntoOutbox({
+    road: 'agent',
+    target,
+    draft: null,
+    choice: null,
+    content,
+    command: null,
+    answersRequests: false,
+    wantsQueued: null,
+  })
   void deliver(entry)
   return { sent: await awaitSending(entry.ended) }
 }

@@ -9,7 +9,8 @@ import { ExtensionHostError } from '../frames/frame-messages'
 
 /** Shows what a commit has changed. `sha`: it or its beginning. */
 export async function openExtensionCommit(sha: string, directory: string | null): Promise<void> {
-  if (!useContextSurfaceViews.getState().surfaces.diff) throw new ExtensionHostError('UNSUPPORTED', 'This Morvalen surface has no Diff view.')
+  if (!useContextSurfaceViews.getState().surfaces.diff)
+    throw new ExtensionHostError('UNSUPPORTED', 'This Morvalen surface has no Diff view.')
   if (!directory) throw new ExtensionHostError('NO_DIRECTORY', 'No project is open.')
   const runtime = captureRuntime()
   const log = await getGitLog(directory, { maxCount: 1, to: sha }).catch(() => null)
@@ -19,5 +20,7 @@ export async function openExtensionCommit(sha: string, directory: string | null)
   if (!runtime.isCurrent()) throw new ExtensionHostError('HOST_UNAVAILABLE', 'The connection changed.')
   const folder = normalizePath(directory)
   selectCommit(commitSelectionKey(folder, current && current !== 'HEAD' ? current : null), hash)
-  useUIStore.getState().openContextPanelTab(folder, { mode: 'diff', diffScope: 'commit', stagedDiff: false, targetPath: null, targetDirectory: null })
+  useUIStore
+    .getState()
+    .openContextPanelTab(folder, { mode: 'diff', diffScope: 'commit', stagedDiff: false, targetPath: null, targetDirectory: null })
 }

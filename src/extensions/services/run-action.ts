@@ -46,7 +46,12 @@ export async function runExtensionAction({ id, filesKey, name }: Guest, action: 
 type CommandPlace = { sessionId: string | null; directory: string | null }
 
 /** A command that was typed as a message. What comes back is attached to the message that is written in the same place. False: nothing did. */
-export async function runExtensionCommand({ id, name }: Guest, command: string, args: string, { sessionId, directory }: CommandPlace): Promise<boolean> {
+export async function runExtensionCommand(
+  { id, name }: Guest,
+  command: string,
+  args: string,
+  { sessionId, directory }: CommandPlace,
+): Promise<boolean> {
   const { contextTarget } = findComposer(sessionId, directory)
   const outcome = await runInBackground({ guestId: id, directory, sessionId }, { type: 'resolve', payload: { command, args } })
   if (outcome.ok && outcome.item) attachItem(contextTarget, id, outcome.item)
@@ -59,7 +64,12 @@ export async function runExtensionCommand({ id, name }: Guest, command: string, 
   return outcome.ok && outcome.item !== null
 }
 
-export function messagePayload(action: GuestAction, session: SessionRecord, message: { id: string; role: 'user' | 'assistant' }, text: string): ActionPayload {
+export function messagePayload(
+  action: GuestAction,
+  session: SessionRecord,
+  message: { id: string; role: 'user' | 'assistant' },
+  text: string,
+): ActionPayload {
   return { kind: 'message', ...aboutSession(action, session), messageId: message.id, role: message.role, text: text.slice(0, longestText) }
 }
 
@@ -69,8 +79,12 @@ export async function sessionPayload(guestId: string, action: GuestAction, sessi
   if (!action.payload?.includes('messages') || !findActiveGuest(guestId)?.granted.includes('conversation')) return base
   const messages: SentMessage[] = []
   let size = 0
-  for (let cursor: string | undefined; size <= largestPayload; ) {
-    const page = await opencodeClient.getSessionMessages(session.id, { limit: messagesPerPage, cursor, partShells: true }, session.directory)
+  for (let cursor: string | undefined; size <= largestPayload;) {
+    const page = await opencodeClient.getSessionMessages(
+      session.id,
+      { limit: messagesPerPage, cursor, partShells: true },
+      session.directory,
+    )
     const older = page.items.flatMap((message) => describeMessage(message) ?? [])
     messages.unshift(...older)
     size += JSON.stringify(older).length

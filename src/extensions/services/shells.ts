@@ -16,11 +16,18 @@ export function readShellsSnapshot(scope: ShellScope): object {
   const isMeant = testOf(scope)
   const running = [...byId.values()].filter(isMeant).sort((one, other) => one.startedAt - other.startedAt)
   return {
-    kind: 'shells', scope,
+    kind: 'shells',
+    scope,
     shells: running.slice(0, mostShells).map(describe),
-    ended: ended.filter(isMeant).slice(-mostShells).map((shell) => ({
-      ...describe(shell), status: shell.end?.status ?? 'unknown', exit: shell.end?.exit, endedAt: shell.endedAt,
-    })),
+    ended: ended
+      .filter(isMeant)
+      .slice(-mostShells)
+      .map((shell) => ({
+        ...describe(shell),
+        status: shell.end?.status ?? 'unknown',
+        exit: shell.end?.exit,
+        endedAt: shell.endedAt,
+      })),
   }
 }
 
@@ -49,7 +56,8 @@ export async function readShellOutput({ shellId, cursor, tailBytes }: RequestPay
   try {
     return await opencodeClient.readShellOutput(shellId, shell.directory, cursor, tailBytes)
   } catch (error) {
-    if (error instanceof OpenCodeApiError && error.status === 404) throw new ExtensionHostError('NOT_FOUND', "OpenCode no longer keeps that shell's output.")
+    if (error instanceof OpenCodeApiError && error.status === 404)
+      throw new ExtensionHostError('NOT_FOUND', "OpenCode no longer keeps that shell's output.")
     throw error
   }
 }
@@ -59,6 +67,10 @@ export async function stopShell(shellId: string): Promise<{ stopped: true }> {
   if (!shell) throw new ExtensionHostError('NOT_FOUND', 'That shell is not running.')
   const { sessionID, directory, command } = shell
   const sessionDirectory = useGlobalSessions.getState().entityById.get(sessionID)?.directory ?? directory
-  await opencodeClient.stopBackgroundShells({ sessionID, sessionDirectory, shells: [{ shellID: shellId, shellDirectory: directory, command }] })
+  await opencodeClient.stopBackgroundShells({
+    sessionID,
+    sessionDirectory,
+    shells: [{ shellID: shellId, shellDirectory: directory, command }],
+  })
   return { stopped: true }
 }

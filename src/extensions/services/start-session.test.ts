@@ -12,6 +12,13 @@ test.each([
   useProjectsStore.setState({ projects: [{ id: 'harbor', path: '/harbor' }] })
   const gone = { path: '/trees/gone', worktreeStatus: 'missing' } as WorktreeRecord
   useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/harbor', [gone]]]) })
-  const request = { id: '1', title: 'Lamp', url: 'https://lamps.example', projectId, worktree: { kind: 'existing', directory }, navigation: 'preserve' } as const
+  const request = {
+    id: '1',
+    title: 'Lamp',
+    url: 'https://lamps.example',
+    projectId,
+    worktree: { kind: 'existing', directory },
+    navigation: 'preserve',
+  } as const
   await expect(startExtensionSession('tour', request, '/harbor')).rejects.toMatchObject({ code })
 })

@@ -40,16 +40,20 @@ type StartedSession = {
  * nothing depends on the frame that has asked. `onShown`: the session is on screen now.
  */
 export async function startExtensionSession(
-  guestId: string, request: RequestPayload<'start-session'>, current: string | null, onShown?: () => void,
+  guestId: string,
+  request: RequestPayload<'start-session'>,
+  current: string | null,
+  onShown?: () => void,
 ): Promise<StartedSession> {
   const { title, url, text, worktree, projectId, navigation } = request
   const runtime = captureRuntime()
   const attention = noteAttention()
   const { projects } = useProjectsStore.getState()
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const project = projectId === undefined
-    ? findProjectForDirectory(projects, availableWorktreesByProject, current)?.project
-    : projects.find(({ id }) => id === projectId)
+  const project =
+    projectId === undefined
+      ? findProjectForDirectory(projects, availableWorktreesByProject, current)?.project
+      : projects.find(({ id }) => id === projectId)
   const chosen = projectId === undefined ? current : project?.path
   const isExisting = typeof worktree === 'object' && worktree.kind === 'existing'
   const directory = isExisting ? findWorktree(project, worktree.directory) : chosen
@@ -60,7 +64,10 @@ export async function startExtensionSession(
   const created = translateNow('contextPanel.plugin.startSession.created')
   const show = (id: string, folder: string) => {
     if (navigation !== 'open') {
-      return void toast.success(created, { id: `extension-session-${guestId}`, action: { label: translateNow('common.open'), onClick: () => void openInChat(() => setCurrentSession(id, folder)) } })
+      return void toast.success(created, {
+        id: `extension-session-${guestId}`,
+        action: { label: translateNow('common.open'), onClick: () => void openInChat(() => setCurrentSession(id, folder)) },
+      })
     }
     if (!attention.hasMoved()) {
       showChat()
@@ -69,27 +76,46 @@ export async function startExtensionSession(
     openSessionFor(attention, { id, directory: folder }, created)
   }
 
-  const { name = nameOfBranch(request), baseBranch }: { name?: string; baseBranch?: string } = typeof worktree === 'object' && worktree.kind === 'new' ? worktree : {}
+  const { name = nameOfBranch(request), baseBranch }: { name?: string; baseBranch?: string } =
+    typeof worktree === 'object' && worktree.kind === 'new' ? worktree : {}
   // A worktree would lie outside of an isolated space.
-  const ownWorktree = isNew && project && spaceIdOfDirectory(directory) === null ? {
-    requestId: createWorktreeRequestId(), projectId: project.id, from: directory,
-    wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: baseBranch },
-  } : undefined
+  const ownWorktree =
+    isNew && project && spaceIdOfDirectory(directory) === null
+      ? {
+          requestId: createWorktreeRequestId(),
+          projectId: project.id,
+          from: directory,
+          wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: baseBranch },
+        }
+      : undefined
   const place = { selectedProjectId: project?.id ?? null, ownWorktree, title, metadata: { linkedWork: linkedWorkOf(guestId, request) } }
-  const describePlace = (folder: string) => ({ directory: folder, ...((isExisting || ownWorktree) && { worktree: describeWorktreeAt(project, folder) }) })
+  const describePlace = (folder: string) => ({
+    directory: folder,
+    ...((isExisting || ownWorktree) && { worktree: describeWorktreeAt(project, folder) }),
+  })
   if (!text) {
     const folder = (await awaitProjectFolder({ ...emptyDraft, ...place, directoryOverride: directory }, getRuntimeKey())) ?? directory
-    const session = await createSession({ title, directory: folder, mode: 'background', metadata: withMorvalenMetadata(undefined, place.metadata) }).catch((error: unknown) => {
+    const session = await createSession({
+      title,
+      directory: folder,
+      mode: 'background',
+      metadata: withMorvalenMetadata(undefined, place.metadata),
+    }).catch((error: unknown) => {
       if (!ownWorktree) throw error
       return undefined
     })
-    if (session === undefined) return { sessionId: null, ...describePlace(folder), linked: false, sent: 'skipped', failure: 'session-create-failed' }
+    if (session === undefined)
+      return { sessionId: null, ...describePlace(folder), linked: false, sent: 'skipped', failure: 'session-create-failed' }
     if (!session || !runtime.isCurrent()) throw disconnected()
     show(session.id, session.directory || folder)
     return { sessionId: session.id, ...describePlace(session.directory || folder), linked: true, sent: 'skipped' }
   }
 
-  const { sessionId, placed, ended } = startWork({ place: { directory, ...place }, choice: null, prompt: { text: `${text}\n\n${url}`, isVerbatim: true } })
+  const { sessionId, placed, ended } = startWork({
+    place: { directory, ...place },
+    choice: null,
+    prompt: { text: `${text}\n\n${url}`, isVerbatim: true },
+  })
   const folder = await placed
   if (!runtime.isCurrent()) throw disconnected()
   // The user has been told why, and finds the text in a composer.
@@ -115,11 +141,16 @@ function findWorktree(project: ProjectRecord | undefined, directory: string): st
   const found = listWorktrees(project).find(({ path }) => normalizePath(path) === normalizePath(directory))
   if (!found) throw new ExtensionHostError('NOT_FOUND', 'Worktree does not belong to this project or has not loaded yet.')
   // What is still being set up, the session waits for.
-  if (found.worktreeStatus && found.worktreeStatus !== 'ready' && found.worktreeStatus !== 'pending') throw new ExtensionHostError('HOST_REJECTED', 'Worktree is unavailable.')
+  if (found.worktreeStatus && found.worktreeStatus !== 'ready' && found.worktreeStatus !== 'pending')
+    throw new ExtensionHostError('HOST_REJECTED', 'Worktree is unavailable.')
   return found.path
 }
 
 function nameOfBranch({ kind, id }: RequestPayload<'start-session'>): string {
-  const plain = id.toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '').slice(0, 40)
+  const plain = id
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 40)
   return `${kind === 'pull' ? 'pull' : 'issue'}-${plain || 'item'}-${Math.random().toString(36).slice(2, 6)}`
 }

@@ -12,7 +12,13 @@ test('an extension sees which sessions are about its items, and nothing of those
     ...linkedWorkOf('tides', { id: '12', title: 'High water', url: 'https://a.example/12' }),
     ...linkedWorkOf('mail', { id: 'secret', title: 'A letter', url: 'https://b.example/1' }),
   }
-  const session = { id: 'ses_1', title: 'Dams', directory: '/harbor', time: { created: 1, updated: 2 }, metadata: { morvalen: { linkedWork } } }
+  const session = {
+    id: 'ses_1',
+    title: 'Dams',
+    directory: '/harbor',
+    time: { created: 1, updated: 2 },
+    metadata: { morvalen: { linkedWork } },
+  }
   useConfigStore.setState({ isConnected: true })
   useProjectsStore.setState({ projects: [{ id: 'p', path: '/harbor' }] as never, hasServerSnapshot: true })
   useGlobalSessions.setState({ activeSessions: [session as unknown as SessionRecord], status: 'ready' })

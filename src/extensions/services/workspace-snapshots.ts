@@ -18,10 +18,15 @@ export function readWorkspaceSnapshot(query: WorkspaceQuery, guestId: string): o
   const state: State = serverSnapshotFailed ? 'error' : hasServerSnapshot ? 'ready' : 'loading'
   if (query.kind === 'projects') {
     const listed = hasServerSnapshot ? projects : []
-    return { ...query, state, projects: listed.map(({ id, label, path }) => ({ id, name: label || pathBaseName(path) || path, directory: path })) }
+    return {
+      ...query,
+      state,
+      projects: listed.map(({ id, label, path }) => ({ id, name: label || pathBaseName(path) || path, directory: path })),
+    }
   }
   const project = projects.find(({ id }) => id === query.projectId)
-  if (!project) return { ...query, state: state === 'ready' ? 'error' : state, ...(query.kind === 'worktrees' ? { worktrees: [] } : { sessions: [] }) }
+  if (!project)
+    return { ...query, state: state === 'ready' ? 'error' : state, ...(query.kind === 'worktrees' ? { worktrees: [] } : { sessions: [] }) }
   const { availableWorktreesByProject, worktreeDiscoveryByProject } = useSessionUiStore.getState()
   const path = normalizePath(project.path)
   const worktrees = (availableWorktreesByProject.get(path) ?? []).map(describeWorktree)
@@ -40,14 +45,27 @@ export function describeWorktree({ path, name, label, branch, worktreeStatus }: 
   return { directory: path, name: name || label, branch, status: worktreeStatus === 'not-a-repo' ? 'invalid' : worktreeStatus }
 }
 
-function describeSession(session: SessionRecord, projectId: string, worktrees: readonly ReturnType<typeof describeWorktree>[], guestId: string) {
+function describeSession(
+  session: SessionRecord,
+  projectId: string,
+  worktrees: readonly ReturnType<typeof describeWorktree>[],
+  guestId: string,
+) {
   const { id, title, directory, parentID, time } = session
   const activity = readActivity(id, directory)
   const linked = Object.values(readMorvalenMetadata(session).linkedWork ?? {}).filter(({ extensionId }) => extensionId === guestId)
   return {
-    id, title: title || id, projectId, directory, parentId: parentID ?? null, createdAt: time.created, updatedAt: time.updated,
-    archivedAt: time.archived ?? null, worktree: worktrees.find((worktree) => normalizePath(worktree.directory) === normalizePath(directory)) ?? null,
-    activity, outcome: activity === 'idle' ? (useSessionStatusStore.getState().observedById.get(id)?.outcome ?? null) : null,
+    id,
+    title: title || id,
+    projectId,
+    directory,
+    parentId: parentID ?? null,
+    createdAt: time.created,
+    updatedAt: time.updated,
+    archivedAt: time.archived ?? null,
+    worktree: worktrees.find((worktree) => normalizePath(worktree.directory) === normalizePath(directory)) ?? null,
+    activity,
+    outcome: activity === 'idle' ? (useSessionStatusStore.getState().observedById.get(id)?.outcome ?? null) : null,
     items: linked.map(({ label, data }) => ({ id: label, ...(data !== undefined && { data }) })),
   }
 }
@@ -60,7 +78,8 @@ function readActivity(id: string, directory: string): string {
   const { statusById, observedById } = useSessionStatusStore.getState()
   const isInvalid = folder?.sessionStatusInvalidated?.[id]
   const isIdle = (folder?.sessionStatusReady && !isInvalid) || observedById.has(id)
-  const status = statusById.get(id)?.status.type ?? (isInvalid ? undefined : folder?.session_status[id]?.type) ?? (isIdle ? 'idle' : undefined)
+  const status =
+    statusById.get(id)?.status.type ?? (isInvalid ? undefined : folder?.session_status[id]?.type) ?? (isIdle ? 'idle' : undefined)
   return status === undefined ? 'unknown' : status === 'busy' ? 'running' : status === 'retry' ? 'retrying' : 'idle'
 }
 

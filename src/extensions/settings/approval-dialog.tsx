@@ -42,17 +42,30 @@ function OpenDialog({ guest }: { guest: Guest }) {
       <DialogContent className="max-w-xl">
         <DialogHeader>
           <DialogTitle className="wrap-anywhere">{t('settings.extensions.dialog.approveTitle', { name })}</DialogTitle>
-          <DialogDescription>{t(waiting ? 'settings.extensions.dialog.updateDescription' : 'settings.extensions.dialog.approveDescription')}</DialogDescription>
+          <DialogDescription>
+            {t(waiting ? 'settings.extensions.dialog.updateDescription' : 'settings.extensions.dialog.approveDescription')}
+          </DialogDescription>
         </DialogHeader>
         <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-1 text-meta">
-          {version && <><dt className="text-muted-foreground">{t('settings.extensions.dialog.version')}</dt><dd>{version}</dd></>}
+          {version && (
+            <>
+              <dt className="text-muted-foreground">{t('settings.extensions.dialog.version')}</dt>
+              <dd>{version}</dd>
+            </>
+          )}
           <dt className="text-muted-foreground">{t('settings.extensions.dialog.source')}</dt>
-          <dd><SourceOf guest={guest} /></dd>
+          <dd>
+            <SourceOf guest={guest} />
+          </dd>
         </dl>
         <RightList ask={ask} approved={waiting && guest.ask} />
         <DialogFooter>
-          <Button variant="ghost" disabled={isBusy} onClick={() => askForApproval(null)}>{t('settings.extensions.dialog.decline')}</Button>
-          <Button disabled={isBusy} onClick={() => void approve()}>{t('settings.extensions.dialog.approve')}</Button>
+          <Button variant="ghost" disabled={isBusy} onClick={() => askForApproval(null)}>
+            {t('settings.extensions.dialog.decline')}
+          </Button>
+          <Button disabled={isBusy} onClick={() => void approve()}>
+            {t('settings.extensions.dialog.approve')}
+          </Button>
         </DialogFooter>
       </DialogContent>
     </Dialog>
@@ -63,7 +76,13 @@ function OpenDialog({ guest }: { guest: Guest }) {
 export function SourceOf({ guest: { origin, path } }: { guest: Guest }) {
   const { t } = useI18n()
   const place = origin?.url ?? path
-  return place ? <span dir="ltr" className="font-mono break-all">{place}</span> : t('settings.extensions.dialog.uploaded')
+  return place ? (
+    <span dir="ltr" className="font-mono break-all">
+      {place}
+    </span>
+  ) : (
+    t('settings.extensions.dialog.uploaded')
+  )
 }
 
 type RightListProps = {
@@ -77,17 +96,35 @@ export function RightList({ ask, approved = null }: RightListProps) {
   const { t } = useI18n()
   const sorted = [...ask.capabilities].sort((one, other) => Number(other === 'service') - Number(one === 'service'))
   const rows = sorted.map((capability) => ({ capability, ask, added: approved && findAdded(capability, ask, approved) }))
-  if (!approved) return <ul className="flex flex-col gap-3">{rows.map((row) => <RightRow key={row.capability} {...row} />)}</ul>
+  if (!approved)
+    return (
+      <ul className="flex flex-col gap-3">
+        {rows.map((row) => (
+          <RightRow key={row.capability} {...row} />
+        ))}
+      </ul>
+    )
   const groups = [
     { title: t('settings.extensions.dialog.new'), rows: rows.filter(({ added }) => added), isNew: true },
     { title: t('settings.extensions.dialog.known'), rows: rows.filter(({ added }) => !added), isNew: false },
   ]
-  return groups.map((group) => group.rows.length > 0 && (
-    <section key={group.title} aria-label={group.title} className={group.isNew ? 'rounded-lg border border-border-strong bg-elevated p-3' : 'px-3 text-muted-foreground'}>
-      <h3 className="pb-2 text-meta font-semibold">{group.title}</h3>
-      <ul className="flex flex-col gap-3">{group.rows.map((row) => <RightRow key={row.capability} {...row} />)}</ul>
-    </section>
-  ))
+  return groups.map(
+    (group) =>
+      group.rows.length > 0 && (
+        <section
+          key={group.title}
+          aria-label={group.title}
+          className={group.isNew ? 'rounded-lg border border-border-strong bg-elevated p-3' : 'px-3 text-muted-foreground'}
+        >
+          <h3 className="pb-2 text-meta font-semibold">{group.title}</h3>
+          <ul className="flex flex-col gap-3">
+            {group.rows.map((row) => (
+              <RightRow key={row.capability} {...row} />
+            ))}
+          </ul>
+        </section>
+      ),
+  )
 }
 
 /** Null: the right is as it was. A right that is new as a whole has nothing else to tell apart. */
@@ -113,7 +150,9 @@ function RightRow({ capability, ask, added }: RightRowProps) {
         {list?.(ask).map((entry) => (
           <p key={entry} className="flex flex-wrap items-center gap-x-2">
             {/* An endless command line pushes no other right out of sight. */}
-            <span dir="ltr" className="max-h-40 overflow-y-auto text-start font-mono text-meta break-all">{entry}</span>
+            <span dir="ltr" className="max-h-40 overflow-y-auto text-start font-mono text-meta break-all">
+              {entry}
+            </span>
             {added?.includes(entry) && <StatusBadge tone="info">{t('settings.extensions.dialog.newEntry')}</StatusBadge>}
           </p>
         ))}

@@ -22,7 +22,15 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
   const disconnect = async () => {
     const action = t('settings.integrations.guests.actions.disconnect')
     const title = t('settings.integrations.guests.disconnect.title', { name })
-    if (!(await confirmQuestion.ask({ title, message: t('settings.integrations.account.removeMessage', { host: name }), action, destructive: true }))) return
+    if (
+      !(await confirmQuestion.ask({
+        title,
+        message: t('settings.integrations.account.removeMessage', { host: name }),
+        action,
+        destructive: true,
+      }))
+    )
+      return
     setBusy(true)
     await askConnection(guestId, { method: 'DELETE' }).then(
       () => toast.success(t('settings.integrations.guests.toast.disconnected', { name })),
@@ -44,14 +52,25 @@ export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps
   return (
     <div className="flex flex-col gap-2 px-3.5 py-3">
       {settings.map(({ id, label }) => (
-        <Input key={id} aria-label={label} placeholder={label} value={edited[id] ?? stored[id] ?? ''} onBlur={() => saveSetting(id)} onChange={({ target }) => setEdited((held) => ({ ...held, [id]: target.value }))} />
+        <Input
+          key={id}
+          aria-label={label}
+          placeholder={label}
+          value={edited[id] ?? stored[id] ?? ''}
+          onBlur={() => saveSetting(id)}
+          onChange={({ target }) => setEdited((held) => ({ ...held, [id]: target.value }))}
+        />
       ))}
       {connection.connected ? (
         <div className="flex items-center gap-3">
           <span className="text-success">{connection.account || t('settings.integrations.guests.status.connected')}</span>
-          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void disconnect()}>{t('settings.integrations.guests.actions.disconnect')}</Button>
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void disconnect()}>
+            {t('settings.integrations.guests.actions.disconnect')}
+          </Button>
         </div>
-      ) : <SignIn guestId={guestId} integration={integration} />}
+      ) : (
+        <SignIn guestId={guestId} integration={integration} />
+      )}
     </div>
   )
 }
@@ -78,7 +97,14 @@ function TokenSignIn({ guestId, integration: { name, token: form } }: Connection
   }
   return (
     <form className="flex flex-col gap-2" onSubmit={(event) => void connect(event)}>
-      {isBasic && <Input aria-label={usernameLabel} placeholder={usernameLabel} value={username} onChange={({ target }) => setUsername(target.value)} />}
+      {isBasic && (
+        <Input
+          aria-label={usernameLabel}
+          placeholder={usernameLabel}
+          value={username}
+          onChange={({ target }) => setUsername(target.value)}
+        />
+      )}
       <div className="flex gap-2">
         <Input
           type="password"
@@ -92,9 +118,15 @@ function TokenSignIn({ guestId, integration: { name, token: form } }: Connection
             setProblem(null)
           }}
         />
-        <Button type="submit" disabled={isBusy || !token.trim() || (isBasic && !username.trim())}>{t('settings.integrations.guests.actions.connect')}</Button>
+        <Button type="submit" disabled={isBusy || !token.trim() || (isBasic && !username.trim())}>
+          {t('settings.integrations.guests.actions.connect')}
+        </Button>
       </div>
-      {problem && <p role="alert" className="text-error wrap-anywhere">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-error wrap-anywhere">
+          {problem}
+        </p>
+      )}
     </form>
   )
 }

@@ -38,13 +38,14 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
     await reloadGuests()
     setBusy(false)
   }
-  const renew = () => run(async () => {
-    const runtime = captureRuntime()
-    const renewed = guestSchema.parse(await changeExtension(id, { method: 'POST', part: '/update' }))
-    if (!runtime.isCurrent()) return
-    if (renewed.waiting || guestNeedsApproval(renewed)) offerApproval(renewed)
-    else toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
-  })
+  const renew = () =>
+    run(async () => {
+      const runtime = captureRuntime()
+      const renewed = guestSchema.parse(await changeExtension(id, { method: 'POST', part: '/update' }))
+      if (!runtime.isCurrent()) return
+      if (renewed.waiting || guestNeedsApproval(renewed)) offerApproval(renewed)
+      else toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
+    })
   const remove = async () => {
     if (await confirmRemoval(t, name, integration !== undefined)) await run(() => changeExtension(id, { method: 'DELETE' }))
   }
@@ -70,7 +71,9 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
           {description && <span className="text-meta wrap-anywhere text-muted-foreground">{description}</span>}
         </button>
         {(needsApproval || waiting) && enabled && !isBlocked && (
-          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>{t('settings.extensions.review')}</Button>
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>
+            {t('settings.extensions.review')}
+          </Button>
         )}
         {/* Nothing of it runs before. */}
         {!(needsApproval && enabled) && (
@@ -83,20 +86,33 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
         )}
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
-            <Button variant="ghost" size="icon" className="pointer-coarse:size-touch" disabled={isBusy} aria-label={t('settings.extensions.grid.actionsAria', { name })}>
+            <Button
+              variant="ghost"
+              size="icon"
+              className="pointer-coarse:size-touch"
+              disabled={isBusy}
+              aria-label={t('settings.extensions.grid.actionsAria', { name })}
+            >
               <Icon name="more-2" />
             </Button>
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
             {guest.source !== 'upload' && !isBlocked && (
-              <DropdownMenuItem onClick={() => void renew()}><Icon name="refresh" />{t(update ? 'settings.extensions.update.action' : 'settings.extensions.update.again')}</DropdownMenuItem>
+              <DropdownMenuItem onClick={() => void renew()}>
+                <Icon name="refresh" />
+                {t(update ? 'settings.extensions.update.action' : 'settings.extensions.update.again')}
+              </DropdownMenuItem>
             )}
             {sourcePage && (
               <DropdownMenuItem onClick={() => void openExternalLink(sourcePage)}>
-                <Icon name="external-link" />{t('settings.extensions.actions.openSource')}
+                <Icon name="external-link" />
+                {t('settings.extensions.actions.openSource')}
               </DropdownMenuItem>
             )}
-            <DropdownMenuItem variant="destructive" onClick={() => void remove()}><Icon name="delete-bin" />{t('settings.extensions.remove')}</DropdownMenuItem>
+            <DropdownMenuItem variant="destructive" onClick={() => void remove()}>
+              <Icon name="delete-bin" />
+              {t('settings.extensions.remove')}
+            </DropdownMenuItem>
           </DropdownMenuContent>
         </DropdownMenu>
       </div>
@@ -107,8 +123,12 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
           ) : (
             <RightList ask={ask} />
           )}
-          <p className="text-meta text-muted-foreground"><SourceOf guest={guest} /></p>
-          {socketBindings.map((binding) => <SocketField key={binding.id} guestId={id} binding={binding} />)}
+          <p className="text-meta text-muted-foreground">
+            <SourceOf guest={guest} />
+          </p>
+          {socketBindings.map((binding) => (
+            <SocketField key={binding.id} guestId={id} binding={binding} />
+          ))}
           {integration && isGuestActive(guest) && (
             <p className="text-meta text-muted-foreground">
               {t('settings.extensions.account', { name: integration.name })}{' '}
@@ -125,7 +145,9 @@ export function UnreadableRow({ guest: { id, name = id } }: { guest: UnreadableG
   const { t } = useI18n()
   const remove = async () => {
     if (!(await confirmRemoval(t, name, false))) return
-    await changeExtension(id, { method: 'DELETE' }).catch((error: unknown) => toast.failure(t('settings.extensions.toast.changeFailed', { name }), error))
+    await changeExtension(id, { method: 'DELETE' }).catch((error: unknown) =>
+      toast.failure(t('settings.extensions.toast.changeFailed', { name }), error),
+    )
     await reloadGuests()
   }
   return (
@@ -135,7 +157,9 @@ export function UnreadableRow({ guest: { id, name = id } }: { guest: UnreadableG
         <bdi className="font-medium">{name}</bdi>
         <p className="text-meta text-muted-foreground">{t('settings.extensions.unreadable.hint')}</p>
       </div>
-      <Button variant="outline" size="sm" onClick={() => void remove()}>{t('settings.extensions.remove')}</Button>
+      <Button variant="outline" size="sm" onClick={() => void remove()}>
+        {t('settings.extensions.remove')}
+      </Button>
     </div>
   )
 }

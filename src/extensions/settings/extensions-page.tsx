@@ -45,12 +45,17 @@ export function ExtensionsPage() {
       }
       const name = (result.id && findGuest(result.id)?.name) || result.id || ''
       const isWanted = await confirmQuestion.ask({
-        title: t('settings.extensions.replace.title', { name }), message: t('settings.extensions.replace.message'), action: t('settings.extensions.replace.action'),
+        title: t('settings.extensions.replace.title', { name }),
+        message: t('settings.extensions.replace.message'),
+        action: t('settings.extensions.replace.action'),
       })
       return isWanted && install(source, true)
     }
     const { guest, replaced } = result
-    if (!guest.waiting) toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }), { id: noticeId })
+    if (!guest.waiting)
+      toast.success(t(replaced ? 'settings.extensions.toast.reinstalled' : 'settings.extensions.toast.added', { name: guest.name }), {
+        id: noticeId,
+      })
     await reloadGuests()
     if (runtime.isCurrent() && (guest.waiting || guestNeedsApproval(guest))) offerApproval(guest)
     return true
@@ -83,15 +88,23 @@ export function ExtensionsPage() {
       onDrop={drop}
     >
       <SettingsPageFrame title={t('settings.page.extensions.title')} description={t('settings.extensions.description')}>
-        {isForbidden ? <PanelNotice role="status">{t('settings.extensions.forbidden')}</PanelNotice> : <AddCard isBusy={isBusy} install={install} />}
+        {isForbidden ? (
+          <PanelNotice role="status">{t('settings.extensions.forbidden')}</PanelNotice>
+        ) : (
+          <AddCard isBusy={isBusy} install={install} />
+        )}
         <SettingsCard title={t('settings.extensions.installed.title')} settingsItem="extensions.installed">
           {guests.length + unreadable.length === 0 && (
             <Placeholder icon={status === 'idle' ? undefined : 'puzzle'} isBusy={status === 'idle'} className="h-40">
               {status === 'failed' ? t('common.failure.noAnswer') : status === 'ready' && t('settings.extensions.installed.none')}
             </Placeholder>
           )}
-          {guests.map((guest) => <ExtensionRow key={guest.id} guest={guest} />)}
-          {unreadable.map((guest) => <UnreadableRow key={guest.id} guest={guest} />)}
+          {guests.map((guest) => (
+            <ExtensionRow key={guest.id} guest={guest} />
+          ))}
+          {unreadable.map((guest) => (
+            <UnreadableRow key={guest.id} guest={guest} />
+          ))}
         </SettingsCard>
       </SettingsPageFrame>
     </div>
@@ -130,8 +143,12 @@ function AddCard({ isBusy, install }: AddCardProps) {
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
           />
-          <Button type="submit" disabled={isBusy || !typed.trim()}>{t(isBusy ? 'settings.extensions.add.busy' : 'settings.extensions.add.action')}</Button>
-          <Button variant="outline" disabled={isBusy} onClick={() => picker.current?.click()}>{t('settings.extensions.add.archive')}</Button>
+          <Button type="submit" disabled={isBusy || !typed.trim()}>
+            {t(isBusy ? 'settings.extensions.add.busy' : 'settings.extensions.add.action')}
+          </Button>
+          <Button variant="outline" disabled={isBusy} onClick={() => picker.current?.click()}>
+            {t('settings.extensions.add.archive')}
+          </Button>
           <input
             ref={picker}
             type="file"

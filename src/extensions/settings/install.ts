@@ -19,11 +19,14 @@ export function readInstallSource(typed: string): Omit<InstallRequest, 'replace'
 /** Never rejects. */
 export async function installExtension(source: InstallSource, replace: boolean): Promise<InstallResult> {
   try {
-    const response = source.kind === 'file'
-      ? await runtimeFetch('/api/guests/upload', { method: 'POST', query: { replace: replace ? 'true' : undefined }, body: source.file })
-      : await runtimeFetch('/api/guests', {
-        method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ ...readInstallSource(source.input), replace }),
-      })
+    const response =
+      source.kind === 'file'
+        ? await runtimeFetch('/api/guests/upload', { method: 'POST', query: { replace: replace ? 'true' : undefined }, body: source.file })
+        : await runtimeFetch('/api/guests', {
+            method: 'POST',
+            headers: { 'content-type': 'application/json' },
+            body: JSON.stringify({ ...readInstallSource(source.input), replace }),
+          })
     const answer: unknown = await response.json().catch(() => null)
     const installed = response.ok ? guest.safeParse(answer).data : undefined
     if (installed) return { ok: true, guest: installed, replaced: response.status === 200 }

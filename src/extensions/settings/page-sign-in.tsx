@@ -45,12 +45,22 @@ export function PageSignIn({ guestId, integration: { name } }: ConnectionFieldsP
     <form className="flex flex-col gap-2" onSubmit={(event) => void connect(event)}>
       <p className="text-meta text-muted-foreground">{t('settings.integrations.guests.field.redirectUri', { name })}</p>
       <div className="flex items-center gap-2">
-        <code dir="ltr" className="min-w-0 grow text-start font-mono text-meta break-all">{redirectUri}</code>
+        <code dir="ltr" className="min-w-0 grow text-start font-mono text-meta break-all">
+          {redirectUri}
+        </code>
         <Button variant="outline" size="sm" onClick={() => copy(redirectUri)}>
           {t(isCopied ? 'common.copy.done' : 'settings.integrations.guests.actions.copyRedirect')}
         </Button>
       </div>
-      <Input dir="ltr" autoComplete="off" spellCheck={false} aria-label={idLabel} placeholder={idLabel + kept} value={clientId} onChange={({ target }) => setClientId(target.value)} />
+      <Input
+        dir="ltr"
+        autoComplete="off"
+        spellCheck={false}
+        aria-label={idLabel}
+        placeholder={idLabel + kept}
+        value={clientId}
+        onChange={({ target }) => setClientId(target.value)}
+      />
       <div className="flex gap-2">
         <Input
           type="password"
@@ -60,7 +70,9 @@ export function PageSignIn({ guestId, integration: { name } }: ConnectionFieldsP
           value={clientSecret}
           onChange={({ target }) => setClientSecret(target.value)}
         />
-        <Button type="submit" disabled={isBusy || (!hasClient && !clientId.trim())}>{t('settings.integrations.guests.actions.connect')}</Button>
+        <Button type="submit" disabled={isBusy || (!hasClient && !clientId.trim())}>
+          {t('settings.integrations.guests.actions.connect')}
+        </Button>
       </div>
     </form>
   )

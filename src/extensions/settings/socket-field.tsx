@@ -22,8 +22,17 @@ export function SocketField({ guestId, binding: { id, override, resolved } }: { 
     <form className="flex flex-col gap-1.5" onSubmit={(event) => void save(event)}>
       <span className="font-medium">{label}</span>
       <span className="flex gap-2">
-        <Input dir="ltr" aria-label={label} className="font-mono" placeholder={resolved ?? '/var/run/…'} value={typed} onChange={(event) => setTyped(event.target.value)} />
-        <Button type="submit" variant="outline" disabled={typed.trim() === (override ?? '')}>{t('settings.extensions.socket.save')}</Button>
+        <Input
+          dir="ltr"
+          aria-label={label}
+          className="font-mono"
+          placeholder={resolved ?? '/var/run/…'}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <Button type="submit" variant="outline" disabled={typed.trim() === (override ?? '')}>
+          {t('settings.extensions.socket.save')}
+        </Button>
       </span>
       <span className={`text-meta ${resolved ? 'text-muted-foreground' : 'text-warning'}`}>
         {resolved ? t('settings.extensions.socket.found', { path: resolved }) : t('settings.extensions.socket.missing')}

@@ -24,6 +24,9 @@ type Call = { method?: 'PUT' | 'DELETE'; part?: '/token' | '/client' | '/setting
 /** Reads how an extension is signed in, or changes it. Rejects with the server's words. */
 export async function askConnection(guestId: string, { method, part, body }: Call = {}): Promise<void> {
   const runtime = captureRuntime()
-  const status = await callServer(`/api/guests/${encodeURIComponent(guestId)}/integration${part ?? ''}`, guestIntegrationStatus, { method, body })
+  const status = await callServer(`/api/guests/${encodeURIComponent(guestId)}/integration${part ?? ''}`, guestIntegrationStatus, {
+    method,
+    body,
+  })
   if (runtime.isCurrent()) useConnections.setState(({ byId }) => ({ byId: { ...byId, [guestId]: status } }))
 }

@@ -43,6 +43,10 @@ export async function startExtensionSignIn(guestId: string, service: string): Pr
     toast.success(translateNow('settings.integrations.guests.toast.connected', { name: service }))
     await askConnection(guestId).catch(() => {})
   } catch (error) {
-    if (isStill(starting)) show({ kind: 'failed', message: explainFailure(error, translateNow('settings.integrations.guests.toast.startFailed', { name: service })) })
+    if (isStill(starting))
+      show({
+        kind: 'failed',
+        message: explainFailure(error, translateNow('settings.integrations.guests.toast.startFailed', { name: service })),
+      })
   }
 }

@@ -33,11 +33,15 @@ export async function reloadGuests(): Promise<void> {
     if (!runtime.isCurrent() || reading !== lastReading) return
     const held = useGuestsStore.getState()
     useGuestsStore.setState({
-      guests: keepIfSame(held.guests, answer.guests), unreadable: keepIfSame(held.unreadable, answer.unreadable), status: 'ready',
+      guests: keepIfSame(held.guests, answer.guests),
+      unreadable: keepIfSame(held.unreadable, answer.unreadable),
+      status: 'ready',
     })
     // Somebody may have removed one, here or on another device.
     const installed = [...answer.guests, ...answer.unreadable].map(({ storageId }) => storageId)
-    clearDeviceStorage(runtimeKey, installed, asOf).catch((error: unknown) => console.warn('Could not clear local extension preferences.', error))
+    clearDeviceStorage(runtimeKey, installed, asOf).catch((error: unknown) =>
+      console.warn('Could not clear local extension preferences.', error),
+    )
   } catch {
     if (runtime.isCurrent() && useGuestsStore.getState().status === 'idle') useGuestsStore.setState({ status: 'failed' })
   }

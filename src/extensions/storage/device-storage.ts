@@ -17,13 +17,19 @@ export function hasDeviceStorage(): boolean {
 }
 
 /** `isAllowed`: still when it counts, right before something is written or answered. */
-export async function runDeviceStorageRequest(identity: DeviceIdentity, request: StorageRequest, isAllowed: () => boolean): Promise<StorageAnswer> {
+export async function runDeviceStorageRequest(
+  identity: DeviceIdentity,
+  request: StorageRequest,
+  isAllowed: () => boolean,
+): Promise<StorageAnswer> {
   const key = keyOf(identity)
   const check = () => {
     if (!isAllowed()) throw failed('Device storage authorization changed.')
   }
   if (request.op === 'get' || request.op === 'keys') {
-    const answer = await transact('readonly', async (store) => lookUp(readNamespace(key, await read<Namespace>(store(namespaces), key)), request))
+    const answer = await transact('readonly', async (store) =>
+      lookUp(readNamespace(key, await read<Namespace>(store(namespaces), key)), request),
+    )
     check()
     return answer
   }
@@ -59,7 +65,10 @@ export async function clearDeviceStorage(runtimeKey: string, known: readonly str
 }
 
 /** Either all of it happens, or nothing. The work may wait for nothing but the database. */
-async function transact<Result>(mode: IDBTransactionMode, work: (store: (name: string) => IDBObjectStore) => Promise<Result>): Promise<Result> {
+async function transact<Result>(
+  mode: IDBTransactionMode,
+  work: (store: (name: string) => IDBObjectStore) => Promise<Result>,
+): Promise<Result> {
   if (!hasDeviceStorage()) throw new ExtensionHostError('UNSUPPORTED', 'Device storage is unavailable for this installation.')
   const database = await open()
   try {

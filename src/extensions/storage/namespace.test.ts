@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { changeNamespace, lookUp, type Namespace, readNamespace, sumOf } from './namespace'
 
-const set = (record: Namespace | undefined, total: number, key: string, value: string) => changeNamespace('a', record, total, { op: 'set', key, value })
+const set = (record: Namespace | undefined, total: number, key: string, value: string) =>
+  changeNamespace('a', record, total, { op: 'set', key, value })
 
 test('counts in bytes what it keeps, and nothing of what is gone', () => {
   const first = set(undefined, 100, 'word', 'hüte')
@@ -26,6 +27,7 @@ test('takes a value of exactly 64 KiB, and refuses what is larger, full or damag
   expect(() => set(undefined, 20 * 1024 * 1024, 'a', 'x')).toThrow('Device storage is full.')
   expect(() => set(record!, total - 1, 'b', 'x')).toThrow('Device storage byte count is corrupt.')
   expect(() => set({ ...record!, json: '[]' }, total, 'b', 'x')).toThrow('Device storage byte count is corrupt.')
-  const fill = (state: ReturnType<typeof set>, key: number): ReturnType<typeof set> => (key > 16 ? state : fill(set(state.record!, state.total, String(key), longest), key + 1))
+  const fill = (state: ReturnType<typeof set>, key: number): ReturnType<typeof set> =>
+    key > 16 ? state : fill(set(state.record!, state.total, String(key), longest), key + 1)
   expect(() => fill({ record: record!, total }, 1)).toThrow('Device storage namespace is full.')
 })

@@ -32,7 +32,10 @@ export function lookUp(values: Values, request: Extract<StorageRequest, { op: 'g
 
 /** What the namespace and the sum of all namespaces become. Null: nothing is left of it. */
 export function changeNamespace(
-  key: string, record: Namespace | undefined, total: number, request: Extract<StorageRequest, { op: 'set' | 'delete' }>,
+  key: string,
+  record: Namespace | undefined,
+  total: number,
+  request: Extract<StorageRequest, { op: 'set' | 'delete' }>,
 ): { record: Namespace | null; total: number } {
   const values = readNamespace(key, record)
   if (request.op === 'delete') values.delete(request.key)

@@ -101,7 +101,8 @@ export function CodeEditor(props: CodeEditorProps) {
     function onUpdate(update: ViewUpdate): void {
       const { docChanged, changes, geometryChanged, viewportChanged, transactions, startState, state } = update
       if (docChanged) scrollPlace.current = scrollPlace.current?.map(changes)
-      if (docChanged || geometryChanged || viewportChanged || transactions.some(({ reconfigured }) => reconfigured)) publishGutterWidth(view)
+      if (docChanged || geometryChanged || viewportChanged || transactions.some(({ reconfigured }) => reconfigured))
+        publishGutterWidth(view)
       const isSearching = searchPanelOpen(state)
       if (isSearching !== searchPanelOpen(startState)) latest.current.onSearchOpenChange?.(isSearching)
       if (!docChanged) return
@@ -144,12 +145,17 @@ export function CodeEditor(props: CodeEditorProps) {
       <div
         ref={outerRef}
         dir="ltr"
-        className={mergeClassNames('mv-surface-code mv-code-editor h-full min-h-0 bg-code-background text-code-foreground', props.className)}
+        className={mergeClassNames(
+          'mv-surface-code mv-code-editor h-full min-h-0 bg-code-background text-code-foreground',
+          props.className,
+        )}
         style={style}
         // The editor reads the input method's last letters after this event.
         onCompositionEnd={() => setTimeout(() => outsideText.current?.showWithheld())}
       />
-      <span id={tabHintId} hidden>{t('codeEditor.tabHint')}</span>
+      <span id={tabHintId} hidden>
+        {t('codeEditor.tabHint')}
+      </span>
       {widgets.map(({ id, content }) => createPortal(content, placeOfWidget(places, id), id))}
     </>
   )

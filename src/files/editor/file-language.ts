@@ -15,7 +15,7 @@ const longestMarkdownLine = 20_000
 function canBeColored(path: string, text: string): boolean {
   if (text.length > longestColoredText) return false
   if (getLanguageForPath(path) !== 'markdown') return true
-  for (let start = 0; text.length - start > longestMarkdownLine; ) {
+  for (let start = 0; text.length - start > longestMarkdownLine;) {
     const end = text.indexOf('\n', start)
     if (end < 0 || end - start > longestMarkdownLine) return false
     start = end + 1
@@ -36,10 +36,13 @@ export function useFileLanguage(path: string, text: string): Extension {
     if (!isWanted || loaded.has(name)) return
     let isCurrent = true
     // Without a network the text only stays without colours.
-    loadLanguage(name).then((extension) => {
-      loaded.set(name, extension)
-      if (isCurrent) setArrived(name)
-    }, () => {})
+    loadLanguage(name).then(
+      (extension) => {
+        loaded.set(name, extension)
+        if (isCurrent) setArrived(name)
+      },
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
@@ -50,8 +53,9 @@ export function useFileLanguage(path: string, text: string): Extension {
 async function loadLanguage(fileName: string): Promise<Extension> {
   const { languages } = await import('@codemirror/language-data')
   const language = getLanguageForPath(fileName)
-  const description = LanguageDescription.matchFilename(languages, fileName)
-    ?? (language && LanguageDescription.matchLanguageName(languages, language, false))
+  const description =
+    LanguageDescription.matchFilename(languages, fileName) ??
+    (language && LanguageDescription.matchLanguageName(languages, language, false))
   if (description) return [await description.load(), bracketMatching(), indentOnInput()]
   // The editor's own catalogue is short. What else the chat can colour is coloured by its highlighter.
   if (!language || language === 'text') return plain

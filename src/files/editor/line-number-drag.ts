@@ -31,18 +31,26 @@ export function lineNumberDrag({ chosen, isAdding, onDrag, onChoose, onExtend, o
         const linesTo = (end: number) => span(start, end, ...(kept ? [kept.start, kept.end] : []))
         let end = start
         const listeners = new AbortController()
-        document.addEventListener('mousemove', ({ clientY }) => {
-          const next = doc.lineAt(view.lineBlockAtHeight(clientY - view.documentTop).from).number
-          if (next === end) return
-          end = next
-          onDrag(linesTo(end))
-        }, { signal: listeners.signal })
-        document.addEventListener('mouseup', () => {
-          listeners.abort()
-          onDrag(null)
-          if (kept) onExtend(linesTo(end))
-          else onChoose(linesTo(end))
-        }, { signal: listeners.signal })
+        document.addEventListener(
+          'mousemove',
+          ({ clientY }) => {
+            const next = doc.lineAt(view.lineBlockAtHeight(clientY - view.documentTop).from).number
+            if (next === end) return
+            end = next
+            onDrag(linesTo(end))
+          },
+          { signal: listeners.signal },
+        )
+        document.addEventListener(
+          'mouseup',
+          () => {
+            listeners.abort()
+            onDrag(null)
+            if (kept) onExtend(linesTo(end))
+            else onChoose(linesTo(end))
+          },
+          { signal: listeners.signal },
+        )
         onDrag(linesTo(end))
         return true
       },

@@ -17,33 +17,35 @@ type WorkerHighlightingOptions = {
 
 /** Colours an editor's text with the highlighter of the chat, shortly after each change. */
 export function workerTokenHighlighting({ language, themeName, theme }: WorkerHighlightingOptions): Extension {
-  const highlighter = ViewPlugin.fromClass(class {
-    private timer: ReturnType<typeof setTimeout> | undefined
-    private generation = 0
+  const highlighter = ViewPlugin.fromClass(
+    class {
+      private timer: ReturnType<typeof setTimeout> | undefined
+      private generation = 0
 
-    constructor(private readonly view: EditorView) {
-      void this.highlight()
-    }
+      constructor(private readonly view: EditorView) {
+        void this.highlight()
+      }
 
-    update({ docChanged }: ViewUpdate): void {
-      if (!docChanged) return
-      clearTimeout(this.timer)
-      this.timer = setTimeout(() => void this.highlight(), typingPause)
-    }
+      update({ docChanged }: ViewUpdate): void {
+        if (!docChanged) return
+        clearTimeout(this.timer)
+        this.timer = setTimeout(() => void this.highlight(), typingPause)
+      }
 
-    destroy(): void {
-      clearTimeout(this.timer)
-      this.generation += 1
-    }
+      destroy(): void {
+        clearTimeout(this.timer)
+        this.generation += 1
+      }
 
-    private async highlight(): Promise<void> {
-      const generation = (this.generation += 1)
-      const { doc } = this.view.state
-      const lines = await requestHighlightTokens(textOf(this.view.state), language, themeName, theme)
-      if (!lines?.length || generation !== this.generation || this.view.state.doc.length !== doc.length) return
-      this.view.dispatch({ effects: setMarks.of(createMarks(this.view.state.doc, lines)) })
-    }
-  })
+      private async highlight(): Promise<void> {
+        const generation = (this.generation += 1)
+        const { doc } = this.view.state
+        const lines = await requestHighlightTokens(textOf(this.view.state), language, themeName, theme)
+        if (!lines?.length || generation !== this.generation || this.view.state.doc.length !== doc.length) return
+        this.view.dispatch({ effects: setMarks.of(createMarks(this.view.state.doc, lines)) })
+      }
+    },
+  )
   return [marks, highlighter]
 }
 

@@ -22,8 +22,16 @@ export function DiagramPreview(props: DiagramPreviewProps) {
   // The page takes its colours only from its address.
   if (allowedPath === props.path) return <DiagramEditorFrame key={`${props.path}-${isDark}`} isDark={isDark} {...props} />
   const host = new URL(editorOrigin).host
-  const open = <Button variant="outline" size="sm" onClick={() => setAllowedPath(props.path)}>{t('filesView.diagram.open', { host })}</Button>
-  return <Placeholder icon="node-tree" action={open}>{t('filesView.diagram.description')}</Placeholder>
+  const open = (
+    <Button variant="outline" size="sm" onClick={() => setAllowedPath(props.path)}>
+      {t('filesView.diagram.open', { host })}
+    </Button>
+  )
+  return (
+    <Placeholder icon="node-tree" action={open}>
+      {t('filesView.diagram.description')}
+    </Placeholder>
+  )
 }
 
 /** Speaks with the page in messages. */
@@ -75,10 +83,17 @@ function DiagramEditorFrame({ path, text, readOnly, isDark, onChange }: DiagramP
 function pageAddress({ readOnly, isDark }: { readOnly: boolean; isDark: boolean }): string {
   const viewing = readOnly ? '1' : '0'
   const query = new URLSearchParams({
-    embed: '1', proto: 'json', spin: '1', noSaveBtn: '1', noExitBtn: '1', saveAndExit: '0',
+    embed: '1',
+    proto: 'json',
+    spin: '1',
+    noSaveBtn: '1',
+    noExitBtn: '1',
+    saveAndExit: '0',
     ui: readOnly ? 'simple' : isDark ? 'dark' : 'kennedy',
     libraries: readOnly ? '0' : '1',
-    chrome: viewing, nav: viewing, layers: viewing,
+    chrome: viewing,
+    nav: viewing,
+    layers: viewing,
   })
   return `${editorOrigin}/?${query}`
 }

@@ -48,7 +48,11 @@ export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewPr
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar items={[t(isStill ? 'filesView.artifact.page.still' : 'filesView.artifact.page.running')]} actions={actions} />
       {grant.status === 'loading' && <Placeholder isBusy>{t('common.loading')}…</Placeholder>}
-      {grant.status === 'error' && <Placeholder isFailure title={t('filesView.artifact.page.failed')}>{grant.message}</Placeholder>}
+      {grant.status === 'error' && (
+        <Placeholder isFailure title={t('filesView.artifact.page.failed')}>
+          {grant.message}
+        </Placeholder>
+      )}
       {grant.status === 'ready' && (
         <iframe
           key={grant.url}

@@ -52,14 +52,18 @@ export function MediaFilePreview({ kind, src, name, sizeBytes, download, onFailu
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar items={[formatPlayTime(facts.duration), facts.dimensions, formatFileSize(sizeBytes)]} />
       {facts.hasFailed ? (
-        <Placeholder isFailure action={download}>{t('filesView.artifact.media.unplayable')}</Placeholder>
+        <Placeholder isFailure action={download}>
+          {t('filesView.artifact.media.unplayable')}
+        </Placeholder>
       ) : kind === 'video' ? (
         <div className="flex min-h-0 flex-1 items-center justify-center p-3">
           <video key={src} {...player} playsInline className="max-h-full max-w-full" />
         </div>
       ) : (
         <div className="m-auto flex w-full max-w-md flex-col items-center gap-4 p-6">
-          <p className="max-w-full truncate font-medium" dir="auto">{name}</p>
+          <p className="max-w-full truncate font-medium" dir="auto">
+            {name}
+          </p>
           <audio key={src} {...player} className="w-full" />
         </div>
       )}

@@ -74,7 +74,11 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
     : kind !== 'rename' && t('sidebarFilesTree.dialog.create.description', { path: nameFolder(scope.root, node.path) })
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && !isSubmitting && onClose()}>
-      <DialogContent className="max-w-md" initialFocus={isDeleting ? cancelRef : inputRef} finalFocus={() => (isFileMade.current ? false : findFocus())}>
+      <DialogContent
+        className="max-w-md"
+        initialFocus={isDeleting ? cancelRef : inputRef}
+        finalFocus={() => (isFileMade.current ? false : findFocus())}
+      >
         <form className="contents" onSubmit={submit}>
           <DialogHeader>
             <DialogTitle className="wrap-anywhere">{t(`sidebarFilesTree.dialog.${texts}.title`, { name: node.name })}</DialogTitle>
@@ -98,7 +102,11 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
               onFocus={({ currentTarget }) => selectStem(currentTarget, node)}
             />
           )}
-          {complaint && <p role="alert" className="wrap-anywhere text-error">{complaint}</p>}
+          {complaint && (
+            <p role="alert" className="wrap-anywhere text-error">
+              {complaint}
+            </p>
+          )}
           <DialogFooter>
             <Button ref={cancelRef} variant="outline" size="sm" disabled={isSubmitting} onClick={onClose}>
               {t('dialog.common.actions.cancel')}
@@ -127,13 +135,25 @@ function RepositoryWarning({ folder }: { folder: string }) {
     let isCurrent = true
     const warn = () => isCurrent && setNeeded(true)
     // A repository that can't be read gives no warning.
-    readRepository(folder).then(({ repository }) => repository?.worktreeRoot === folder && warn(), () => {})
-    findNestedRepositories(folder).then((found) => found.length > 0 && warn(), () => {})
+    readRepository(folder).then(
+      ({ repository }) => repository?.worktreeRoot === folder && warn(),
+      () => {},
+    )
+    findNestedRepositories(folder).then(
+      (found) => found.length > 0 && warn(),
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
   }, [folder])
-  return isNeeded && <p role="status" className="text-warning">{t('sidebarFilesTree.dialog.delete.repository')}</p>
+  return (
+    isNeeded && (
+      <p role="status" className="text-warning">
+        {t('sidebarFilesTree.dialog.delete.repository')}
+      </p>
+    )
+  )
 }
 
 /** Somebody who renames a file seldom means its ending. */

@@ -38,7 +38,10 @@ function checkNewPath(path: string): string | null {
 }
 
 function describeConflict({ root }: TreeScope, path: string): string {
-  return translateNow('sidebarFilesTree.toast.nameTaken', { name: pathBaseName(path), folder: nameFolder(root, parentDirectory(path) ?? root) })
+  return translateNow('sidebarFilesTree.toast.nameTaken', {
+    name: pathBaseName(path),
+    folder: nameFolder(root, parentDirectory(path) ?? root),
+  })
 }
 
 /** The tree may not have this file any more. Answers what is to be done about it. */
@@ -143,7 +146,11 @@ function closeTabsWithin(path: string): void {
   const { contextPanelByDirectory, closeContextPanelTabs } = useUIStore.getState()
   for (const [directory, { tabs }] of Object.entries(contextPanelByDirectory)) {
     const closed = tabs.filter((tab) => isFileTab(tab) && isPathWithin(tab.targetPath, path))
-    if (closed.length > 0) closeContextPanelTabs(directory, closed.map(({ id }) => id))
+    if (closed.length > 0)
+      closeContextPanelTabs(
+        directory,
+        closed.map(({ id }) => id),
+      )
   }
 }
 
@@ -157,18 +164,25 @@ export function findMoveTarget(dragged: TreeNode, folder: string): string | null
 export async function moveNode(files: FilesApi, scope: TreeScope, { path, name }: TreeNode, folder: string): Promise<void> {
   const runtime = captureRuntime()
   const from = parentDirectory(path) ?? scope.root
-  const isConfirmed = !useUIStore.getState().confirmFileTreeMove || (await confirmQuestion.ask({
-    title: translateNow('sidebarFilesTree.dialog.move.title', { name }),
-    message: translateNow('sidebarFilesTree.dialog.move.description', { from: nameFolder(scope.root, from), to: nameFolder(scope.root, folder) }),
-    action: translateNow('sidebarFilesTree.dialog.move.action'),
-  }))
+  const isConfirmed =
+    !useUIStore.getState().confirmFileTreeMove ||
+    (await confirmQuestion.ask({
+      title: translateNow('sidebarFilesTree.dialog.move.title', { name }),
+      message: translateNow('sidebarFilesTree.dialog.move.description', {
+        from: nameFolder(scope.root, from),
+        to: nameFolder(scope.root, folder),
+      }),
+      action: translateNow('sidebarFilesTree.dialog.move.action'),
+    }))
   if (!isConfirmed || !runtime.isCurrent()) return
   const outcome = await moveWorkspacePath(files, path, joinPath(folder, name))
   if (outcome.status !== 'moved') {
     const description =
-      outcome.status === 'failed' ? outcome.reason
-      : outcome.status === 'unsaved' ? showUnsaved(scope, outcome.path)
-      : describeConflict(scope, joinPath(folder, name))
+      outcome.status === 'failed'
+        ? outcome.reason
+        : outcome.status === 'unsaved'
+          ? showUnsaved(scope, outcome.path)
+          : describeConflict(scope, joinPath(folder, name))
     toast.error(translateNow('sidebarFilesTree.toast.moveFailed', { name }), { description })
   }
   await showChanges(scope, from, folder)

@@ -34,7 +34,12 @@ export function SidebarFilesTree({ visible }: { visible: boolean }) {
   const root = normalizePath(useChatDirectory())
   // A chat without a project gets its own folder there with its first message.
   const chatsRoot = normalizePath(useChatsRoot())
-  if (!root || root === chatsRoot) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('sidebarFilesTree.empty.noFolder')}</Placeholder>
+  if (!root || root === chatsRoot)
+    return (
+      <Placeholder icon="folder" title={t('contextPanel.noProject')}>
+        {t('sidebarFilesTree.empty.noFolder')}
+      </Placeholder>
+    )
   return <WorkspaceTree key={root} root={root} visible={visible} />
 }
 
@@ -72,24 +77,27 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   const upload = useFileTreeUpload({ root, refreshDirectory: refresh })
   const { pickFiles } = upload
 
-  const actions = useMemo<TreeActions>(() => ({
-    root,
-    files,
-    toggle: (path) => useFilesViewTabsStore.getState().toggleExpandedPath(root, path),
-    select({ path }, { pin = false } = {}) {
-      if (pin) openFileToUse(root, path)
-      else useUIStore.getState().openContextFile(root, path, { preview: true })
-    },
-    refresh,
-    refreshAll() {
-      refreshMarks()
-      for (const path of shownFolders.current) void refresh(path)
-    },
-    openDialog: (kind, node) => setDialog({ request: { kind, node }, count: (dialogCount.current += 1) }),
-    setMenu,
-    pickFiles,
-    findTree: () => treeRef.current,
-  }), [root, files, refresh, refreshMarks, shownFolders, pickFiles])
+  const actions = useMemo<TreeActions>(
+    () => ({
+      root,
+      files,
+      toggle: (path) => useFilesViewTabsStore.getState().toggleExpandedPath(root, path),
+      select({ path }, { pin = false } = {}) {
+        if (pin) openFileToUse(root, path)
+        else useUIStore.getState().openContextFile(root, path, { preview: true })
+      },
+      refresh,
+      refreshAll() {
+        refreshMarks()
+        for (const path of shownFolders.current) void refresh(path)
+      },
+      openDialog: (kind, node) => setDialog({ request: { kind, node }, count: (dialogCount.current += 1) }),
+      setMenu,
+      pickFiles,
+      findTree: () => treeRef.current,
+    }),
+    [root, files, refresh, refreshMarks, shownFolders, pickFiles],
+  )
 
   const isSearching = query.trim() !== ''
   return (

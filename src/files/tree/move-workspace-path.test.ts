@@ -10,7 +10,10 @@ test('unsaved text goes with its file, and never takes the place of another one 
   setFileDraft('/p/a.txt', { text: 'mine', form: plainForm })
   setFileDraft('/p/gone/b.txt', { text: 'of a file that was deleted', form: plainForm })
   const unsaved = { status: 'unsaved', path: '/p/gone/b.txt' }
-  expect([await moveWorkspacePath(files, '/p/a.txt', '/p/gone/b.txt'), await moveWorkspacePath(files, '/p/a.txt', '/p/gone')]).toEqual([unsaved, unsaved])
+  expect([await moveWorkspacePath(files, '/p/a.txt', '/p/gone/b.txt'), await moveWorkspacePath(files, '/p/a.txt', '/p/gone')]).toEqual([
+    unsaved,
+    unsaved,
+  ])
   setFileDraft('/p/d.txt', { text: 'of a file that is there', form: plainForm })
   expect(await moveWorkspacePath(files, '/p/a.txt', '/p/d.txt')).toEqual({ status: 'conflict' })
   expect([read('/p/a.txt'), getFileDraft('/p/gone/b.txt')?.text]).toEqual(['one', 'of a file that was deleted'])

@@ -19,7 +19,10 @@ export async function moveWorkspacePath(files: FilesApi, from: string, to: strin
   // Another spelling of the same name is no other file.
   const unsaved = listUnsavedFiles(to).find((path) => !isPathWithin(path, from))
   if (unsaved) {
-    const isOnDisk = await files.statFile?.(unsaved).then(() => true, () => false)
+    const isOnDisk = await files.statFile?.(unsaved).then(
+      () => true,
+      () => false,
+    )
     return isOnDisk ? { status: 'conflict' } : { status: 'unsaved', path: unsaved }
   }
   const move = beginWorkspacePathMove(from)

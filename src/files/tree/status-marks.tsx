@@ -37,7 +37,10 @@ export function ChangeCount({ modified, added }: ChangeCounts) {
   const { t } = useI18n()
   const count = modified + added
   if (count === 0) return null
-  const label = t(byCount(count, 'contextRail.surface.git.changesCountTooltipSingle', 'contextRail.surface.git.changesCountTooltipPlural'), { count })
+  const label = t(
+    byCount(count, 'contextRail.surface.git.changesCountTooltipSingle', 'contextRail.surface.git.changesCountTooltipPlural'),
+    { count },
+  )
   return (
     <span dir="ltr" title={label} className="flex shrink-0 gap-1.5 px-0.5 text-meta tabular-nums">
       {modified > 0 && <span className="text-warning">M{modified}</span>}

@@ -47,7 +47,8 @@ export function useTreeKeys({ rows, focusedIndex, focusRow, actions }: TreeKeysO
     switch (key) {
       case 'ArrowRight':
         if (isFolder && !isExpanded) actions.toggle(node.path)
-        else if (isFolder && rows[focusedIndex + 1] && rows[focusedIndex + 1]!.depth > depth) focusRow(nearestNode(rows, focusedIndex + 1, 1))
+        else if (isFolder && rows[focusedIndex + 1] && rows[focusedIndex + 1]!.depth > depth)
+          focusRow(nearestNode(rows, focusedIndex + 1, 1))
         return true
       case 'ArrowLeft': {
         if (isFolder && isExpanded) actions.toggle(node.path)

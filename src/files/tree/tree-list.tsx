@@ -47,7 +47,8 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
   // When it is gone, what stands in its place follows it.
   const focusedIndex = found < 0 ? Math.min(focused?.index ?? 0, rows.length - 1) : found
   useEffect(
-    () => onWorkspacePathMoved(({ from, to }) => setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })),
+    () =>
+      onWorkspacePathMoved(({ from, to }) => setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })),
     [],
   )
 
@@ -91,7 +92,10 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
       aria-activedescendant={focusedIndex < 0 ? undefined : `${id}-${focusedIndex}`}
       aria-busy={!rootFolder}
       data-drop-target={drag.target === scope.root || undefined}
-      className={mergeClassNames('mv-tree-scroller min-h-0 flex-1 overflow-y-auto overscroll-contain px-1 outline-none', hidden && 'hidden')}
+      className={mergeClassNames(
+        'mv-tree-scroller min-h-0 flex-1 overflow-y-auto overscroll-contain px-1 outline-none',
+        hidden && 'hidden',
+      )}
       onKeyDown={onKeyDown}
       onClick={(event) => {
         const node = nodeAt(event)
@@ -116,8 +120,14 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
       {...drag.handlers}
     >
       {rootFolder?.error !== undefined && <RootFailure message={rootFolder.error} onRetry={() => void actions.refresh(scope.root)} />}
-      {!rootFolder && <Placeholder isBusy className="h-auto">{t('sidebarFilesTree.state.loading')}</Placeholder>}
-      {isTreeEmpty && <EmptyTree isFiltered={scope.respectGitignore} hasHidden={rootFolder.nodes.length > 0} isMissing={rootFolder.isMissing} />}
+      {!rootFolder && (
+        <Placeholder isBusy className="h-auto">
+          {t('sidebarFilesTree.state.loading')}
+        </Placeholder>
+      )}
+      {isTreeEmpty && (
+        <EmptyTree isFiltered={scope.respectGitignore} hasHidden={rootFolder.nodes.length > 0} isMissing={rootFolder.isMissing} />
+      )}
       <div role="none" className="relative" style={{ height: list.getTotalSize() }}>
         {list.getVirtualItems().map(({ key, index, start }) => {
           const row = rows[index]!
@@ -162,7 +172,9 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
 function RootFailure({ message, onRetry }: { message: string; onRetry(): void }) {
   const { t } = useI18n()
   return (
-    <LoadFailure className="h-auto" title={t('sidebarFilesTree.state.listingFailed')} onTryAgain={onRetry}>{message}</LoadFailure>
+    <LoadFailure className="h-auto" title={t('sidebarFilesTree.state.listingFailed')} onTryAgain={onRetry}>
+      {message}
+    </LoadFailure>
   )
 }
 
@@ -180,10 +192,14 @@ function EmptyTree({ isFiltered, hasHidden, isMissing }: { isFiltered: boolean; 
 
 /** The first file makes room for itself beside the tree, so the second press of a double click may land in it. */
 function catchSecondPress(act: () => void): void {
-  window.addEventListener('mousedown', (event) => {
-    if (event.detail !== 2) return
-    event.preventDefault()
-    event.stopPropagation()
-    act()
-  }, { capture: true, once: true })
+  window.addEventListener(
+    'mousedown',
+    (event) => {
+      if (event.detail !== 2) return
+      event.preventDefault()
+      event.stopPropagation()
+      act()
+    },
+    { capture: true, once: true },
+  )
 }

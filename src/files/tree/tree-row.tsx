@@ -35,7 +35,21 @@ type SidebarFileTreeRowProps = {
 
 /** Presses and drags are followed by the tree as a whole. */
 export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: SidebarFileTreeRowProps) {
-  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, gitLetter, modifiedCount = 0, addedCount = 0, menuPlace } = props
+  const {
+    id,
+    row,
+    actions,
+    isActive,
+    isOpen,
+    isFocused,
+    isBusy,
+    isDropTarget,
+    isDragSource,
+    gitLetter,
+    modifiedCount = 0,
+    addedCount = 0,
+    menuPlace,
+  } = props
   const { node, depth, isExpanded, isLoading, position, siblingCount } = row
   const { t } = useI18n()
   const isFolder = node.type === 'directory'
@@ -68,14 +82,28 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
       <bdi title={node.path} className="min-w-0 grow truncate">
         {revealHiddenCharacters(node.name)}
       </bdi>
-      {(isLoading || isBusy) && <span className="mv-after-a-while flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
+      {(isLoading || isBusy) && (
+        <span className="mv-after-a-while flex text-muted-foreground">
+          <Spinner className="size-3.5" />
+        </span>
+      )}
       {/* Whoever points finds it in the preview. */}
       {node.size !== undefined && (
-        <span className="hidden shrink-0 text-micro text-faint-foreground tabular-nums pointer-coarse:inline">{formatFileSize(node.size)}</span>
+        <span className="hidden shrink-0 text-micro text-faint-foreground tabular-nums pointer-coarse:inline">
+          {formatFileSize(node.size)}
+        </span>
       )}
-      {isFolder ? <ChangeCount modified={modifiedCount} added={addedCount} /> : <FileStatusMarks path={node.path} {...{ isOpen, gitLetter }} />}
+      {isFolder ? (
+        <ChangeCount modified={modifiedCount} added={addedCount} />
+      ) : (
+        <FileStatusMarks path={node.path} {...{ isOpen, gitLetter }} />
+      )}
       {(wasVisited || menuPlace) && (
-        <span className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex" data-open={menuPlace ? '' : undefined} {...ownEvents}>
+        <span
+          className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex"
+          data-open={menuPlace ? '' : undefined}
+          {...ownEvents}
+        >
           <ActionMenu
             label={t('sidebarFilesTree.actions.fileMenuTitle', { name: node.name })}
             place={menuPlace}
@@ -118,7 +146,12 @@ export function ErrorRow({ row: { directory, depth, message }, actions }: { row:
 export function UnusableRow({ row: { name, depth } }: { row: TreeUnusableRow }) {
   const { t } = useI18n()
   return (
-    <div role="none" className="mv-tree-row text-muted-foreground" style={{ '--depth': depth } as CSSProperties} title={t('sidebarFilesTree.state.unusableName')}>
+    <div
+      role="none"
+      className="mv-tree-row text-muted-foreground"
+      style={{ '--depth': depth } as CSSProperties}
+      title={t('sidebarFilesTree.state.unusableName')}
+    >
       <Icon name="error-warning" />
       <bdi className="min-w-0 grow truncate whitespace-pre">{revealHiddenCharacters(name)}</bdi>
       <span className="sr-only">{t('sidebarFilesTree.state.unusableName')}</span>

@@ -38,10 +38,13 @@ export function toTreeNodes(entries: readonly DirectoryEntry[]): TreeNode[] {
 
 export function sameFileEntries(one: readonly TreeNode[], other: readonly TreeNode[]): boolean {
   if (one === other) return true
-  return one.length === other.length && one.every(({ path, type, size }, index) => {
-    const { path: otherPath, type: otherType, size: otherSize } = other[index]!
-    return path === otherPath && type === otherType && size === otherSize
-  })
+  return (
+    one.length === other.length &&
+    one.every(({ path, type, size }, index) => {
+      const { path: otherPath, type: otherType, size: otherSize } = other[index]!
+      return path === otherPath && type === otherType && size === otherSize
+    })
+  )
 }
 
 type Tree = { root: string; folders: ReadonlyMap<string, TreeFolder>; expandedPaths: ReadonlySet<string>; showHidden: boolean }
@@ -65,7 +68,8 @@ export function flattenFileTree({ root, folders, expandedPaths, showHidden }: Tr
       rows.push({ kind: 'node', key: node.path, node, depth, isExpanded, isLoading, ...place })
       if (isExpanded) add(node.path, depth + 1)
     })
-    for (const name of folder.unusableNames?.filter(isShown) ?? []) rows.push({ kind: 'unusable', key: `unusable:${directory}/${name}`, name, depth })
+    for (const name of folder.unusableNames?.filter(isShown) ?? [])
+      rows.push({ kind: 'unusable', key: `unusable:${directory}/${name}`, name, depth })
   }
   add(root, 0)
   return { rows, unlisted }

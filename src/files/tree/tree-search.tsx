@@ -1,4 +1,13 @@
-import { type CSSProperties, type DragEvent, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import {
+  type CSSProperties,
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useState,
+} from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
 import { formatNumber } from '../../i18n/format-number'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -53,7 +62,11 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
     <Section key="names" title={t('sidebarFilesTree.search.names')}>
       {names === null && <Note isBusy>{t('sidebarFilesTree.state.searching')}</Note>}
       {names?.hits.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
-      <ul>{names?.hits.map((hit) => <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />)}</ul>
+      <ul>
+        {names?.hits.map((hit) => (
+          <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />
+        ))}
+      </ul>
     </Section>,
     <Section key="contents" title={t('sidebarFilesTree.search.contents')} count={countMatches(contents)}>
       <SidebarContentSearchResults root={root} state={contents} />
@@ -81,7 +94,10 @@ function dragFile({ target, dataTransfer }: DragEvent, root: string): void {
 
 /** A name that only has the letters of the query somewhere says less than a text that holds them. */
 function holdsWords(path: string, query: string): boolean {
-  return query.toLowerCase().split(/\s+/).every((word) => path.toLowerCase().includes(word))
+  return query
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => path.toLowerCase().includes(word))
 }
 
 function countMatches(contents: ContentSearchState): string {
@@ -93,7 +109,9 @@ function countMatches(contents: ContentSearchState): string {
 function Section({ title, count = '', children }: { title: string; count?: string; children: ReactNode }) {
   return (
     <section aria-label={title}>
-      <h3 className="px-2 pb-1 text-meta font-medium text-muted-foreground">{title} <span className="font-normal tabular-nums">{count}</span></h3>
+      <h3 className="px-2 pb-1 text-meta font-medium text-muted-foreground">
+        {title} <span className="font-normal tabular-nums">{count}</span>
+      </h3>
       {children}
     </section>
   )
@@ -101,7 +119,10 @@ function Section({ title, count = '', children }: { title: string; count?: strin
 
 function Note({ isBusy = false, isError = false, children }: { isBusy?: boolean; isError?: boolean; children: ReactNode }) {
   return (
-    <p role={isError ? 'alert' : undefined} className={`flex items-center gap-2 px-2 py-1 text-meta ${isError ? 'text-error' : 'text-muted-foreground'}`}>
+    <p
+      role={isError ? 'alert' : undefined}
+      className={`flex items-center gap-2 px-2 py-1 text-meta ${isError ? 'text-error' : 'text-muted-foreground'}`}
+    >
       {isBusy && <Spinner className="size-3.5" />}
       <span className="min-w-0 wrap-anywhere">{children}</span>
     </p>
@@ -160,7 +181,9 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
       return (
         <>
           <Note isError>{t('sidebarFilesTree.contentSearch.invalidPattern')}</Note>
-          <p dir="ltr" className="px-2 font-mono text-meta wrap-anywhere text-muted-foreground">{state.message}</p>
+          <p dir="ltr" className="px-2 font-mono text-meta wrap-anywhere text-muted-foreground">
+            {state.message}
+          </p>
         </>
       )
     case 'failed':
@@ -213,7 +236,9 @@ function FileMatches({ matches, moreCount, children }: { matches: readonly Conte
       </button>
       {isOpen && <ul>{children}</ul>}
       {isOpen && moreCount > 0 && (
-        <div className="ps-4"><Note>{t('sidebarFilesTree.contentSearch.moreInFile', { count: moreCount })}</Note></div>
+        <div className="ps-4">
+          <Note>{t('sidebarFilesTree.contentSearch.moreInFile', { count: moreCount })}</Note>
+        </div>
       )}
     </li>
   )

@@ -64,7 +64,12 @@ export function TreeToolbar(props: TreeToolbarProps) {
           />
         )}
         {isUploading && (
-          <span role="status" aria-label={t('sidebarFilesTree.state.uploading')} title={t('sidebarFilesTree.state.uploading')} className="flex px-1.5 text-muted-foreground">
+          <span
+            role="status"
+            aria-label={t('sidebarFilesTree.state.uploading')}
+            title={t('sidebarFilesTree.state.uploading')}
+            className="flex px-1.5 text-muted-foreground"
+          >
             <Spinner className="size-3.5" />
           </span>
         )}
@@ -72,7 +77,14 @@ export function TreeToolbar(props: TreeToolbarProps) {
       </PanelToolbar>
       {query.trim() !== '' && (
         <div className="mv-touch-buttons flex gap-1 p-2">
-          <Button variant="chip" size="xs" aria-pressed={searchOptions.regex} title={t('sidebarFilesTree.search.regex')} aria-label={t('sidebarFilesTree.search.regex')} onClick={() => toggle('regex')}>
+          <Button
+            variant="chip"
+            size="xs"
+            aria-pressed={searchOptions.regex}
+            title={t('sidebarFilesTree.search.regex')}
+            aria-label={t('sidebarFilesTree.search.regex')}
+            onClick={() => toggle('regex')}
+          >
             .*
           </Button>
           <Button variant="chip" size="xs" aria-pressed={searchOptions.includeHidden} onClick={() => toggle('includeHidden')}>

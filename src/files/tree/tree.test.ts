@@ -5,7 +5,15 @@ import { findByName } from './tree-keys'
 import { flattenFileTree, toTreeNodes, type TreeFolder } from './tree-rows'
 
 const list = (directory: string, ...names: string[]): TreeFolder => {
-  return { nodes: toTreeNodes(names.map((name) => ({ name: name.replace('/', ''), path: `${directory}/${name.replace('/', '')}`, isDirectory: name.endsWith('/') }))) }
+  return {
+    nodes: toTreeNodes(
+      names.map((name) => ({
+        name: name.replace('/', ''),
+        path: `${directory}/${name.replace('/', '')}`,
+        isDirectory: name.endsWith('/'),
+      })),
+    ),
+  }
 }
 const folders = new Map([
   ['/p', list('/p', '.env', 'a.ts', 'lib/', 'src/', 'Zoo/')],
@@ -17,7 +25,13 @@ const { rows, unlisted } = flattenFileTree({ ...tree, showHidden: false })
 
 test('shows open folders with their failures, and asks for those that are not known yet', () => {
   expect(rows.map(({ key, depth }) => `${' '.repeat(depth)}${key}`)).toEqual([
-    '/p/lib', '/p/src', ' error:/p/src', ' /p/src/more', ' /p/src/main.ts', '/p/Zoo', '/p/a.ts',
+    '/p/lib',
+    '/p/src',
+    ' error:/p/src',
+    ' /p/src/more',
+    ' /p/src/main.ts',
+    '/p/Zoo',
+    '/p/a.ts',
   ])
   expect(unlisted).toEqual(['/p/src/more'])
   expect(flattenFileTree({ ...tree, showHidden: true }).rows.map(({ key }) => key)).toContain('/p/.env')
@@ -39,12 +53,23 @@ test.each([
 
 test('marks files, and counts their changes for every folder above', () => {
   const entries = [
-    { path: 'src/a', index: 'A', working_dir: 'M' }, { path: 'src/b/c', index: ' ', working_dir: '?' },
-    { path: 'd', index: 'D', working_dir: ' ' }, { path: 'e', index: 'R', working_dir: 'M' }, { path: 'f', index: 'U', working_dir: 'U' },
+    { path: 'src/a', index: 'A', working_dir: 'M' },
+    { path: 'src/b/c', index: ' ', working_dir: '?' },
+    { path: 'd', index: 'D', working_dir: ' ' },
+    { path: 'e', index: 'R', working_dir: 'M' },
+    { path: 'f', index: 'U', working_dir: 'U' },
   ]
   const { letterByPath, countsByDir } = gitStatusDecorations('/p', entries)
-  expect([...letterByPath]).toEqual([['/p/src/a', 'A'], ['/p/src/b/c', '?'], ['/p/d', 'D'], ['/p/e', 'M'], ['/p/f', 'U']])
+  expect([...letterByPath]).toEqual([
+    ['/p/src/a', 'A'],
+    ['/p/src/b/c', '?'],
+    ['/p/d', 'D'],
+    ['/p/e', 'M'],
+    ['/p/f', 'U'],
+  ])
   expect([...countsByDir]).toEqual([
-    ['/p/src', { modified: 0, added: 2 }], ['/p', { modified: 2, added: 2 }], ['/p/src/b', { modified: 0, added: 1 }],
+    ['/p/src', { modified: 0, added: 2 }],
+    ['/p', { modified: 2, added: 2 }],
+    ['/p/src/b', { modified: 0, added: 1 }],
   ])
 })

@@ -78,7 +78,9 @@ export function useFileTreeUpload({ root, refreshDirectory }: UploadOptions): Fi
     if (failed.length > 0) {
       // Most often all have the same reason.
       const byReason = groupBy(failed, ({ reason }) => reason)
-      const description = [...byReason].map(([reason, those]) => t('common.labelled', { label: formatList(those.map(({ name }) => name)), value: reason })).join('\n')
+      const description = [...byReason]
+        .map(([reason, those]) => t('common.labelled', { label: formatList(those.map(({ name }) => name)), value: reason }))
+        .join('\n')
       toast.error(t('sidebarFilesTree.toast.uploadFailed', { count: failed.length }), { description })
     }
     if (conflicts.length > 0 && runtime.isCurrent()) setConflict({ folder, files: conflicts })

@@ -82,7 +82,10 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
       const { items, files } = event.dataTransfer
       const isFolder = [...items].filter(({ kind }) => kind === 'file').map((item) => item.webkitGetAsEntry()?.isDirectory ?? false)
       if (isFolder.includes(true)) toast.warning(t('sidebarFilesTree.toast.noFolders'))
-      void upload.uploadFiles(target, [...files].filter((_file, index) => !isFolder[index]))
+      void upload.uploadFiles(
+        target,
+        [...files].filter((_file, index) => !isFolder[index]),
+      )
     },
     onDragEnd() {
       const { node, isFar } = dragged.current ?? {}

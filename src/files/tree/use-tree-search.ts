@@ -32,9 +32,12 @@ export function useSidebarContentSearch({ files, directory, query, ...options }:
     const timer = setTimeout(async () => {
       setState((before) => (before.status === 'results' && before.matches.length > 0 ? before : { status: 'searching' }))
       const asked = { directory, query: wanted, regex, includeHidden, respectGitignore, limit: mostMatches, signal }
-      const found = await searchContents(asked).then((result) => toState(result, wanted), (error: unknown): ContentSearchState => {
-        return { status: 'failed', message: describeFailure(error) ?? '' }
-      })
+      const found = await searchContents(asked).then(
+        (result) => toState(result, wanted),
+        (error: unknown): ContentSearchState => {
+          return { status: 'failed', message: describeFailure(error) ?? '' }
+        },
+      )
       if (!signal.aborted && runtime.isCurrent()) setState(found)
     }, typingPause)
     return () => {

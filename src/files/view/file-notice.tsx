@@ -25,7 +25,11 @@ export function SaveObstacleNotice({ file, path, obstacle }: { file: OpenFile; p
   const saveLabel = isFailure ? 'common.tryAgain' : status === 'changed' ? 'filesView.notice.keepMine' : 'filesView.notice.createAgain'
   const actions = (
     <>
-      {hasClashes && <Button variant="outline" size="xs" onClick={showFirst}>{t('filesView.notice.showClash')}</Button>}
+      {hasClashes && (
+        <Button variant="outline" size="xs" onClick={showFirst}>
+          {t('filesView.notice.showClash')}
+        </Button>
+      )}
       {!isFailure && (
         <Button variant="outline" size="xs" onClick={discard}>
           {t(status === 'changed' ? 'filesView.notice.loadFromDisk' : 'filesView.notice.discard')}

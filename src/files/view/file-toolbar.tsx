@@ -48,22 +48,41 @@ const aidButtons = {
 
 /** The row above a file: where it lies, and what can be done with it. */
 export function FileToolbar(props: FileToolbarProps) {
-  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave, onQuote, onComment, editors, editorId, onEditorChange } = props
+  const {
+    path,
+    title,
+    mode,
+    onModeChange,
+    aids,
+    aid,
+    onAidChange,
+    isUnsaved,
+    isSaving,
+    onSave,
+    onQuote,
+    onComment,
+    editors,
+    editorId,
+    onEditorChange,
+  } = props
   const { t } = useI18n()
   const overrides = useUIStore((state) => state.shortcutOverrides)
-  const withKeys = (label: string, action: ShortcutActionId) => [label, formatShortcutBinding(getShortcutBinding(action, overrides))].join(' ')
+  const withKeys = (label: string, action: ShortcutActionId) =>
+    [label, formatShortcutBinding(getShortcutBinding(action, overrides))].join(' ')
   return (
     <PanelToolbar canWrap className="ps-3 max-sm:ps-2">
       <PathTitle path={path} title={title} className="min-w-12" />
       <div className="ms-auto flex flex-wrap items-center justify-end gap-1 max-sm:gap-0">
         {/* On a phone the button says as much, and the last ones need the room. */}
-        {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground max-sm:hidden">{t('filesView.state.unsaved')}</span>}
+        {isUnsaved && (
+          <span className="me-1 text-meta whitespace-nowrap text-muted-foreground max-sm:hidden">{t('filesView.state.unsaved')}</span>
+        )}
         {isUnsaved && onSave && (
-          <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>{t('filesView.actions.save')}</Button>
+          <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>
+            {t('filesView.actions.save')}
+          </Button>
         )}
-        {onQuote && (
-          <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} onClick={onQuote} />
-        )}
+        {onQuote && <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} onClick={onQuote} />}
         {onComment && (
           <IconButton
             icon="chat-1"

@@ -38,7 +38,5 @@ export function FilesView({ directory, tab, visible }: SurfacePlace) {
     if (isPassing) useUIStore.getState().openContextFile(directory, path)
   }, [isPassing, directory, path])
 
-  return shown.map((open) => (
-    <OpenFileView key={open} directory={directory} path={open} visible={visible && open === path} />
-  ))
+  return shown.map((open) => <OpenFileView key={open} directory={directory} path={open} visible={visible && open === path} />)
 }

@@ -93,11 +93,11 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   useShortcutActions(
     visible
       ? {
-        save_file: save,
-        open_go_to_line: () => openAid('line'),
-        open_document_symbols: () => openAid('symbols'),
-        comment_on_lines: () => (commentable ? commentable.comment() : false),
-      }
+          save_file: save,
+          open_go_to_line: () => openAid('line'),
+          open_document_symbols: () => openAid('symbols'),
+          comment_on_lines: () => (commentable ? commentable.comment() : false),
+        }
       : {},
   )
   /** Elsewhere in the window these keys search the chat. */
@@ -145,13 +145,27 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         {...{ aids, aid, isUnsaved, isSaving }}
       />
       {isText && obstacle && isUnsaved && <SaveObstacleNotice {...{ file, path, obstacle }} />}
-      {isText && !isUtf8 && <PanelNotice role="status" tone="warning">{t('filesView.notice.notUtf8')}</PanelNotice>}
-      {isText && isReadOnly && <PanelNotice role="status" tone="warning">{t('filesView.notice.outsideProjects')}</PanelNotice>}
+      {isText && !isUtf8 && (
+        <PanelNotice role="status" tone="warning">
+          {t('filesView.notice.notUtf8')}
+        </PanelNotice>
+      )}
+      {isText && isReadOnly && (
+        <PanelNotice role="status" tone="warning">
+          {t('filesView.notice.outsideProjects')}
+        </PanelNotice>
+      )}
       {status === 'loading' && <Placeholder isBusy>{t('filesView.state.loading')}</Placeholder>}
       {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}
       {status === 'bytes' && !otherEditor && <BytesPreview {...{ path, directory, version }} />}
       {isEditing && (
-        <TextEditor readOnly={!isUtf8 || isReadOnly} onAidChange={changeAid} onQuotable={noteQuotable} onCommentable={noteCommentable} {...{ path, directory, file, visible, aid }} />
+        <TextEditor
+          readOnly={!isUtf8 || isReadOnly}
+          onAidChange={changeAid}
+          onQuotable={noteQuotable}
+          onCommentable={noteCommentable}
+          {...{ path, directory, file, visible, aid }}
+        />
       )}
       {otherEditor && (
         <LateView

@@ -1,6 +1,4 @@
-import {
-  gitBranchesSchema, gitLogSchema, gitSuccessSchema, unpushedCountsSchema, type GitBranches, type GitLog,
-} from '../../contract/git'
+import { gitBranchesSchema, gitLogSchema, gitSuccessSchema, unpushedCountsSchema, type GitBranches, type GitLog } from '../../contract/git'
 import type { CheckoutRequest } from '../../contract/git-changes'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from './change-repository'

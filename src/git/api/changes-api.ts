@@ -1,6 +1,12 @@
 import { changedLinesSchema, gitSuccessSchema, type ChangedLines } from '../../contract/git'
 import {
-  changesStateSchema, createdCommitSchema, gitDiffSchema, type ChooseSideRequest, type CommitRequest, type CreatedCommit, type GitDiff,
+  changesStateSchema,
+  createdCommitSchema,
+  gitDiffSchema,
+  type ChooseSideRequest,
+  type CommitRequest,
+  type CreatedCommit,
+  type GitDiff,
   type RevertRequest,
 } from '../../contract/git-changes'
 import { callServer } from '../../runtime/call-server'
@@ -32,7 +38,10 @@ export function getGitDiff(directory: string, { path, from, staged, since, conte
 }
 
 /** The patches of all files that git knows. `commit`: what that one changed. */
-export function getWholeGitDiff(directory: string, { staged, since, until, commit }: Pick<DiffOptions, 'staged' | 'since' | 'until'> & { commit?: string }): Promise<GitDiff> {
+export function getWholeGitDiff(
+  directory: string,
+  { staged, since, until, commit }: Pick<DiffOptions, 'staged' | 'since' | 'until'> & { commit?: string },
+): Promise<GitDiff> {
   const query = { staged: staged ? 'true' : undefined, since, until, commit }
   return callServer('/api/git/whole-diff', gitDiffSchema, { directory, query })
 }

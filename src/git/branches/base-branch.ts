@@ -22,10 +22,16 @@ export function resolveDefaultBaseBranch(inputs: BaseBranchInputs): string {
   return usual === headBranch?.trim() ? '' : usual
 }
 
-function plainBranchName(given: string | undefined, { localBranches, remoteNames, knownRemoteNames = remoteNames }: BaseBranchInputs): string {
+function plainBranchName(
+  given: string | undefined,
+  { localBranches, remoteNames, knownRemoteNames = remoteNames }: BaseBranchInputs,
+): string {
   const name = given?.trim() ?? ''
   if (name === 'HEAD' || localBranches.includes(name)) return name === 'HEAD' ? '' : name
-  const plain = name.replace(/^refs\/heads\//, '').replace(/^heads\//, '').replace(/^remotes\//, '')
+  const plain = name
+    .replace(/^refs\/heads\//, '')
+    .replace(/^heads\//, '')
+    .replace(/^remotes\//, '')
   const remote = findRemote(plain, knownRemoteNames)
   if (!remote) return plain
   return remoteNames.has(remote) ? plain.slice(remote.length + 1).trim() || plain : ''

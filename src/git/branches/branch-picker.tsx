@@ -39,7 +39,11 @@ export function BranchPicker({ directory: path }: { directory: string }) {
   const isKept = isOfSession && !isMobile && branch && branch !== 'HEAD'
   return (
     <>
-      {isKept ? <BranchRenameControl directory={directory} branch={branch} /> : <BranchSwitcher {...{ directory, branch, underWay, isMobile }} />}
+      {isKept ? (
+        <BranchRenameControl directory={directory} branch={branch} />
+      ) : (
+        <BranchSwitcher {...{ directory, branch, underWay, isMobile }} />
+      )}
       {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, blocked: underWay }} onFailure={giveUp} />}
     </>
   )
@@ -74,7 +78,11 @@ function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitche
     </Button>
   )
   const list = <BranchList {...{ directory, isMobile }} current={branch} onDone={() => setOpen(false)} />
-  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={title} className="w-80">{list}</PopoverOrSheet>
+  return (
+    <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={title} className="w-80">
+      {list}
+    </PopoverOrSheet>
+  )
 }
 
 type BranchListProps = { directory: string; current: string | undefined; isMobile: boolean; onDone: () => void }
@@ -109,28 +117,35 @@ function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
       // A sheet takes a press with the mouse for the start of a swipe, and the item would never hear of the click.
       data-base-ui-swipe-ignore
       shouldFilter={false}
-      className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent'}
+      className={
+        isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent'
+      }
     >
       <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.branch.searchPlaceholder')} autoFocus />
       <CommandList>
         <UnknownBranches directory={directory} />
         {branches && !newName && <CommandEmpty>{t('gitView.branch.empty')}</CommandEmpty>}
-        {groups.map(({ id, names }) => names.length > 0 && (
-          <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
-            {names.map((name) => (
-              <CommandItem key={name} value={`${id} ${name}`} disabled={isElsewhere(name)} onSelect={() => choose(name)}>
-                <bdi className="min-w-0 flex-1 truncate" title={name}>{branchLabel(name)}</bdi>
-                {isElsewhere(name) && (
-                  <span className="max-w-1/2 shrink-0 truncate text-meta">
-                    {t('gitView.branch.elsewhere', { folder: pathBaseName(branches!.branches[name]!.worktree!) })}
-                  </span>
-                )}
-                <Distance {...branches!.branches[name]} unpushed={unpushed[name]} />
-                {name === current && <Icon name="check" className="shrink-0" />}
-              </CommandItem>
-            ))}
-          </CommandGroup>
-        ))}
+        {groups.map(
+          ({ id, names }) =>
+            names.length > 0 && (
+              <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
+                {names.map((name) => (
+                  <CommandItem key={name} value={`${id} ${name}`} disabled={isElsewhere(name)} onSelect={() => choose(name)}>
+                    <bdi className="min-w-0 flex-1 truncate" title={name}>
+                      {branchLabel(name)}
+                    </bdi>
+                    {isElsewhere(name) && (
+                      <span className="max-w-1/2 shrink-0 truncate text-meta">
+                        {t('gitView.branch.elsewhere', { folder: pathBaseName(branches!.branches[name]!.worktree!) })}
+                      </span>
+                    )}
+                    <Distance {...branches!.branches[name]} unpushed={unpushed[name]} />
+                    {name === current && <Icon name="check" className="shrink-0" />}
+                  </CommandItem>
+                ))}
+              </CommandGroup>
+            ),
+        )}
         {/* Before they are known, whoever types the name of a branch would make another one. */}
         {branches && newName && !all.includes(newName) && !all.includes(`remotes/${newName}`) && (
           <CommandGroup>
@@ -150,11 +165,17 @@ const mostCounted = 5
 /** Of the branches that were used last and follow none of a remote: nobody else tells of their commits. */
 function useUnpushedCounts(directory: string, recent: readonly string[], known: GitBranches | undefined): Readonly<Record<string, number>> {
   const [counts, setCounts] = useState<Readonly<Record<string, number>>>({})
-  const asked = recent.filter((name) => known?.branches[name] && !known.branches[name].tracking).slice(0, mostCounted).join('\n')
+  const asked = recent
+    .filter((name) => known?.branches[name] && !known.branches[name].tracking)
+    .slice(0, mostCounted)
+    .join('\n')
   useEffect(() => {
     if (!asked) return undefined
     let isCurrent = true
-    getUnpushedCounts(directory, asked.split('\n')).then((next) => isCurrent && setCounts(next), () => {})
+    getUnpushedCounts(directory, asked.split('\n')).then(
+      (next) => isCurrent && setCounts(next),
+      () => {},
+    )
     return () => {
       isCurrent = false
     }

@@ -33,7 +33,9 @@ export function BranchRenameControl({ directory, branch }: { directory: string; 
     return (
       <span className="flex min-w-0 items-center gap-1.5 ps-2">
         <Icon name="git-branch" className="shrink-0 text-muted-foreground" />
-        <bdi className="truncate font-medium" title={branch}>{branch}</bdi>
+        <bdi className="truncate font-medium" title={branch}>
+          {branch}
+        </bdi>
         <IconButton icon="edit" label={t('gitView.branch.renameTitle')} onClick={() => setText(branch)} />
       </span>
     )

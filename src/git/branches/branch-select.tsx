@@ -49,10 +49,17 @@ export function BranchSelect({ id, directory, branches, value, onChange, label, 
     setOpen(false)
   }
   const list = <BranchList {...{ directory, branches, value, label, isMobile }} onChoose={choose} />
-  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={setOpen} title={label} className="w-(--anchor-width) min-w-60">{list}</PopoverOrSheet>
+  return (
+    <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={setOpen} title={label} className="w-(--anchor-width) min-w-60">
+      {list}
+    </PopoverOrSheet>
+  )
 }
 
-type BranchListProps = Pick<BranchSelectProps, 'directory' | 'branches' | 'value' | 'label'> & { isMobile: boolean; onChoose: (branch: string) => void }
+type BranchListProps = Pick<BranchSelectProps, 'directory' | 'branches' | 'value' | 'label'> & {
+  isMobile: boolean
+  onChoose: (branch: string) => void
+}
 
 function BranchList({ directory, branches, value, label, isMobile, onChoose }: BranchListProps) {
   const { t } = useI18n()
@@ -70,7 +77,9 @@ function BranchList({ directory, branches, value, label, isMobile, onChoose }: B
       shouldFilter={false}
       defaultValue={value}
       label={label}
-      className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'}
+      className={
+        isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'
+      }
     >
       {/* On a phone the keys would cover the list. */}
       <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.branch.search')} autoFocus={!isMobile} />
@@ -78,16 +87,21 @@ function BranchList({ directory, branches, value, label, isMobile, onChoose }: B
       <CommandList key={query} label={label}>
         <UnknownBranches directory={directory} />
         {isKnown && <CommandEmpty>{t('gitView.branch.empty')}</CommandEmpty>}
-        {groups.map(({ id, names }) => names.length > 0 && (
-          <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
-            {names.map((name) => (
-              <CommandItem key={name} value={name} onSelect={() => onChoose(name)}>
-                <bdi className="min-w-0 flex-1 truncate" title={name}>{branchLabel(name)}</bdi>
-                {name === value && <Icon name="check" className="shrink-0" />}
-              </CommandItem>
-            ))}
-          </CommandGroup>
-        ))}
+        {groups.map(
+          ({ id, names }) =>
+            names.length > 0 && (
+              <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
+                {names.map((name) => (
+                  <CommandItem key={name} value={name} onSelect={() => onChoose(name)}>
+                    <bdi className="min-w-0 flex-1 truncate" title={name}>
+                      {branchLabel(name)}
+                    </bdi>
+                    {name === value && <Icon name="check" className="shrink-0" />}
+                  </CommandItem>
+                ))}
+              </CommandGroup>
+            ),
+        )}
       </CommandList>
     </Command>
   )

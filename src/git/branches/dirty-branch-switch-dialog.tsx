@@ -72,7 +72,11 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
   }
   const commit = async () => {
     if (!typed.current.trim()) await generate()
-    const { commit: made } = await createGitCommit(directory, { message: typed.current.trim(), files: files.map(({ path }) => path), stage: true })
+    const { commit: made } = await createGitCommit(directory, {
+      message: typed.current.trim(),
+      files: files.map(({ path }) => path),
+      stage: true,
+    })
     if (pushTarget && !isPushed) toast.info(t('gitView.dirtySwitch.committedNotPushed', { branch: status.current }))
     if (!isPushed || !pushTarget || (await pushBranch(directory, pushTarget, made))) return true
     // The git panel tells why. The way out begins on this branch.
@@ -108,9 +112,15 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
         <DialogHeader>
           <DialogTitle>{t('gitView.dirtySwitch.title')}</DialogTitle>
           <DialogDescription>
-            {t(inTheWay.length > 0 && inTheWay.length < files.length ? 'gitView.dirtySwitch.descriptionSome' : 'gitView.dirtySwitch.description', {
-              branch: nameTarget(blocked), current: status.current,
-            })}
+            {t(
+              inTheWay.length > 0 && inTheWay.length < files.length
+                ? 'gitView.dirtySwitch.descriptionSome'
+                : 'gitView.dirtySwitch.description',
+              {
+                branch: nameTarget(blocked),
+                current: status.current,
+              },
+            )}
           </DialogDescription>
         </DialogHeader>
         <FileList files={[...inTheWay, ...files.filter((file) => !inTheWay.includes(file))]} inTheWay={inTheWay} />
@@ -123,9 +133,16 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
             onChange={(event) => type(event.target.value)}
             onKeyDown={(event) => event.key === 'Enter' && !isImeComposing(event) && void run('commit', commit)}
           />
-          {running === 'generate'
-            ? <Spinner className="m-2 shrink-0" />
-            : <IconButton icon="sparkling" label={t('gitView.commit.generate')} disabled={isBusy} onClick={() => void run('generate', generate)} />}
+          {running === 'generate' ? (
+            <Spinner className="m-2 shrink-0" />
+          ) : (
+            <IconButton
+              icon="sparkling"
+              label={t('gitView.commit.generate')}
+              disabled={isBusy}
+              onClick={() => void run('generate', generate)}
+            />
+          )}
         </div>
         {pushTarget && (
           <label className="flex items-center gap-2">
@@ -134,7 +151,9 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
           </label>
         )}
         <DialogFooter>
-          <Button size="sm" variant="outline" disabled={isBusy} onClick={close}>{t('gitView.common.cancel')}</Button>
+          <Button size="sm" variant="outline" disabled={isBusy} onClick={close}>
+            {t('gitView.common.cancel')}
+          </Button>
           <Button size="sm" variant="destructive" disabled={isBusy} onClick={() => void run('revert', revert)}>
             {running === 'revert' && <Spinner />}
             {t('gitView.dirtySwitch.revertAndSwitch')}
@@ -159,7 +178,9 @@ function FileList({ files, inTheWay }: Record<'files' | 'inTheWay', readonly Cha
     <ul className="max-h-40 overflow-y-auto rounded-md border px-2.5 py-1.5 text-meta">
       {files.slice(0, mostShownFiles).map((file, position) => (
         <li key={file.path} className="flex gap-2">
-          <bdi className="min-w-0 flex-1 truncate font-mono" title={file.path}>{revealHiddenCharacters(file.path)}</bdi>
+          <bdi className="min-w-0 flex-1 truncate font-mono" title={file.path}>
+            {revealHiddenCharacters(file.path)}
+          </bdi>
           {position < inTheWay.length && <span className="text-muted-foreground">{t('gitView.dirtySwitch.inTheWay')}</span>}
           {file.index === '?' && <span className="text-warning">{t('gitView.dirtySwitch.newFile')}</span>}
         </li>

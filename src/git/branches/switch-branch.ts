@@ -46,12 +46,15 @@ function listInTheWay(message: string): string[] {
 async function mayLeave(directory: string): Promise<boolean> {
   if (!(await askBesideSessions(directory))) return false
   const { count } = await callServer('/api/git/loose-commits', looseCommitsSchema, { directory })
-  return count === 0 || confirmQuestion.ask({
-    title: translateNow('gitView.branch.looseTitle'),
-    message: translateNow(byCount(count, 'gitView.branch.looseMessageSingle', 'gitView.branch.looseMessage'), { count }),
-    action: translateNow('gitView.branch.looseConfirm'),
-    destructive: true,
-  })
+  return (
+    count === 0 ||
+    confirmQuestion.ask({
+      title: translateNow('gitView.branch.looseTitle'),
+      message: translateNow(byCount(count, 'gitView.branch.looseMessageSingle', 'gitView.branch.looseMessage'), { count }),
+      action: translateNow('gitView.branch.looseConfirm'),
+      destructive: true,
+    })
+  )
 }
 
 /** Begins at the commit that is checked out, so no file changes. Answers whether it succeeded. */

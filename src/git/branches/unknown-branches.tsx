@@ -8,5 +8,11 @@ export function UnknownBranches({ directory }: { directory: string }) {
   const isKnown = useGitStore((state) => state.directories.get(directory)?.branches !== undefined)
   const failure = useGitStore((state) => state.directories.get(directory)?.branchesError)
   if (isKnown) return null
-  return failure ? <p role="alert" className="p-3 text-error">{t('gitView.branch.failed')}: {failure}</p> : <Spinner className="m-4" />
+  return failure ? (
+    <p role="alert" className="p-3 text-error">
+      {t('gitView.branch.failed')}: {failure}
+    </p>
+  ) : (
+    <Spinner className="m-4" />
+  )
 }

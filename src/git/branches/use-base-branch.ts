@@ -11,7 +11,13 @@ const emptyBranches: GitBranches = { current: '', all: [], branches: {}, default
  * the form of `GitBranches`. Both are empty while nothing fits.
  */
 export function useBaseBranch(directory: string): { name: string; ref: string } {
-  const { all, current, branches, defaultBranches, createdFromBranch = '' } = useGitStore((state) => state.directories.get(directory)?.branches) ?? emptyBranches
+  const {
+    all,
+    current,
+    branches,
+    defaultBranches,
+    createdFromBranch = '',
+  } = useGitStore((state) => state.directories.get(directory)?.branches) ?? emptyBranches
   const main = useSessionUiStore(({ availableWorktrees }) => availableWorktrees.find(({ path }) => path === directory)?.projectDirectory)
   const rootBranchHint = useDirectoryBranch(main ?? directory) ?? undefined
   const remoteBranches = all.filter((name) => name.startsWith('remotes/')).map((name) => name.slice('remotes/'.length))
@@ -23,7 +29,12 @@ export function useBaseBranch(directory: string): { name: string; ref: string } 
   const defaultBranch = primaryRemote && defaultBranches[primaryRemote]
   const worktreeCreatedFromBranch = all.includes(createdFromBranch) ? createdFromBranch : undefined
   const name = resolveDefaultBaseBranch({
-    remoteNames, localBranches, worktreeCreatedFromBranch, rootBranchHint, defaultBranch, headBranch: current,
+    remoteNames,
+    localBranches,
+    worktreeCreatedFromBranch,
+    rootBranchHint,
+    defaultBranch,
+    headBranch: current,
   })
   const ref = resolveBaseRef(name, { localBranches, remoteBranches, remoteNames, primaryRemote })
   if (!ref) return { name: '', ref: '' }

@@ -28,11 +28,15 @@ export async function editChangedFile(directory: string, panelDirectory: string,
   const runtime = captureRuntime()
   const [place, diff] = await Promise.all([
     findChangedFile(directory, change.path),
-    getGitDiff(directory, change).then((answer) => answer.diff, () => ''),
+    getGitDiff(directory, change).then(
+      (answer) => answer.diff,
+      () => '',
+    ),
   ])
   const lines = parseUnifiedDiffHunks(diff).flatMap((hunk) => hunk.lines)
   const conflict = lines.find(({ type, content }) => type === 'added' && content.startsWith('<<<<<<< '))
-  if (runtime.isCurrent()) useUIStore.getState().openContextFileAtLine(panelDirectory, place, conflict?.lineNumber ?? firstChangedLine(diff) ?? 1)
+  if (runtime.isCurrent())
+    useUIStore.getState().openContextFileAtLine(panelDirectory, place, conflict?.lineNumber ?? firstChangedLine(diff) ?? 1)
 }
 
 /**
@@ -40,17 +44,21 @@ export async function editChangedFile(directory: string, panelDirectory: string,
  * its place where there are no such lines: the file holds no text, or one side has none.
  */
 export async function markResolved(
-  directory: string, { path, missingIn, isEmpty }: Pick<ChangedFile, 'path' | 'missingIn' | 'isEmpty'>, askForSide?: () => void,
+  directory: string,
+  { path, missingIn, isEmpty }: Pick<ChangedFile, 'path' | 'missingIn' | 'isEmpty'>,
+  askForSide?: () => void,
 ): Promise<void> {
   const runtime = captureRuntime()
   const { diff } = await getGitDiff(directory, { path }).catch(() => ({ diff: '' }))
   if (askForSide && (missingIn || isEmpty || /^Binary files .+ differ$/m.test(diff))) return askForSide()
   const isMarked = /^\+(<{7}|>{7}) /m.test(diff)
-  const isMeant = !isMarked || await confirmQuestion.ask({
-    title: translateNow('gitView.changes.solvedTitle'),
-    message: translateNow('gitView.changes.solvedMessage', { path }),
-    action: translateNow('gitView.changes.solvedConfirm'),
-  })
+  const isMeant =
+    !isMarked ||
+    (await confirmQuestion.ask({
+      title: translateNow('gitView.changes.solvedTitle'),
+      message: translateNow('gitView.changes.solvedMessage', { path }),
+      action: translateNow('gitView.changes.solvedConfirm'),
+    }))
   if (isMeant && runtime.isCurrent()) moveIndexPaths(directory, [path], 'stage')
 }
 
@@ -94,9 +102,13 @@ export async function readChangedFiles(directory: string): Promise<readonly Chan
 export function describeLoss(files: readonly ChangedFile[], scope: RevertScope = 'working'): string {
   const count = files.length
   // The letter "A" there: git was only told that the file will come.
-  const newCount = files.filter(({ index, working_dir }) => index === '?' || working_dir === 'A' || (scope === 'all' && index === 'A')).length
+  const newCount = files.filter(
+    ({ index, working_dir }) => index === '?' || working_dir === 'A' || (scope === 'all' && index === 'A'),
+  ).length
   if (count === 1) {
-    return translateNow(newCount ? 'gitView.changes.deleteFileDescription' : 'gitView.changes.revertFileDescription', { path: files[0]!.path })
+    return translateNow(newCount ? 'gitView.changes.deleteFileDescription' : 'gitView.changes.revertFileDescription', {
+      path: files[0]!.path,
+    })
   }
   if (newCount === count) return translateNow('gitView.changes.deleteManyDescription', { count })
   const changed = translateNow('gitView.changes.revertManyDescription', { count })

@@ -15,7 +15,12 @@ import type { ViewedFile } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
 
 /** A file whose menu is open, and where. */
-export type FileMenuTarget = { file: ChangedFile; group: ViewedFile['group']; row: Element; anchor: Element | { getBoundingClientRect(): DOMRect } }
+export type FileMenuTarget = {
+  file: ChangedFile
+  group: ViewedFile['group']
+  row: Element
+  anchor: Element | { getBoundingClientRect(): DOMRect }
+}
 
 type ChangedFileMenuProps = { directory: string; target: FileMenuTarget | null; onClose: () => void }
 
@@ -23,7 +28,8 @@ type ChangedFileMenuProps = { directory: string; target: FileMenuTarget | null; 
 export function ChangedFileMenu({ directory, target, onClose }: ChangedFileMenuProps) {
   const shown = useLastShown(target)
   if (!shown) return null
-  const findFocus = () => (document.activeElement?.closest('[role$="dialog"]') ? false : shown.row.querySelector<HTMLElement>('[data-row-main]'))
+  const findFocus = () =>
+    document.activeElement?.closest('[role$="dialog"]') ? false : shown.row.querySelector<HTMLElement>('[data-row-main]')
   return (
     <DropdownMenu open={target !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DropdownMenuContent anchor={shown.anchor} align="start" finalFocus={findFocus} className="min-w-48">
@@ -44,7 +50,8 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
   const copy = async (text: string) => {
     if (await copyText(text)) toast.success(t('sidebarFilesTree.toast.pathCopied'))
   }
-  const move = () => (group === 'conflicts' ? void markResolved(directory, file) : moveIndexPaths(directory, [path], group === 'staged' ? 'unstage' : 'stage'))
+  const move = () =>
+    group === 'conflicts' ? void markResolved(directory, file) : moveIndexPaths(directory, [path], group === 'staged' ? 'unstage' : 'stage')
   const moveText = ({ conflicts: 'solvedAria', staged: 'unstageFileAria', working: 'stageFileAria' } as const)[group]
   return (
     <>
@@ -56,15 +63,25 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
       )}
       {group === 'conflicts' && <SideItems file={file} names={sides} onChoose={(side) => void chooseSide(directory, file, side)} />}
       {!nested && !isDeleted && (
-        <DropdownMenuItem onSelect={() => void open()}><Icon name="file-edit" />{t('gitView.changes.openFile')}</DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => void open()}>
+          <Icon name="file-edit" />
+          {t('gitView.changes.openFile')}
+        </DropdownMenuItem>
       )}
-      <DropdownMenuItem onSelect={() => void findPlace().then(copy)}><Icon name="file-copy" />{t('sidebarFilesTree.menu.copyPath')}</DropdownMenuItem>
-      <DropdownMenuItem onSelect={() => void copy(path)}><Icon name="file-copy" />{t('sidebarFilesTree.menu.copyRelativePath')}</DropdownMenuItem>
+      <DropdownMenuItem onSelect={() => void findPlace().then(copy)}>
+        <Icon name="file-copy" />
+        {t('sidebarFilesTree.menu.copyPath')}
+      </DropdownMenuItem>
+      <DropdownMenuItem onSelect={() => void copy(path)}>
+        <Icon name="file-copy" />
+        {t('sidebarFilesTree.menu.copyRelativePath')}
+      </DropdownMenuItem>
       {group === 'working' && !nested && (
         <>
           <DropdownMenuSeparator />
           <DropdownMenuItem variant="destructive" onSelect={() => void revertFiles(directory, [file])}>
-            <Icon name="arrow-go-back" />{t('gitView.changes.revertFileConfirm')}…
+            <Icon name="arrow-go-back" />
+            {t('gitView.changes.revertFileConfirm')}…
           </DropdownMenuItem>
         </>
       )}

@@ -59,8 +59,14 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
   const actionLabel = group === 'conflicts' ? 'solvedAria' : isStaged ? 'unstageFileAria' : 'stageFileAria'
   const described = nested === 'repository' ? t('gitView.changes.repository') : from ? t('gitView.changes.renamed', { path, from }) : path
   return (
-    <div ref={frame} className="group/row flex h-full items-center gap-2 rounded-md pe-1.5 hover:bg-hover" style={{ paddingInlineStart: 8 + depth * 14 }}>
-      {nested === 'repository' ? <span className="size-3.5 shrink-0" /> : (
+    <div
+      ref={frame}
+      className="group/row flex h-full items-center gap-2 rounded-md pe-1.5 hover:bg-hover"
+      style={{ paddingInlineStart: 8 + depth * 14 }}
+    >
+      {nested === 'repository' ? (
+        <span className="size-3.5 shrink-0" />
+      ) : (
         <Checkbox checked={isStaged} onChange={toggle} ariaLabel={t(`gitView.changes.${actionLabel}`, { path })} tabIndex={tabIndex} />
       )}
       <button
@@ -74,9 +80,17 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         onKeyDown={onKeyDown}
       >
         <ChangeIcon path={path} nested={nested} />
-        <FileNameAndFolder path={path} hasFolder={!isTree} nameClassName={status.letter === 'D' ? 'text-muted-foreground line-through' : ''} />
+        <FileNameAndFolder
+          path={path}
+          hasFolder={!isTree}
+          nameClassName={status.letter === 'D' ? 'text-muted-foreground line-through' : ''}
+        />
       </button>
-      {file.missingIn && <span className="max-w-1/2 shrink-0 truncate text-meta text-muted-foreground">{t('gitView.side.missing', { side: missingIn })}</span>}
+      {file.missingIn && (
+        <span className="max-w-1/2 shrink-0 truncate text-meta text-muted-foreground">
+          {t('gitView.side.missing', { side: missingIn })}
+        </span>
+      )}
       {canRevert && (
         // The focus doesn't reach what isn't drawn.
         <span className="sr-only group-has-focus-visible/row:not-sr-only group-hover/row:not-sr-only pointer-coarse:hidden">
@@ -92,7 +106,9 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         </span>
       )}
       {added !== undefined && removed !== undefined && (
-        <span className="pointer-fine:group-has-focus-visible/row:hidden group-hover/row:hidden"><DiffCountsText added={added} removed={removed} /></span>
+        <span className="pointer-fine:group-has-focus-visible/row:hidden group-hover/row:hidden">
+          <DiffCountsText added={added} removed={removed} />
+        </span>
       )}
       {/* A finger may know of no other way to the menu. */}
       {(group === 'conflicts' || hasCoarsePointer) && (

@@ -73,7 +73,12 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     event.preventDefault()
     // The keyboard's menu key has no place of its own.
     const place = new DOMRect(event.clientX, event.clientY)
-    setMenu({ file: row.file, group: row.group.id, row: element, anchor: event.button < 0 ? element : { getBoundingClientRect: () => place } })
+    setMenu({
+      file: row.file,
+      group: row.group.id,
+      row: element,
+      anchor: event.button < 0 ? element : { getBoundingClientRect: () => place },
+    })
   }
   const drawRow = (index: number) => {
     const row = rows[index]!
@@ -82,11 +87,29 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     if (row.kind === 'directory') return <DirectoryRow {...shared} row={row} onToggle={toggle} />
     const { file, group, depth } = row
     const lines = changedLines && findChangedLines(changedLines, file, group.id)
-    return <ChangedFileRow {...shared} file={file} group={group.id} depth={depth} isTree={isTree} added={lines?.insertions} removed={lines?.deletions} onView={onView} onMenu={setMenu} />
+    return (
+      <ChangedFileRow
+        {...shared}
+        file={file}
+        group={group.id}
+        depth={depth}
+        isTree={isTree}
+        added={lines?.insertions}
+        removed={lines?.deletions}
+        onView={onView}
+        onMenu={setMenu}
+      />
+    )
   }
   const visible = isVirtual ? list.getVirtualItems() : rows.map((_, index) => ({ index, start: 0 }))
   return (
-    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="min-h-24 shrink grow-0" className="scroll-pt-7 px-1.5 pb-1.5 pointer-coarse:scroll-pt-11">
+    <ScrollableOverlay
+      ref={scroller}
+      disableHorizontal
+      preventOverscroll
+      outerClassName="min-h-24 shrink grow-0"
+      className="scroll-pt-7 px-1.5 pb-1.5 pointer-coarse:scroll-pt-11"
+    >
       <div
         role="list"
         aria-label={t('gitView.changes.changedFilesAria')}
@@ -110,7 +133,13 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
             aria-setsize={isVirtual ? rows.length : undefined}
             aria-posinset={isVirtual ? index + 1 : undefined}
             data-row={rows[index]!.key}
-            className={isPinned(index) ? 'sticky top-0 z-10 bg-[var(--panel-ground,var(--surface-background))]' : isVirtual ? 'absolute inset-x-0' : undefined}
+            className={
+              isPinned(index)
+                ? 'sticky top-0 z-10 bg-[var(--panel-ground,var(--surface-background))]'
+                : isVirtual
+                  ? 'absolute inset-x-0'
+                  : undefined
+            }
             style={{ height: rowHeight, top: isVirtual && !isPinned(index) ? start : undefined }}
           >
             {drawRow(index)}

@@ -33,9 +33,13 @@ export function findChangedLines(lines: ChangedLines, file: ChangedFile, group: 
 }
 
 /** What the next commit takes: the staged files, or all when none is. Whoever amends one without staging anything corrects its message. */
-export function filesToCommit({ files, attentionReason }: GitStatus, isAmending: boolean): { files: readonly ChangedFile[]; areStaged: boolean } {
+export function filesToCommit(
+  { files, attentionReason }: GitStatus,
+  isAmending: boolean,
+): { files: readonly ChangedFile[]; areStaged: boolean } {
   const staged = files.filter(isStaged)
-  if (staged.length > 0 || isAmending || attentionReason || files.some(({ index }) => index === 'U')) return { files: staged, areStaged: true }
+  if (staged.length > 0 || isAmending || attentionReason || files.some(({ index }) => index === 'U'))
+    return { files: staged, areStaged: true }
   return { files: files.filter(({ nested }) => nested !== 'repository'), areStaged: false }
 }
 
@@ -46,7 +50,16 @@ export function inBulk(files: readonly ChangedFile[]): string[] {
 
 export type ChangesRow =
   | { kind: 'header'; key: string; group: ChangesGroup; isOpen: boolean }
-  | { kind: 'directory'; key: string; group: ChangesGroup; path: string; label: string; depth: number; files: readonly ChangedFile[]; isOpen: boolean }
+  | {
+      kind: 'directory'
+      key: string
+      group: ChangesGroup
+      path: string
+      label: string
+      depth: number
+      files: readonly ChangedFile[]
+      isOpen: boolean
+    }
   | { kind: 'file'; key: string; group: ChangesGroup; file: ChangedFile; depth: number }
 
 /** `closed` holds the keys of groups and folders. */
@@ -55,11 +68,17 @@ export function buildChangesRows(groups: readonly ChangesGroup[], isTree: boolea
     const isOpen = !closed.has(group.id)
     const header: ChangesRow = { kind: 'header', key: group.id, group, isOpen }
     if (!isOpen) return [header]
-    if (!isTree) return [header, ...group.files.map((file): ChangesRow => ({ kind: 'file', key: `${group.id} ${file.path}`, group, file, depth: 0 }))]
+    if (!isTree)
+      return [header, ...group.files.map((file): ChangesRow => ({ kind: 'file', key: `${group.id} ${file.path}`, group, file, depth: 0 }))]
     const closedFolders = new Set([...closed].flatMap((key) => (key.startsWith(`${group.id} `) ? key.slice(group.id.length + 1) : [])))
-    return [header, ...flattenChangesTree(group.files, closedFolders).map((row): ChangesRow => {
-      return row.kind === 'file' ? { ...row, key: `${group.id} ${row.file.path}`, group } : { ...row, key: `${group.id} ${row.path}`, group }
-    })]
+    return [
+      header,
+      ...flattenChangesTree(group.files, closedFolders).map((row): ChangesRow => {
+        return row.kind === 'file'
+          ? { ...row, key: `${group.id} ${row.file.path}`, group }
+          : { ...row, key: `${group.id} ${row.path}`, group }
+      }),
+    ]
   })
 }
 

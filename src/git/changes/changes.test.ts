@@ -4,12 +4,31 @@ import { buildChangesRows, filesToCommit, findChangedLines, groupChanges } from 
 import { moveFiles } from './moved-files'
 
 const file = (letters: string, path = 'a'): ChangedFile => ({ path, index: letters[0]!, working_dir: letters[1]! })
-const status = (...files: ChangedFile[]): GitStatus => ({ current: 'main', commit: null, tracking: null, ahead: 0, behind: 0, isClean: false, files })
+const status = (...files: ChangedFile[]): GitStatus => ({
+  current: 'main',
+  commit: null,
+  tracking: null,
+  ahead: 0,
+  behind: 0,
+  isClean: false,
+  files,
+})
 
 test.each([
-  ['stage', '??', 'A '], ['stage', ' M', 'M '], ['stage', 'MM', 'M '], ['stage', 'AD', ''], ['stage', 'UU', 'M '], ['stage', 'R ', 'R '],
-  ['unstage', 'A ', '??'], ['unstage', 'M ', ' M'], ['unstage', 'MD', ' D'], ['unstage', ' M', ' M'], ['unstage', 'UU', 'UU'],
-  ['revert', '??', ''], ['revert', 'MM', 'M '], ['revert', 'UU', 'UU'],
+  ['stage', '??', 'A '],
+  ['stage', ' M', 'M '],
+  ['stage', 'MM', 'M '],
+  ['stage', 'AD', ''],
+  ['stage', 'UU', 'M '],
+  ['stage', 'R ', 'R '],
+  ['unstage', 'A ', '??'],
+  ['unstage', 'M ', ' M'],
+  ['unstage', 'MD', ' D'],
+  ['unstage', ' M', ' M'],
+  ['unstage', 'UU', 'UU'],
+  ['revert', '??', ''],
+  ['revert', 'MM', 'M '],
+  ['revert', 'UU', 'UU'],
 ] as const)('%s turns "%s" into "%s", and a second time changes nothing', (direction, before, after) => {
   const once = moveFiles(status(file(before), file(' M', 'other')), new Set(['a']), direction)
   const letters = once.files.filter(({ path }) => path === 'a').map(({ index, working_dir }) => index + working_dir)
@@ -46,8 +65,22 @@ test('the tree joins folders that hold nothing else, keeps closed ones closed, a
       return row.kind === 'header' ? row.group.id : `${row.depth} ${row.kind === 'file' ? row.file.path : row.label}`
     })
   }
-  expect(show(['working docs/'])).toEqual(['staged', 'working', '0 docs', '0 src/app/ui', '1 src/app/ui/a.ts', '1 src/app/ui/b.ts', '0 z.txt'])
+  expect(show(['working docs/'])).toEqual([
+    'staged',
+    'working',
+    '0 docs',
+    '0 src/app/ui',
+    '1 src/app/ui/a.ts',
+    '1 src/app/ui/b.ts',
+    '0 z.txt',
+  ])
   expect(show(['working docs/', 'working src/app/ui/'], [file('??', 'new/n')])).toEqual([
-    'staged', 'working', '0 docs', '0 new', '1 new/n', '0 src/app/ui', '0 z.txt',
+    'staged',
+    'working',
+    '0 docs',
+    '0 new',
+    '1 new/n',
+    '0 src/app/ui',
+    '0 z.txt',
   ])
 })

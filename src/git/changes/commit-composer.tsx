@@ -73,9 +73,12 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     return () => cancelAnimationFrame(frame)
   }, [running, hasCoarsePointer])
   // After the last change is committed the keys go on at what comes next.
-  useLayoutEffect(() => () => {
-    if (hasFocus.current) recoverFocus(() => document.querySelector<HTMLElement>('[data-sync]'))
-  }, [])
+  useLayoutEffect(
+    () => () => {
+      if (hasFocus.current) recoverFocus(() => document.querySelector<HTMLElement>('[data-sync]'))
+    },
+    [],
+  )
 
   return (
     <section
@@ -110,13 +113,20 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           <div className="min-w-0 flex-1">
             <h3 className="font-medium">{t('gitView.commit.highlights.title')}</h3>
             <ul className="list-disc ps-4">
-              {highlights.map((highlight) => <li key={highlight}>{highlight}</li>)}
+              {highlights.map((highlight) => (
+                <li key={highlight}>{highlight}</li>
+              ))}
             </ul>
           </div>
           <IconButton
             icon="add"
             label={t('gitView.commit.highlights.insert')}
-            onClick={() => changeCommitWork(key, { highlights: [], message: `${message.trimEnd()}\n\n${highlights.map((one) => `- ${one}`).join('\n')}` })}
+            onClick={() =>
+              changeCommitWork(key, {
+                highlights: [],
+                message: `${message.trimEnd()}\n\n${highlights.map((one) => `- ${one}`).join('\n')}`,
+              })
+            }
           />
           <IconButton icon="close" label={t('gitView.commit.dismiss')} onClick={() => changeCommitWork(key, { highlights: [] })} />
         </div>
@@ -141,10 +151,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
         <CommitAndPushButton {...{ directory, status }} disabled={!canCommit} commit={() => commitStaged(directory)} />
       </div>
       {isPicking && (
-        <GitmojiPicker
-          onClose={() => setIsPicking(false)}
-          onPick={(gitmoji) => write(message ? `${gitmoji} ${message}` : `${gitmoji} `)}
-        />
+        <GitmojiPicker onClose={() => setIsPicking(false)} onPick={(gitmoji) => write(message ? `${gitmoji} ${message}` : `${gitmoji} `)} />
       )}
     </section>
   )
@@ -160,7 +167,9 @@ function AmendNotice({ directory, status, commit }: { directory: string; status:
   const isPushed = status.tracking !== null && status.ahead === 0
   return (
     <div className="flex items-center gap-2 rounded-md bg-muted ps-2 text-muted-foreground">
-      <p className="min-w-0 flex-1 py-1.5">{t('gitView.commit.amending')} {isPushed && t('gitView.commit.amendingPushed')}</p>
+      <p className="min-w-0 flex-1 py-1.5">
+        {t('gitView.commit.amending')} {isPushed && t('gitView.commit.amendingPushed')}
+      </p>
       <IconButton icon="close" label={t('gitView.common.cancel')} onClick={() => stopAmending(directory)} />
     </div>
   )
@@ -175,5 +184,11 @@ function StopButton({ directory }: { directory: string }) {
     const timer = setTimeout(show, usualCommitTime)
     return () => clearTimeout(timer)
   }, [])
-  return isLong && <Button size="sm" variant="ghost" onClick={() => void stopGitChange(directory)}>{t('gitView.commit.stop')}</Button>
+  return (
+    isLong && (
+      <Button size="sm" variant="ghost" onClick={() => void stopGitChange(directory)}>
+        {t('gitView.commit.stop')}
+      </Button>
+    )
+  )
 }

@@ -27,7 +27,10 @@ export async function commitStaged(directory: string): Promise<string | null> {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
     const { branch, commit, restoreFailure } = await createGitCommit(directory, {
-      message: message.trim(), files: files.map(({ path }) => path), stage: !areStaged, amend: amended?.commit,
+      message: message.trim(),
+      files: files.map(({ path }) => path),
+      stage: !areStaged,
+      amend: amended?.commit,
     })
     endSentMessage(key)
     const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
@@ -52,7 +55,10 @@ export async function endMessageOfCommit(directory: string): Promise<void> {
   const { sent, running } = getCommitWork(key)
   if (!sent || running) return
   const { all } = await getGitLog(directory, { from: sent.after ?? undefined, maxCount: mostLaterCommits }).catch(() => ({ all: [] }))
-  const [subject = '', ...rest] = sent.message.trim().split(/\n\s*\n/).map(inOneLine)
+  const [subject = '', ...rest] = sent.message
+    .trim()
+    .split(/\n\s*\n/)
+    .map(inOneLine)
   // Hooks put numbers of issues before it and lines below.
   const isMade = all.some(({ message, body }) => inOneLine(message).endsWith(subject) && inOneLine(body).startsWith(rest.join(' ')))
   if (isMade && runtime.isCurrent() && !getCommitWork(key).running) endSentMessage(key)

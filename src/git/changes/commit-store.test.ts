@@ -35,5 +35,6 @@ test('a message ends with its commit in all windows, which keep what was typed s
   const reloaded = await openWindow()
   other.endSentMessage('/a')
   tell()
-  for (const { getCommitWork } of [one, other, reloaded]) expect(getCommitWork('/a')).toMatchObject({ message: 'Paint\n\nthe boat', amended: null })
+  for (const { getCommitWork } of [one, other, reloaded])
+    expect(getCommitWork('/a')).toMatchObject({ message: 'Paint\n\nthe boat', amended: null })
 })

@@ -85,7 +85,10 @@ export function changeCommitWork(key: string, change: Partial<CommitWork>): void
   // Other windows have messages there that this one doesn't know.
   const others = readKeptWorks().filter(([place]) => place !== key)
   const kept = [...others, ...(message || amended ? [[key, { message, amended, sent }] as const] : [])].slice(-mostMessages)
-  writeText(storageKey, JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, own.amended || own.sent ? own : own.message]))))
+  writeText(
+    storageKey,
+    JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, own.amended || own.sent ? own : own.message]))),
+  )
 }
 
 /** The commit is made: its message ends with it. What was typed meanwhile, or before an amendment, is for the next one. */

@@ -11,11 +11,20 @@ import { moveIndexPaths } from './index-queue'
 type SharedProps = { directory: string; isActive: boolean; rowKey: string; onToggle: (key: string) => void }
 
 const titles: Record<ChangesGroupId, TranslationKey> = {
-  conflicts: 'gitView.changes.group.conflicts', staged: 'gitView.changes.group.staged', working: 'gitView.changes.group.working',
+  conflicts: 'gitView.changes.group.conflicts',
+  staged: 'gitView.changes.group.staged',
+  working: 'gitView.changes.group.working',
 }
 
 export const GroupHeaderRow = memo(function GroupHeaderRow(props: SharedProps & { group: ChangesGroup; isOpen: boolean }) {
-  const { directory, isActive, rowKey, onToggle, group: { id, files }, isOpen } = props
+  const {
+    directory,
+    isActive,
+    rowKey,
+    onToggle,
+    group: { id, files },
+    isOpen,
+  } = props
   const { t } = useI18n()
   return (
     <div className="flex h-full items-center gap-1 pe-1.5">
@@ -51,7 +60,10 @@ export const DirectoryRow = memo(function DirectoryRow({ directory, isActive, ro
   const { path: folder, label, depth, files, group, isOpen } = row
   const path = folder.replace(/\/$/, '')
   return (
-    <div className="group/row flex h-full items-center gap-1 rounded-md pe-1.5 hover:bg-hover" style={{ paddingInlineStart: 6 + depth * 14 }}>
+    <div
+      className="group/row flex h-full items-center gap-1 rounded-md pe-1.5 hover:bg-hover"
+      style={{ paddingInlineStart: 6 + depth * 14 }}
+    >
       <button
         type="button"
         data-row-main

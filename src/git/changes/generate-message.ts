@@ -27,7 +27,8 @@ export async function generateCommitMessage(directory: string, files: readonly C
   const [system, instructions] = await Promise.all([
     renderMagicPrompt('git.commit.generate.visible'),
     renderMagicPrompt('git.commit.generate.instructions', {
-      selected_files: files.map(({ path }) => `- ${path}`).join('\n'), recent_commits: subjects,
+      selected_files: files.map(({ path }) => `- ${path}`).join('\n'),
+      recent_commits: subjects,
     }),
   ])
   runtime.assertCurrent()
@@ -44,13 +45,18 @@ async function readSubjects(directory: string): Promise<string> {
 }
 
 async function buildDigest(directory: string, files: readonly ChangedFile[], staged: boolean): Promise<string> {
-  const texts = await Promise.all(files.slice(0, mostFiles).map(async ({ path, from, index }) => {
-    if (index === '?' || index === 'A') return `--- ${path} (a new file)`
-    if ([path, from].some((name) => name && isSecretPath(name))) return `--- ${path} (holds secrets, not shown)`
-    const diff = await getGitDiff(directory, { path, from, ...(staged ? { staged } : { since: 'HEAD' }) }).then((answer) => answer.diff, () => '')
-    if (holdsSecret(diff)) return `--- ${path} (holds secrets, not shown)`
-    return diff.trim() ? diff.slice(0, longestFile) : `--- ${path} (no textual diff available)`
-  }))
+  const texts = await Promise.all(
+    files.slice(0, mostFiles).map(async ({ path, from, index }) => {
+      if (index === '?' || index === 'A') return `--- ${path} (a new file)`
+      if ([path, from].some((name) => name && isSecretPath(name))) return `--- ${path} (holds secrets, not shown)`
+      const diff = await getGitDiff(directory, { path, from, ...(staged ? { staged } : { since: 'HEAD' }) }).then(
+        (answer) => answer.diff,
+        () => '',
+      )
+      if (holdsSecret(diff)) return `--- ${path} (holds secrets, not shown)`
+      return diff.trim() ? diff.slice(0, longestFile) : `--- ${path} (no textual diff available)`
+    }),
+  )
   let digest = ''
   for (const text of texts) {
     if (digest.length + text.length > mostCharacters) return `${digest}\n[remaining diffs truncated]`
@@ -65,5 +71,11 @@ function readMessage(text: string): GeneratedMessage {
   const subject = typeof object?.subject === 'string' ? object.subject.trim() : ''
   if (!subject) throw new Error(translateNow('gitView.commit.generateFailed'))
   const highlights = Array.isArray(object?.highlights) ? object.highlights : []
-  return { subject, highlights: highlights.filter((one): one is string => typeof one === 'string').map((one) => one.trim()).filter(Boolean) }
+  return {
+    subject,
+    highlights: highlights
+      .filter((one): one is string => typeof one === 'string')
+      .map((one) => one.trim())
+      .filter(Boolean),
+  }
 }

@@ -27,7 +27,9 @@ export function GitmojiPicker({ onPick, onClose }: { onPick: (code: string) => v
                   onClose()
                 }}
               >
-                <span aria-hidden="true" className="w-7 text-center text-title">{emoji}</span>
+                <span aria-hidden="true" className="w-7 text-center text-title">
+                  {emoji}
+                </span>
                 <span className="font-mono text-meta text-muted-foreground">{code}</span>
                 <span className="truncate">{description}</span>
               </CommandItem>

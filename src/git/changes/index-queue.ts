@@ -30,7 +30,8 @@ export function moveIndexPaths(directory: string, paths: readonly string[], dire
   queues.set(key, queue)
   const isBulk = paths.length > 1
   let batch = queue.waiting.at(-1)
-  if (batch?.direction !== direction || batch.isBulk !== isBulk) queue.waiting.push((batch = { direction, isBulk, paths: new Set(), ends: [] }))
+  if (batch?.direction !== direction || batch.isBulk !== isBulk)
+    queue.waiting.push((batch = { direction, isBulk, paths: new Set(), ends: [] }))
   for (const path of paths) batch.paths.add(path)
   batch.ends.push(showMovedFiles(directory, paths, direction))
   queue.run ??= work(directory, queue).finally(() => queues.delete(key))

@@ -33,7 +33,14 @@ export function UnsavedFilesNotice({ directory }: { directory: string }) {
     }
   }
   return (
-    <PanelNotice role="status" actions={<Button size="xs" variant="outline" onClick={() => void save()}>{t('gitView.unsaved.save')}</Button>}>
+    <PanelNotice
+      role="status"
+      actions={
+        <Button size="xs" variant="outline" onClick={() => void save()}>
+          {t('gitView.unsaved.save')}
+        </Button>
+      }
+    >
       {shown.length === 1 ? t('gitView.unsaved.one', { name: pathBaseName(shown[0]) }) : t('gitView.unsaved.many', { count: shown.length })}
     </PanelNotice>
   )

@@ -30,5 +30,7 @@ export async function writeCommitMessage(directory: string, files: readonly Chan
 /** What somebody has written themselves comes back, should they want it. */
 export function offerReplacedMessage(replaced: string, putBack: () => void): void {
   if (!replaced.trim()) return
-  toast.info(translateNow('gitView.commit.generateReplaced'), { action: { label: translateNow('gitView.commit.generateUndo'), onClick: putBack } })
+  toast.info(translateNow('gitView.commit.generateReplaced'), {
+    action: { label: translateNow('gitView.commit.generateUndo'), onClick: putBack },
+  })
 }

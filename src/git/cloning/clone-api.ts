@@ -15,7 +15,8 @@ async function call(path: string, method: string, body?: object): Promise<Networ
 
 export async function planClone(target: NetworkOperationTarget): Promise<NetworkOperation> {
   const plan = await call('', 'POST', target)
-  const isAsAsked = plan.state === 'planned' && plan.transport.mode === target.transportMode && isSameContent(plan.target, plannedTargetOf(target))
+  const isAsAsked =
+    plan.state === 'planned' && plan.transport.mode === target.transportMode && isSameContent(plan.target, plannedTargetOf(target))
   if (!isAsAsked) throw new MalformedOperationError()
   return plan
 }

@@ -45,7 +45,11 @@ export async function followClone(known: NetworkOperation, { signal, onOperation
   let isFollowing = true
   const cancel = () => void (runtime.isCurrent() && cancelClone(known).catch(() => {}))
   const progress = setInterval(() => {
-    if (runtime.isCurrent()) refreshClone(known).then((fresh) => isFollowing && onOperation(fresh), () => {})
+    if (runtime.isCurrent())
+      refreshClone(known).then(
+        (fresh) => isFollowing && onOperation(fresh),
+        () => {},
+      )
   }, progressInterval)
   signal.addEventListener('abort', cancel)
   onOperation(known)

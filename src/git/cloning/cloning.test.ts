@@ -4,7 +4,10 @@ import { checkNetworkOperationAnswer } from '../network/check-answer'
 import { createCloneNotes } from './clone-notes'
 
 const operation: NetworkOperation = {
-  operationId: 'one', runtimeIdentity: { id: 'server', platform: 'linux' }, state: 'succeeded', transport: { mode: 'system' },
+  operationId: 'one',
+  runtimeIdentity: { id: 'server', platform: 'linux' },
+  state: 'succeeded',
+  transport: { mode: 'system' },
   target: { operation: 'clone', remote: { displayUrl: 'https://code.example/secret-plan' }, destination: { displayName: 'app' } },
   completedSteps: ['checked-out'],
 }

@@ -23,8 +23,13 @@ import { useGitStore } from '../state/git-store'
 
 type Action = 'checkout' | 'cherryPick' | 'revert' | 'merge' | 'rebase' | 'resetSoft' | 'resetMixed' | 'resetHard'
 
-const operations: Partial<Record<Action, (directory: string, hash: string, options: { stash?: string; current: string }) => Promise<MergeResult>>> = {
-  cherryPick, revert: revertCommit, merge: mergeBranch, rebase: rebaseOnto,
+const operations: Partial<
+  Record<Action, (directory: string, hash: string, options: { stash?: string; current: string }) => Promise<MergeResult>>
+> = {
+  cherryPick,
+  revert: revertCommit,
+  merge: mergeBranch,
+  rebase: rebaseOnto,
 }
 const modes = { resetSoft: 'soft', resetMixed: 'mixed', resetHard: 'hard' } as const
 
@@ -53,9 +58,9 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   const act = async (action: Action) => {
     if (running) return
     const question = {
-      title: t(`gitView.history.actions.${action === 'checkout' || action in operations ? action as 'checkout' : 'reset'}`),
+      title: t(`gitView.history.actions.${action === 'checkout' || action in operations ? (action as 'checkout') : 'reset'}`),
       message: `${shortHash} ${subject}\n\n${t(`gitView.history.actions.${action}Confirm`, { hash: shortHash, branch })}`,
-      action: t(`gitView.history.actions.${action in modes ? 'reset' : action as 'checkout'}`),
+      action: t(`gitView.history.actions.${action in modes ? 'reset' : (action as 'checkout')}`),
       destructive: action === 'resetHard',
     }
     setRunning(action)
@@ -113,8 +118,12 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
             setName(null)
           }}
         />
-        <Button size="sm" disabled={!usable || running !== null} onClick={() => void create()}>{t('gitView.branch.create')}</Button>
-        <Button size="sm" variant="ghost" onClick={() => setName(null)}>{t('gitView.common.cancel')}</Button>
+        <Button size="sm" disabled={!usable || running !== null} onClick={() => void create()}>
+          {t('gitView.branch.create')}
+        </Button>
+        <Button size="sm" variant="ghost" onClick={() => setName(null)}>
+          {t('gitView.common.cancel')}
+        </Button>
       </div>
     )
   }
@@ -130,14 +139,18 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
         {t('gitView.history.actions.createBranch')}
       </Button>
       {/* The branch has its own last commit already. */}
-      {(isLast ? ['revert'] as const : ['cherryPick', 'revert', 'merge', 'rebase'] as const).map(button)}
+      {(isLast ? (['revert'] as const) : (['cherryPick', 'revert', 'merge', 'rebase'] as const)).map(button)}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button size="xs" variant="outline" aria-disabled={isWaiting}>{t('gitView.history.actions.reset')}</Button>
+          <Button size="xs" variant="outline" aria-disabled={isWaiting}>
+            {t('gitView.history.actions.reset')}
+          </Button>
         </DropdownMenuTrigger>
         <DropdownMenuContent>
           {(['resetSoft', 'resetMixed', 'resetHard'] as const).map((action) => (
-            <DropdownMenuItem key={action} disabled={isWaiting} onClick={() => void act(action)}>{t(`gitView.history.actions.${action}`)}</DropdownMenuItem>
+            <DropdownMenuItem key={action} disabled={isWaiting} onClick={() => void act(action)}>
+              {t(`gitView.history.actions.${action}`)}
+            </DropdownMenuItem>
           ))}
         </DropdownMenuContent>
       </DropdownMenu>

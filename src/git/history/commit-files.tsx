@@ -28,7 +28,10 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
   const [count, setCount] = useState(shownAtOnce)
   useEffect(() => {
     let isCurrent = true
-    getCommitDetails(directory, hash).then((next) => isCurrent && setDetails(next), (error: unknown) => isCurrent && setFailure(explainFailure(error)))
+    getCommitDetails(directory, hash).then(
+      (next) => isCurrent && setDetails(next),
+      (error: unknown) => isCurrent && setFailure(explainFailure(error)),
+    )
     return () => {
       isCurrent = false
     }
@@ -38,10 +41,19 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
     setAttempt(attempt + 1)
   }
   if (failure !== null) {
-    return <FailureLine className="py-1" onTryAgain={retry}>{failure}</FailureLine>
+    return (
+      <FailureLine className="py-1" onTryAgain={retry}>
+        {failure}
+      </FailureLine>
+    )
   }
   if (!details) {
-    return <p role="status" className="flex items-center gap-2 py-1 text-muted-foreground"><Spinner />{t('gitView.history.loadingFiles')}</p>
+    return (
+      <p role="status" className="flex items-center gap-2 py-1 text-muted-foreground">
+        <Spinner />
+        {t('gitView.history.loadingFiles')}
+      </p>
+    )
   }
   const { message, files, isEndOfClone } = details
   const body = message.slice(message.indexOf('\n')).trim()
@@ -52,7 +64,11 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
       )}
       {isEndOfClone && <p className="py-1 text-muted-foreground">{t('gitView.history.endOfClone')}</p>}
       {files.length === 0 && <p className="py-1 text-muted-foreground">{t('gitView.history.noFiles')}</p>}
-      <ul>{files.slice(0, count).map((file) => <FileRow key={file.path} directory={directory} hash={hash} file={file} />)}</ul>
+      <ul>
+        {files.slice(0, count).map((file) => (
+          <FileRow key={file.path} directory={directory} hash={hash} file={file} />
+        ))}
+      </ul>
       {files.length > count && (
         <LinkButton isAlone className="py-1" onClick={() => setCount(count + shownAtOnce)}>
           {t('gitView.history.moreFiles', { count: Math.min(shownAtOnce, files.length - count) })}
@@ -79,12 +95,18 @@ function FileRow({ directory, hash, file }: FileProps) {
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
         <FileIcon filePath={path} className="size-4 shrink-0" />
-        <span className="min-w-0 flex-1"><FileNameAndFolder path={path} /></span>
+        <span className="min-w-0 flex-1">
+          <FileNameAndFolder path={path} />
+        </span>
         {isBinary && <span className="text-meta text-muted-foreground">{t('gitView.history.binary')}</span>}
         <DiffCountsText added={insertions} removed={deletions} />
         <StatusLetter status={fileStatusOf(change)} />
       </button>
-      {isOpen && <div className="mb-2 max-h-100 overflow-y-auto rounded-md border"><FileDiff {...{ directory, hash, file }} /></div>}
+      {isOpen && (
+        <div className="mb-2 max-h-100 overflow-y-auto rounded-md border">
+          <FileDiff {...{ directory, hash, file }} />
+        </div>
+      )}
     </li>
   )
 }
@@ -99,7 +121,10 @@ function FileDiff({ directory, hash, file }: FileProps) {
   useEffect(() => {
     if (!isShown || diff) return
     let isCurrent = true
-    getCommitDiff(directory, hash, file).then((next) => isCurrent && setDiff(next), () => isCurrent && setDiff('failed'))
+    getCommitDiff(directory, hash, file).then(
+      (next) => isCurrent && setDiff(next),
+      () => isCurrent && setDiff('failed'),
+    )
     return () => {
       isCurrent = false
     }
@@ -115,7 +140,12 @@ function FileDiff({ directory, hash, file }: FileProps) {
       </p>
     )
   }
-  if (diff === 'failed') return <FailureLine className="p-3" onTryAgain={() => setDiff(null)}>{t('gitView.history.diffError')}</FailureLine>
+  if (diff === 'failed')
+    return (
+      <FailureLine className="p-3" onTryAgain={() => setDiff(null)}>
+        {t('gitView.history.diffError')}
+      </FailureLine>
+    )
   if (!diff) return <Spinner className="m-3" />
   return (
     <>

@@ -51,7 +51,9 @@ export function CommitGraphLines({ row }: { row: LanedCommit }) {
   const lanes = new Set(findVisible(row).flatMap(({ type, toLane }) => (type === 'top-stub' || type === 'merge-in' ? [] : toLane)))
   return (
     <svg aria-hidden width={graphWidth(row)} className="absolute inset-0 h-full rtl:-scale-x-100" strokeWidth={1.5}>
-      {[...lanes].map((lane) => <line key={lane} x1={centerOf(lane)} x2={centerOf(lane)} y2="100%" stroke={colorOf(lane)} />)}
+      {[...lanes].map((lane) => (
+        <line key={lane} x1={centerOf(lane)} x2={centerOf(lane)} y2="100%" stroke={colorOf(lane)} />
+      ))}
     </svg>
   )
 }

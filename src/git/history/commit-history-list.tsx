@@ -75,9 +75,18 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
   }, [list, items, rows])
   if (!rows) {
     if (failure === null) return <Placeholder isBusy />
-    return <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>{failure}</LoadFailure>
+    return (
+      <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>
+        {failure}
+      </LoadFailure>
+    )
   }
-  if (total === 0) return <Placeholder icon="git-commit" title={t('gitView.history.noCommits')}>{t('gitView.history.noCommitsDescription')}</Placeholder>
+  if (total === 0)
+    return (
+      <Placeholder icon="git-commit" title={t('gitView.history.noCommits')}>
+        {t('gitView.history.noCommitsDescription')}
+      </Placeholder>
+    )
   const isStuck = failure !== null && items.some(({ index }) => !rows[index])
   return (
     <>
@@ -119,7 +128,11 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
                   </div>
                 )}
                 {row && (
-                  <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded, now }} isInTabOrder={index === active} onToggle={toggle} />
+                  <CommitRow
+                    {...{ directory, row, index, height, hasGraph, isExpanded, now }}
+                    isInTabOrder={index === active}
+                    onToggle={toggle}
+                  />
                 )}
               </li>
             )

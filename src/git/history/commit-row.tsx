@@ -44,21 +44,34 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
         >
           {hasGraph && <CommitGraphCell row={row} height={height} />}
           {refs.length > 0 && <Refs refs={refs} />}
-          <span className="min-w-0 flex-1 truncate" title={subject}>{subject}</span>
+          <span className="min-w-0 flex-1 truncate" title={subject}>
+            {subject}
+          </span>
           <span className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</span>
           <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time, now)}</span>
           <span className={`${meta} hidden font-mono @2xl:block`}>{hash.slice(0, 8)}</span>
         </button>
-        <CopyHash hash={hash} isInTabOrder={isInTabOrder} className="hidden opacity-0 group-hover:opacity-100 focus-visible:opacity-100 @2xl:block" />
+        <CopyHash
+          hash={hash}
+          isInTabOrder={isInTabOrder}
+          className="hidden opacity-0 group-hover:opacity-100 focus-visible:opacity-100 @2xl:block"
+        />
       </div>
       {isExpanded && (
         <div className="flex">
-          {hasGraph && <div className="relative ms-1 shrink-0" style={{ width: graphWidth(row) }}><CommitGraphLines row={row} /></div>}
+          {hasGraph && (
+            <div className="relative ms-1 shrink-0" style={{ width: graphWidth(row) }}>
+              <CommitGraphLines row={row} />
+            </div>
+          )}
           <div className="min-w-0 flex-1 ps-2 pe-2 pb-3">
             <p className="flex flex-wrap items-center gap-x-2 py-1 text-meta text-muted-foreground">
               {author}
               <time dateTime={new Date(time).toISOString()}>{formatFullTime(time, clock)}</time>
-              <span className="flex font-mono">{hash.slice(0, 8)}<CopyHash hash={hash} /></span>
+              <span className="flex font-mono">
+                {hash.slice(0, 8)}
+                <CopyHash hash={hash} />
+              </span>
             </p>
             {hasGraph && <CommitActions directory={directory} commit={row.commit} />}
             <CommitFiles directory={directory} hash={hash} />
@@ -87,7 +100,9 @@ function CopyHash({ hash, isInTabOrder = true, className }: { hash: string; isIn
 }
 
 const refColors: Record<HistoryRef['kind'], string> = {
-  head: 'border-transparent bg-primary text-primary-foreground', branch: 'border-border-strong', remote: 'border-border text-muted-foreground',
+  head: 'border-transparent bg-primary text-primary-foreground',
+  branch: 'border-border-strong',
+  remote: 'border-border text-muted-foreground',
   tag: 'border-warning-border text-warning',
 }
 const mostRefs = 3
@@ -99,10 +114,15 @@ function Refs({ refs: all }: { refs: readonly HistoryRef[] }) {
   return (
     <span className="flex max-w-1/2 shrink-0 gap-1">
       {refs.slice(0, mostRefs).map(({ name, kind }, position) => (
-        <bdi key={`${kind} ${name}`} title={name} className={mergeClassNames(badge, refColors[kind], position > 0 && 'hidden @2xl:block')}>{name}</bdi>
+        <bdi key={`${kind} ${name}`} title={name} className={mergeClassNames(badge, refColors[kind], position > 0 && 'hidden @2xl:block')}>
+          {name}
+        </bdi>
       ))}
       {refs.length > 1 && (
-        <span className={mergeClassNames(badge, 'shrink-0', refs.length <= mostRefs && '@2xl:hidden')} title={refs.map(({ name }) => name).join('\n')}>
+        <span
+          className={mergeClassNames(badge, 'shrink-0', refs.length <= mostRefs && '@2xl:hidden')}
+          title={refs.map(({ name }) => name).join('\n')}
+        >
           <span className="@2xl:hidden">+{refs.length - 1}</span>
           <span className="hidden @2xl:inline">+{refs.length - mostRefs}</span>
         </span>

@@ -19,7 +19,8 @@ export function useForkPoint(directory: string, rows: readonly LanedCommit[] | n
     if (!ref || !newest) return
     let isCurrent = true
     // Without it the list is the same, only without this line.
-    const read = (from: string) => getGitLog(directory, { from, maxCount: mostOwnCommits + 1 }).then(({ all }) => all.map(({ hash }) => hash))
+    const read = (from: string) =>
+      getGitLog(directory, { from, maxCount: mostOwnCommits + 1 }).then(({ all }) => all.map(({ hash }) => hash))
     // Either of the two may be further on: the branch here, or the one of the remote that it follows.
     Promise.all([read(ref), read(name).catch(() => null)]).then(
       ([remote, local]) => isCurrent && setOwn(new Set(local ? remote.filter((hash) => local.includes(hash)) : remote)),

@@ -46,14 +46,16 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
     // A list that had all commits gets the new ones, too, without being asked again.
     const room = rows.length === formerTotal ? firstPage : 0
     const count = Math.min(Math.max(rows.length + room, firstPage), mostAtOnce)
-    getHistoryPage(directory, { isAll, skip: 0, count }).then(
-      ({ commits, total, version }) => {
-        if (!isCurrent) return
-        setFailure(null)
-        if (version !== known.current?.version) show({ ...assignCommitLanes(commits), total, version })
-      },
-      (error: unknown) => void (isCurrent && setFailure(explainFailure(error))),
-    ).finally(() => isCurrent && setDoneRevision(revision))
+    getHistoryPage(directory, { isAll, skip: 0, count })
+      .then(
+        ({ commits, total, version }) => {
+          if (!isCurrent) return
+          setFailure(null)
+          if (version !== known.current?.version) show({ ...assignCommitLanes(commits), total, version })
+        },
+        (error: unknown) => void (isCurrent && setFailure(explainFailure(error))),
+      )
+      .finally(() => isCurrent && setDoneRevision(revision))
     return () => {
       isCurrent = false
     }

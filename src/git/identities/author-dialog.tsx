@@ -56,10 +56,18 @@ function AuthorForm() {
           }}
         />
       </label>
-      {isRefused && <p id={problemId} role="alert" className="-mt-2 text-error">{t('gitView.author.noAddress')}</p>}
+      {isRefused && (
+        <p id={problemId} role="alert" className="-mt-2 text-error">
+          {t('gitView.author.noAddress')}
+        </p>
+      )}
       <DialogFooter>
-        <Button type="button" variant="outline" size="sm" onClick={() => authorQuestion.answer(null)}>{t('dialog.common.actions.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={!name.trim() || !email.trim()}>{t('gitView.author.save')}</Button>
+        <Button type="button" variant="outline" size="sm" onClick={() => authorQuestion.answer(null)}>
+          {t('dialog.common.actions.cancel')}
+        </Button>
+        <Button type="submit" size="sm" disabled={!name.trim() || !email.trim()}>
+          {t('gitView.author.save')}
+        </Button>
       </DialogFooter>
     </form>
   )

@@ -15,7 +15,8 @@ import { SignInRow, type SignIn } from './sign-in-row'
 /** Where nobody has chosen, it is signed in to as to a remote at the same host. */
 function signInBeside({ endpoint }: CheckoutPart, { remotes }: BindingRead): SignIn {
   const host = hostNameOf(endpoint.displayUrl)
-  const isBeside = ({ inherited, readiness, fetch }: BindingRead['remotes'][number]) => !inherited && readiness === 'ready' && hostNameOf(fetch.displayUrl) === host
+  const isBeside = ({ inherited, readiness, fetch }: BindingRead['remotes'][number]) =>
+    !inherited && readiness === 'ready' && hostNameOf(fetch.displayUrl) === host
   return remotes.find(isBeside) ?? { mode: 'system', inherited: true }
 }
 
@@ -36,7 +37,10 @@ export function CheckoutParts({ directory, binding, onFetch }: CheckoutPartsProp
   useEffect(() => {
     let isCurrent = true
     // What can't be read here says so in the git panel.
-    getCheckoutParts(directory).then((read) => isCurrent && setParts(read), () => {})
+    getCheckoutParts(directory).then(
+      (read) => isCurrent && setParts(read),
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
@@ -57,7 +61,9 @@ export function CheckoutParts({ directory, binding, onFetch }: CheckoutPartsProp
       <h3 className="font-medium">{t('gitView.hydration.title')}</h3>
       <ul className="divide-y divide-border rounded-lg border">
         {parts.parts.map((part) => {
-          const chosen = binding.auxiliary.find(({ kind, endpoint }) => kind === part.kind && endpoint.fingerprint === part.endpoint.fingerprint)
+          const chosen = binding.auxiliary.find(
+            ({ kind, endpoint }) => kind === part.kind && endpoint.fingerprint === part.endpoint.fingerprint,
+          )
           return (
             <SignInRow
               key={`${part.kind} ${part.path}`}
@@ -74,7 +80,11 @@ export function CheckoutParts({ directory, binding, onFetch }: CheckoutPartsProp
           )
         })}
       </ul>
-      {isLargeStuck && <p role="alert" className="text-meta text-warning">{t('gitView.hydration.lfsMissing')}</p>}
+      {isLargeStuck && (
+        <p role="alert" className="text-meta text-warning">
+          {t('gitView.hydration.lfsMissing')}
+        </p>
+      )}
       {missing > 0 && remote && (
         <Button variant="outline" size="sm" className="self-start" disabled={isTransferring(directory)} onClick={fetchMissing}>
           {t('gitView.hydration.retry')}

@@ -21,7 +21,10 @@ export async function commitAs(identity: GitIdentity, directories: readonly stri
     if (!runtime.isCurrent()) return
     if (!held || held.isOwn) continue
     await choose(identity, directory).catch((error: Error) => {
-      if (runtime.isCurrent()) toast.warning(translateNow('gitView.toast.notCommittingAs', { name: identity.name, project: pathBaseName(directory) }), { description: explainFailure(error) })
+      if (runtime.isCurrent())
+        toast.warning(translateNow('gitView.toast.notCommittingAs', { name: identity.name, project: pathBaseName(directory) }), {
+          description: explainFailure(error),
+        })
     })
   }
 }

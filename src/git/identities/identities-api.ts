@@ -1,7 +1,20 @@
 import { gitSuccessSchema } from '../../contract/git'
 import {
-  chosenIdentitySchema, foundSshKeysSchema, gitIdentitiesSchema, hostKeySchema, importedSshKeySchema, repositoryIdentitySchema, sshKeysSchema,
-  type ChosenIdentity, type FoundSshKey, type GitIdentities, type GitIdentity, type HostKey, type RepositoryIdentity, type SeenRemote, type SshKeys,
+  chosenIdentitySchema,
+  foundSshKeysSchema,
+  gitIdentitiesSchema,
+  hostKeySchema,
+  importedSshKeySchema,
+  repositoryIdentitySchema,
+  sshKeysSchema,
+  type ChosenIdentity,
+  type FoundSshKey,
+  type GitIdentities,
+  type GitIdentity,
+  type HostKey,
+  type RepositoryIdentity,
+  type SeenRemote,
+  type SshKeys,
 } from '../../contract/git-identities'
 import { checkoutPartsSchema, type CheckoutPart, type CheckoutParts } from '../../contract/git-parts'
 import { bindingReadSchema, type BindingRead } from '../../contract/source-control'
@@ -59,7 +72,8 @@ export function importSshKey({ candidateId, fingerprint }: FoundSshKey) {
 /** Of a repository's remote, or of an address that is to be cloned. */
 export type HostPlace = { directory: string; remote: string } | { address: string }
 
-const placeOf = (place: HostPlace) => ('address' in place ? { query: place } : { directory: place.directory, query: { remote: place.remote } })
+const placeOf = (place: HostPlace) =>
+  'address' in place ? { query: place } : { directory: place.directory, query: { remote: place.remote } }
 
 export function getHostKey(place: HostPlace): Promise<HostKey> {
   return callServer('/api/git/host-key', hostKeySchema, { ...placeOf(place) })

@@ -19,7 +19,9 @@ async function show(call: () => Promise<GitIdentities>): Promise<void> {
 /** Never rejects: the store holds what went wrong. */
 export async function loadIdentities(): Promise<void> {
   const runtime = captureRuntime()
-  await show(getIdentities).catch((error: unknown) => runtime.isCurrent() && useGitIdentitiesStore.setState({ failure: explainFailure(error) }))
+  await show(getIdentities).catch(
+    (error: unknown) => runtime.isCurrent() && useGitIdentitiesStore.setState({ failure: explainFailure(error) }),
+  )
 }
 
 export const saveIdentity = (identity: GitIdentity): Promise<void> => show(() => putIdentity(identity))

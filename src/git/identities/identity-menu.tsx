@@ -3,7 +3,11 @@ import { globalIdentityId, type GitAuthorName, type GitIdentity } from '../../co
 import { useI18n } from '../../i18n/i18n-provider'
 import { loadAccounts, useKnownHosts } from '../../accounts/accounts-store'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { findMisfit } from './identity-fit'
 import { useGitIdentitiesStore } from './git-identities-store'

@@ -30,7 +30,12 @@ export function useProjectIdentity(addresses: readonly string[]): { identity: Gi
 
   const name = identity?.name ?? t('gitView.identity.machine')
   const trigger = (
-    <Button variant="outline" size="sm" aria-label={t('common.labelled', { label: t('gitView.identity.commitsAs'), value: name })} className="max-w-60 min-w-0 px-2">
+    <Button
+      variant="outline"
+      size="sm"
+      aria-label={t('common.labelled', { label: t('gitView.identity.commitsAs'), value: name })}
+      className="max-w-60 min-w-0 px-2"
+    >
       <IdentityIcon look={identity ?? globalIdentityLook} />
       <bdi className="truncate">{name}</bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />
@@ -38,7 +43,9 @@ export function useProjectIdentity(addresses: readonly string[]): { identity: Gi
   )
   const picker = (
     <div className="flex items-center justify-between gap-3">
-      <span aria-hidden className="text-muted-foreground">{t('gitView.identity.commitsAs')}</span>
+      <span aria-hidden className="text-muted-foreground">
+        {t('gitView.identity.commitsAs')}
+      </span>
       <IdentityMenu
         trigger={trigger}
         chosenId={identity?.id ?? globalIdentityId}

@@ -31,13 +31,21 @@ export function RepositoryContextDialog({ directory: path, open, onOpenChange }:
           <DialogTitle>{t('gitView.context.title')}</DialogTitle>
           <DialogDescription>{t('gitView.context.description')}</DialogDescription>
         </DialogHeader>
-        {failure && <FailureLine onTryAgain={reload}>{t('gitView.context.failed')} {failure}</FailureLine>}
+        {failure && (
+          <FailureLine onTryAgain={reload}>
+            {t('gitView.context.failed')} {failure}
+          </FailureLine>
+        )}
         {!read && !failure && <Placeholder isBusy className="h-auto" />}
         {read && <RemoteIdentities directory={directory} binding={read} />}
         {read && <CheckoutParts directory={directory} binding={read} onFetch={() => onOpenChange(false)} />}
         <DialogFooter>
-          <Button size="sm" variant="ghost" className="sm:me-auto" onClick={openSettings}>{t('gitView.context.settings')}</Button>
-          <Button size="sm" variant="outline" onClick={() => onOpenChange(false)}>{t('dialog.common.actions.close')}</Button>
+          <Button size="sm" variant="ghost" className="sm:me-auto" onClick={openSettings}>
+            {t('gitView.context.settings')}
+          </Button>
+          <Button size="sm" variant="outline" onClick={() => onOpenChange(false)}>
+            {t('dialog.common.actions.close')}
+          </Button>
         </DialogFooter>
       </DialogContent>
     </Dialog>

@@ -46,16 +46,11 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
   const addresses = remote ? addressesOf(remote) : []
   const chosen = known?.identities.find(({ id }) => id === identity?.identityId)
   const author = identity?.author ? describeAuthor(identity.author) : t('gitView.header.noIdentity')
-  const label = t('common.labelled', { label: t('gitView.header.identityTooltip'), value: author }) + (isWaiting ? `. ${t('gitView.identity.attention')}` : '')
+  const label =
+    t('common.labelled', { label: t('gitView.header.identityTooltip'), value: author }) +
+    (isWaiting ? `. ${t('gitView.identity.attention')}` : '')
   const trigger = (
-    <Button
-      variant="ghost"
-      size="icon"
-      disabled={isApplying || !identity || !known}
-      aria-label={label}
-      title={label}
-      className="relative"
-    >
+    <Button variant="ghost" size="icon" disabled={isApplying || !identity || !known} aria-label={label} title={label} className="relative">
       {isApplying ? <Spinner /> : <IdentityIcon look={chosen ?? globalIdentityLook} />}
       {isWaiting && <span className="absolute end-1 top-1 size-2 rounded-full bg-warning" />}
     </Button>
@@ -70,22 +65,31 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
         setApplying(true)
         void chooseIdentity(directory, next, tracking).finally(() => setApplying(false))
       }}
-      header={(
+      header={
         <DropdownMenuLabel className="wrap-anywhere">
           {identity?.identityId === null ? t('gitView.identity.ownAuthor', { author }) : t('gitView.header.identityTooltip')}
           {isWaiting && <span className="block text-warning">{t('gitView.identity.attention')}</span>}
         </DropdownMenuLabel>
-      )}
-      footer={(
+      }
+      footer={
         <>
           <DropdownMenuSeparator />
           {identity && !identity.author && (
-            <DropdownMenuItem onClick={() => void enterAuthor(directory)}><Icon name="user" />{t('gitView.identity.enterAuthor')}</DropdownMenuItem>
+            <DropdownMenuItem onClick={() => void enterAuthor(directory)}>
+              <Icon name="user" />
+              {t('gitView.identity.enterAuthor')}
+            </DropdownMenuItem>
           )}
-          <DropdownMenuItem onClick={onConfigure}><Icon name="server" />{t('gitView.context.configure')}</DropdownMenuItem>
-          <DropdownMenuItem onClick={() => useUIStore.getState().requestSettingsJump('git')}><Icon name="settings-3" />{t('gitView.identity.manage')}</DropdownMenuItem>
+          <DropdownMenuItem onClick={onConfigure}>
+            <Icon name="server" />
+            {t('gitView.context.configure')}
+          </DropdownMenuItem>
+          <DropdownMenuItem onClick={() => useUIStore.getState().requestSettingsJump('git')}>
+            <Icon name="settings-3" />
+            {t('gitView.identity.manage')}
+          </DropdownMenuItem>
         </>
-      )}
+      }
     />
   )
 }

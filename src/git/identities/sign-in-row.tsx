@@ -57,7 +57,13 @@ export function SignInRow({ directory, name, addresses, signIn, problem, bind, r
   }
   const label = isOfMachine ? t('gitView.identity.machine') : (chosen?.name ?? t('gitView.remotes.otherSignIn'))
   const trigger = (
-    <Button variant="outline" size="sm" disabled={isBusy || !known} aria-label={t('common.labelled', { label: t('gitView.remotes.signInOf', { name }), value: label })} className="max-w-44 min-w-0 px-2">
+    <Button
+      variant="outline"
+      size="sm"
+      disabled={isBusy || !known}
+      aria-label={t('common.labelled', { label: t('gitView.remotes.signInOf', { name }), value: label })}
+      className="max-w-44 min-w-0 px-2"
+    >
       {isBusy ? <Spinner /> : <IdentityIcon look={chosen ?? globalIdentityLook} />}
       <bdi className="truncate">{label}</bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />
@@ -68,8 +74,15 @@ export function SignInRow({ directory, name, addresses, signIn, problem, bind, r
     <li className="flex flex-col gap-1 px-3 py-2">
       <div className="flex items-center gap-3">
         <div className="flex min-w-0 flex-1 flex-col">
-          <span className="flex items-center gap-2"><bdi className="truncate font-medium">{name}</bdi>{children}</span>
-          {addresses.map((address) => <bdi key={address} className="truncate text-meta text-muted-foreground" title={address}>{address}</bdi>)}
+          <span className="flex items-center gap-2">
+            <bdi className="truncate font-medium">{name}</bdi>
+            {children}
+          </span>
+          {addresses.map((address) => (
+            <bdi key={address} className="truncate text-meta text-muted-foreground" title={address}>
+              {address}
+            </bdi>
+          ))}
         </div>
         <IdentityMenu
           trigger={trigger}
@@ -77,18 +90,24 @@ export function SignInRow({ directory, name, addresses, signIn, problem, bind, r
           addresses={addresses}
           host={hostNameOf(addresses[0])}
           onChoose={(identity) => void change(() => bind(identity?.id ?? globalIdentityId))}
-          footer={release && (
-            <>
-              <DropdownMenuSeparator />
-              <DropdownMenuItem onClick={() => void change(release)}>
-                <Icon name="arrow-go-back" />
-                {t('gitView.remotes.release')}
-              </DropdownMenuItem>
-            </>
-          )}
+          footer={
+            release && (
+              <>
+                <DropdownMenuSeparator />
+                <DropdownMenuItem onClick={() => void change(release)}>
+                  <Icon name="arrow-go-back" />
+                  {t('gitView.remotes.release')}
+                </DropdownMenuItem>
+              </>
+            )
+          }
         />
       </div>
-      {trouble && <p role="alert" className="text-meta text-error wrap-anywhere">{trouble}</p>}
+      {trouble && (
+        <p role="alert" className="text-meta text-error wrap-anywhere">
+          {trouble}
+        </p>
+      )}
     </li>
   )
 }

@@ -15,7 +15,9 @@ export async function askToTrustHost(place: HostPlace): Promise<boolean> {
     if (key.isKnown) return true
     const names = { host: key.host, kind: key.kind, fingerprint: key.fingerprint }
     const isTrusted = await confirmQuestion.ask({
-      title: translateNow('gitView.host.title', names), message: translateNow('gitView.host.message', names), action: translateNow('gitView.host.confirm'),
+      title: translateNow('gitView.host.title', names),
+      message: translateNow('gitView.host.message', names),
+      action: translateNow('gitView.host.confirm'),
     })
     if (isTrusted) await trustHostKey(place, key)
     return isTrusted
@@ -33,7 +35,10 @@ export async function askToTrustHostsOf(directory: string, target: TransferTarge
 
 async function findPlaces(directory: string, target: TransferTarget): Promise<HostPlace[]> {
   if (target.operation !== 'hydrate') return [{ directory, remote: ('from' in target ? target.from : target.to).remote }]
-  const parts = await getCheckoutParts(directory).then((read) => read.parts, () => [])
+  const parts = await getCheckoutParts(directory).then(
+    (read) => read.parts,
+    () => [],
+  )
   const addresses = parts.filter(({ missing }) => missing > 0).map(({ endpoint }) => endpoint.displayUrl)
   return addresses.filter((address) => sshDestinationOf(address)).map((address) => ({ address }))
 }

@@ -13,7 +13,11 @@ import { abortOperation, getConflictDetails } from './merging-api'
  * What was resolved is kept nowhere else, so the user is asked first. `begun`: the conflicts as they were when it had just stopped on
  * them. While they still are so, nothing can be lost.
  */
-export async function askAndAbort(directory: string, operation: NonNullable<GitStatus['attentionReason']>, begun?: ConflictDetails): Promise<void> {
+export async function askAndAbort(
+  directory: string,
+  operation: NonNullable<GitStatus['attentionReason']>,
+  begun?: ConflictDetails,
+): Promise<void> {
   if (begun && isWhole(begun) && isSameContent(begun, await getConflictDetails(directory))) {
     if (await askBesideSessions(directory)) await abortOperation(directory, operation)
     return

@@ -5,7 +5,10 @@ import type { Handoff } from './hand-to-agent'
 import { getConflictDetails } from './merging-api'
 
 const continueCommands: Record<GitOperation, string> = {
-  merge: 'git commit --no-edit', rebase: 'git rebase --continue', 'cherry-pick': 'git cherry-pick --continue', revert: 'git revert --continue',
+  merge: 'git commit --no-edit',
+  rebase: 'git rebase --continue',
+  'cherry-pick': 'git cherry-pick --continue',
+  revert: 'git revert --continue',
 }
 
 export async function buildConflictHandoff(directory: string, details: ConflictDetails): Promise<Handoff> {
@@ -14,7 +17,11 @@ export async function buildConflictHandoff(directory: string, details: ConflictD
   const [text, instructions] = await Promise.all([
     renderMagicPrompt('git.conflict.resolve.visible', { operation_label: operation, head_ref: head }),
     renderMagicPrompt('git.conflict.resolve.instructions', {
-      operation_label: operation, directory, operation, head_info: headInfo || 'N/A', continue_cmd: continueCommands[operation],
+      operation_label: operation,
+      directory,
+      operation,
+      head_info: headInfo || 'N/A',
+      continue_cmd: continueCommands[operation],
     }),
   ])
   return { text, hidden: [instructions, `${operation} conflict context (JSON)\n${JSON.stringify({ directory, ...details }, null, 2)}`] }
@@ -32,9 +39,19 @@ export async function buildPickHandoff(directory: string, waiting: WaitingPick):
     getWholeGitDiff(pickDirectory, { commit: currentCommit }),
     renderMagicPrompt('git.integrate.cherrypick.resolve.visible', { current_commit: commit, target_branch: targetBranch }),
     renderMagicPrompt('git.integrate.cherrypick.resolve.instructions', {
-      repo_root: directory, temp_worktree_path: pickDirectory, source_branch: sourceBranch, target_branch: targetBranch, current_commit: commit,
+      repo_root: directory,
+      temp_worktree_path: pickDirectory,
+      source_branch: sourceBranch,
+      target_branch: targetBranch,
+      current_commit: commit,
     }),
   ])
   const currentPatch = patch.length > longestPatch ? `${patch.slice(0, longestPatch)}\n[patch truncated]` : patch
-  return { text, hidden: [instructions, `Cherry-pick conflict context (JSON)\n${JSON.stringify({ ...waiting, statusPorcelain, currentPatch, diff }, null, 2)}`] }
+  return {
+    text,
+    hidden: [
+      instructions,
+      `Cherry-pick conflict context (JSON)\n${JSON.stringify({ ...waiting, statusPorcelain, currentPatch, diff }, null, 2)}`,
+    ],
+  }
 }

@@ -46,7 +46,9 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
   const operation = details?.operation ?? begun
   const abort = () => {
     onClose()
-    askAndAbort(directory, operation!, (isNew && details) || undefined).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
+    askAndAbort(directory, operation!, (isNew && details) || undefined).catch((error: Error) =>
+      toast.failure(t('gitView.operation.abortFailed'), error),
+    )
   }
   // Either of both answers comes in a moment. A title that changes while it is read says less.
   if (!operation && failure === null) return null
@@ -55,20 +57,33 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
       <DialogContent className="max-w-xl">
         <DialogHeader>
           <DialogTitle>
-            {operation ? t('gitView.conflict.detectedTitle', { operation: t(`gitView.operation.${operation}`) }) : t('gitView.operation.conflictsLeft')}
+            {operation
+              ? t('gitView.conflict.detectedTitle', { operation: t(`gitView.operation.${operation}`) })
+              : t('gitView.operation.conflictsLeft')}
           </DialogTitle>
           <DialogDescription>{t('gitView.conflict.detectedDescription')}</DialogDescription>
         </DialogHeader>
-        {failure !== null && <p role="alert" className="wrap-anywhere text-error">{t('gitView.conflict.errorLoadingDetails')}: {failure}</p>}
+        {failure !== null && (
+          <p role="alert" className="wrap-anywhere text-error">
+            {t('gitView.conflict.errorLoadingDetails')}: {failure}
+          </p>
+        )}
         {!details && failure === null && (
-          <p role="status" className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('gitView.conflict.loading')}</p>
+          <p role="status" className="flex items-center gap-2 text-muted-foreground">
+            <Spinner />
+            {t('gitView.conflict.loading')}
+          </p>
         )}
         {details && <Details details={details} />}
         <DialogFooter className="sm:flex-wrap">
           {operation && (details || failure !== null) && (
-            <Button size="sm" variant="ghost" className="sm:me-auto" onClick={abort}>{t('gitView.operation.abort')}</Button>
+            <Button size="sm" variant="ghost" className="sm:me-auto" onClick={abort}>
+              {t('gitView.operation.abort')}
+            </Button>
           )}
-          <Button size="sm" variant="outline" onClick={onClose}>{t('gitView.conflict.continueLater')}</Button>
+          <Button size="sm" variant="outline" onClick={onClose}>
+            {t('gitView.conflict.continueLater')}
+          </Button>
           {hasSession && (
             <Button size="sm" variant="outline" disabled={!details} onClick={() => void handOver(handToCurrentSession)}>
               {t('gitView.conflict.resolveCurrentSession')}
@@ -89,9 +104,15 @@ function Details({ details: { unmergedFiles, headInfo } }: { details: ConflictDe
     <dl className="grid gap-3">
       {unmergedFiles.length > 0 && (
         <div>
-          <dt className="mb-1 text-meta font-medium text-muted-foreground">{t('gitView.conflict.conflictedFiles')} · {unmergedFiles.length}</dt>
+          <dt className="mb-1 text-meta font-medium text-muted-foreground">
+            {t('gitView.conflict.conflictedFiles')} · {unmergedFiles.length}
+          </dt>
           <dd className="max-h-40 overflow-y-auto rounded-md border px-2.5 py-1.5 font-mono text-meta">
-            {unmergedFiles.slice(0, 200).map((path) => <bdi key={path} className="block truncate" title={path}>{revealHiddenCharacters(path)}</bdi>)}
+            {unmergedFiles.slice(0, 200).map((path) => (
+              <bdi key={path} className="block truncate" title={path}>
+                {revealHiddenCharacters(path)}
+              </bdi>
+            ))}
           </dd>
         </div>
       )}

@@ -4,7 +4,11 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { handToCurrentSession } from './hand-to-agent'
 
 const show = (currentSessionId: string | null) => useSessionUiStore.setState({ currentSessionId })
-const hidden = () => useComposerInputStore.getState().getPendingSyntheticParts()?.map(({ text }) => text) ?? null
+const hidden = () =>
+  useComposerInputStore
+    .getState()
+    .getPendingSyntheticParts()
+    ?.map(({ text }) => text) ?? null
 
 test('what the agent is told unseen goes out with no other session, and only once', () => {
   show('one')

@@ -9,7 +9,12 @@ export type Handoff = { text: string; hidden: string[] }
 const toParts = (hidden: string[]): SyntheticPart[] => hidden.map((text) => ({ text, synthetic: true }))
 
 export function handToNewSession(directory: string, { text, hidden }: Handoff): void {
-  openNewSessionDraft({ directoryOverride: directory, preserveDirectoryOverride: true, initialPrompt: text, syntheticParts: toParts(hidden) })
+  openNewSessionDraft({
+    directoryOverride: directory,
+    preserveDirectoryOverride: true,
+    initialPrompt: text,
+    syntheticParts: toParts(hidden),
+  })
 }
 
 /** Stands in the composer of the open session. The hidden parts wait while another session shows: they are none of its business. */

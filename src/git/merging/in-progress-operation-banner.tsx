@@ -29,8 +29,12 @@ export function InProgressOperationBanner({ directory }: { directory: string }) 
   const { directory: asked, isNew } = useConflictsStore()
   return (
     <>
-      {status?.attentionReason && <Banner key={status.attentionReason} directory={path} status={status} operation={status.attentionReason} />}
-      {asked === path && <LateDialog load={loadDialog} props={{ directory: path, isNew, onClose: closeConflicts }} onFailure={closeConflicts} />}
+      {status?.attentionReason && (
+        <Banner key={status.attentionReason} directory={path} status={status} operation={status.attentionReason} />
+      )}
+      {asked === path && (
+        <LateDialog load={loadDialog} props={{ directory: path, isNew, onClose: closeConflicts }} onFailure={closeConflicts} />
+      )}
     </>
   )
 }
@@ -62,28 +66,42 @@ function Banner({ directory, status, operation }: BannerProps) {
     // Once it is over the keys go on in the panel. On a button another Enter would do something unmeant.
     return () => void (hadFocus.current && recoverFocus(() => panel))
   }, [])
-  const title = count === 0
-    ? t('gitView.operation.inProgressTitle', { operation: name })
-    : t(byCount(count, 'gitView.operation.inProgressTitleOneConflict', 'gitView.operation.inProgressTitleManyConflicts'), { operation: name, count })
+  const title =
+    count === 0
+      ? t('gitView.operation.inProgressTitle', { operation: name })
+      : t(byCount(count, 'gitView.operation.inProgressTitleOneConflict', 'gitView.operation.inProgressTitleManyConflicts'), {
+          operation: name,
+          count,
+        })
   const actions = (
     <>
       {running === 'continue' ? (
         // A hook may hang.
-        <Button size="xs" variant="outline" onClick={() => void stopGitChange(directory)}>{t('gitView.commit.stop')}</Button>
+        <Button size="xs" variant="outline" onClick={() => void stopGitChange(directory)}>
+          {t('gitView.commit.stop')}
+        </Button>
       ) : (
-        <Button size="xs" variant="outline" disabled={running !== null} onClick={() => void run('abort', () => askAndAbort(directory, operation))}>
+        <Button
+          size="xs"
+          variant="outline"
+          disabled={running !== null}
+          onClick={() => void run('abort', () => askAndAbort(directory, operation))}
+        >
           {running === 'abort' && <Spinner />}
           {t('gitView.operation.abort')}
         </Button>
       )}
-      {operation !== 'bisect' && (count > 0 ? (
-        <Button size="xs" disabled={running !== null} onClick={() => openConflicts(directory)}>{t('gitView.operation.resolveWithAi')}</Button>
-      ) : (
-        <Button size="xs" disabled={running !== null} onClick={() => void run('continue', goOn)}>
-          {running === 'continue' && <Spinner />}
-          {t('gitView.operation.continue')}
-        </Button>
-      ))}
+      {operation !== 'bisect' &&
+        (count > 0 ? (
+          <Button size="xs" disabled={running !== null} onClick={() => openConflicts(directory)}>
+            {t('gitView.operation.resolveWithAi')}
+          </Button>
+        ) : (
+          <Button size="xs" disabled={running !== null} onClick={() => void run('continue', goOn)}>
+            {running === 'continue' && <Spinner />}
+            {t('gitView.operation.continue')}
+          </Button>
+        ))}
     </>
   )
   return (

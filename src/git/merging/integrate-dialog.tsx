@@ -85,7 +85,9 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
       const { moved, waiting } = (await work()) ?? {}
       const branch = plan?.waiting?.targetBranch ?? targetBranch
       if (moved !== undefined) {
-        toast.success(t(byCount(moved, 'gitView.integrate.commitsMovedSingle', 'gitView.integrate.commitsMovedPlural'), { count: moved, branch }))
+        toast.success(
+          t(byCount(moved, 'gitView.integrate.commitsMovedSingle', 'gitView.integrate.commitsMovedPlural'), { count: moved, branch }),
+        )
         onDone()
       } else if (waiting) {
         toast.info(t('gitView.integrate.conflict'))
@@ -97,10 +99,11 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
     setRevision((count) => count + 1)
   }
   const commits = plan?.commits ?? []
-  const move = () => run(async () => {
-    if (plan?.targetDirectory && !(await askBesideSessions(plan.targetDirectory))) return
-    return integrateCommits(directory, { sourceBranch, targetBranch, commits: commits.map(({ hash }) => hash) })
-  })
+  const move = () =>
+    run(async () => {
+      if (plan?.targetDirectory && !(await askBesideSessions(plan.targetDirectory))) return
+      return integrateCommits(directory, { sourceBranch, targetBranch, commits: commits.map(({ hash }) => hash) })
+    })
   const choose = (branch: string) => {
     // The commits that another branch lacks are not these.
     if (branch !== targetBranch) setPlan(null)
@@ -121,29 +124,52 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
         <>
           <div className="grid gap-1.5">
             <span className="text-meta font-medium text-muted-foreground">{t('gitView.integrate.target')}</span>
-            <BranchSelect {...{ directory, branches }} value={targetBranch} onChange={choose} label={t('gitView.integrate.target')} disabled={isBusy} />
+            <BranchSelect
+              {...{ directory, branches }}
+              value={targetBranch}
+              onChange={choose}
+              label={t('gitView.integrate.target')}
+              disabled={isBusy}
+            />
           </div>
-          {failure !== null && <p role="alert" className="text-error wrap-anywhere">{t('gitView.integrate.failed')}: {failure}</p>}
+          {failure !== null && (
+            <p role="alert" className="text-error wrap-anywhere">
+              {t('gitView.integrate.failed')}: {failure}
+            </p>
+          )}
           {!plan && failure === null && targetBranch && <Spinner />}
-          {plan && commits.length === 0 && <p className="text-muted-foreground">{t('gitView.integrate.noCommitsToMove', { branch: targetBranch })}</p>}
+          {plan && commits.length === 0 && (
+            <p className="text-muted-foreground">{t('gitView.integrate.noCommitsToMove', { branch: targetBranch })}</p>
+          )}
           {commits.length > 0 && (
             <ol className="max-h-60 overflow-y-auto rounded-md border px-2.5 py-1.5">
-              {commits.slice(-mostShownCommits).toReversed().map(({ hash, subject }) => (
-                <li key={hash} className="flex gap-2 py-0.5">
-                  <span className="font-mono text-meta leading-5 text-muted-foreground">{hash.slice(0, 8)}</span>
-                  <span className="truncate" title={subject}>{subject}</span>
-                </li>
-              ))}
-              {commits.length > mostShownCommits && <li>{t('gitView.integrate.moreCommits', { count: commits.length - mostShownCommits })}</li>}
+              {commits
+                .slice(-mostShownCommits)
+                .toReversed()
+                .map(({ hash, subject }) => (
+                  <li key={hash} className="flex gap-2 py-0.5">
+                    <span className="font-mono text-meta leading-5 text-muted-foreground">{hash.slice(0, 8)}</span>
+                    <span className="truncate" title={subject}>
+                      {subject}
+                    </span>
+                  </li>
+                ))}
+              {commits.length > mostShownCommits && (
+                <li>{t('gitView.integrate.moreCommits', { count: commits.length - mostShownCommits })}</li>
+              )}
             </ol>
           )}
           <DialogFooter>
-            <Button size="sm" variant="outline" onClick={onDone}>{t('gitView.common.cancel')}</Button>
+            <Button size="sm" variant="outline" onClick={onDone}>
+              {t('gitView.common.cancel')}
+            </Button>
             <Button size="sm" disabled={commits.length === 0 || isBusy} onClick={() => void move()}>
               {isBusy && <Spinner />}
               {isBusy && t('gitView.integrate.moving')}
               {!isBusy && commits.length === 0 && t('gitView.integrate.moveNone')}
-              {!isBusy && commits.length > 0 && t(byCount(commits.length, 'gitView.integrate.moveSingle', 'gitView.integrate.move'), { count: commits.length })}
+              {!isBusy &&
+                commits.length > 0 &&
+                t(byCount(commits.length, 'gitView.integrate.moveSingle', 'gitView.integrate.move'), { count: commits.length })}
             </Button>
           </DialogFooter>
         </>
@@ -167,15 +193,19 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
   const { directory: pickDirectory, sourceBranch, targetBranch, currentCommit, unmergedFiles } = waiting
   const hasConflicts = unmergedFiles.length > 0
   const hasSession = useSessionUiStore((state) => state.currentSessionId !== null)
-  const handOver = (hand: (handoff: Handoff) => void) => run(async () => {
-    hand(await buildPickHandoff(directory, waiting))
-    onDone()
-    showChat()
-  }, 'gitView.conflict.errorLoadingDetails')
+  const handOver = (hand: (handoff: Handoff) => void) =>
+    run(async () => {
+      hand(await buildPickHandoff(directory, waiting))
+      onDone()
+      showChat()
+    }, 'gitView.conflict.errorLoadingDetails')
   const [files, setFiles] = useState<readonly ChangedFile[]>([])
   useEffect(() => {
     let isCurrent = true
-    getGitStatus(pickDirectory).then((status) => isCurrent && setFiles(status.files), () => {})
+    getGitStatus(pickDirectory).then(
+      (status) => isCurrent && setFiles(status.files),
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
@@ -197,40 +227,49 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     settled.current = unmergedFiles.indexOf(path)
     return run(work, 'gitView.side.failed')
   }
-  const markAsResolved = (path: string, askForSide: () => void) => settle(path, async () => {
-    // Whoever is quick has not waited for the files above.
-    const status = await getGitStatus(pickDirectory)
-    await markResolved(pickDirectory, status.files.find((file) => file.path === path) ?? { path }, askForSide)
-    await settleIndexMoves(pickDirectory)
-  })
+  const markAsResolved = (path: string, askForSide: () => void) =>
+    settle(path, async () => {
+      // Whoever is quick has not waited for the files above.
+      const status = await getGitStatus(pickDirectory)
+      await markResolved(pickDirectory, status.files.find((file) => file.path === path) ?? { path }, askForSide)
+      await settleIndexMoves(pickDirectory)
+    })
   const open = (path: string) => {
     onDone()
     // With a line it opens to be written in, whatever kind of file it is.
     useUIStore.getState().openContextFileAtLine(directory, resolvePath(pickDirectory, path), 1)
   }
-  const goOn = () => run(async () => {
-    for (const place of [pickDirectory, targetDirectory]) if (place && !(await askBesideSessions(place))) return
-    // What was in conflict when it was last looked at may be resolved by now.
-    await leavePickFolder(pickDirectory, directory)
-    return continueIntegration(directory, pickDirectory)
-  }, 'gitView.operation.continueFailed')
-  const abort = () => run(async () => {
-    const isMeant = await askBesideSessions(pickDirectory, {
-      title: t('gitView.integrate.abortTitle'),
-      message: t('gitView.integrate.abortMessage', { branch: targetBranch }),
-      action: t('gitView.operation.abort'),
-      destructive: true,
-    })
-    if (!isMeant) return
-    await leavePickFolder(pickDirectory, directory)
-    await abortIntegration(directory, pickDirectory)
-  }, 'gitView.operation.abortFailed')
+  const goOn = () =>
+    run(async () => {
+      for (const place of [pickDirectory, targetDirectory]) if (place && !(await askBesideSessions(place))) return
+      // What was in conflict when it was last looked at may be resolved by now.
+      await leavePickFolder(pickDirectory, directory)
+      return continueIntegration(directory, pickDirectory)
+    }, 'gitView.operation.continueFailed')
+  const abort = () =>
+    run(async () => {
+      const isMeant = await askBesideSessions(pickDirectory, {
+        title: t('gitView.integrate.abortTitle'),
+        message: t('gitView.integrate.abortMessage', { branch: targetBranch }),
+        action: t('gitView.operation.abort'),
+        destructive: true,
+      })
+      if (!isMeant) return
+      await leavePickFolder(pickDirectory, directory)
+      await abortIntegration(directory, pickDirectory)
+    }, 'gitView.operation.abortFailed')
   return (
     <>
       <section className="grid gap-2 rounded-md border border-warning-border bg-warning-background p-3">
-        <h3 className="font-medium text-warning">{t(hasConflicts ? 'gitView.integrate.conflict' : 'gitView.operation.readyToContinueHint')}</h3>
+        <h3 className="font-medium text-warning">
+          {t(hasConflicts ? 'gitView.integrate.conflict' : 'gitView.operation.readyToContinueHint')}
+        </h3>
         <p>{t(hasConflicts ? 'gitView.integrate.conflictDescription' : 'gitView.integrate.readyDescription', { branch: targetBranch })}</p>
-        {currentCommit && <p className="text-meta">{t('gitView.integrate.currentCommit')} <span className="font-mono">{currentCommit.slice(0, 8)}</span></p>}
+        {currentCommit && (
+          <p className="text-meta">
+            {t('gitView.integrate.currentCommit')} <span className="font-mono">{currentCommit.slice(0, 8)}</span>
+          </p>
+        )}
         {hasConflicts && (
           <ul ref={list} className="max-h-40 overflow-y-auto font-mono text-meta">
             {unmergedFiles.slice(0, 200).map((path) => (
@@ -249,7 +288,9 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
         )}
       </section>
       <DialogFooter className="sm:flex-wrap">
-        <Button size="sm" variant="ghost" className="sm:me-auto" disabled={isBusy} onClick={() => void abort()}>{t('gitView.operation.abort')}</Button>
+        <Button size="sm" variant="ghost" className="sm:me-auto" disabled={isBusy} onClick={() => void abort()}>
+          {t('gitView.operation.abort')}
+        </Button>
         <Button ref={continueButton} size="sm" variant={hasConflicts ? 'outline' : 'default'} disabled={isBusy} onClick={() => void goOn()}>
           {isBusy && <Spinner />}
           {t('gitView.operation.continue')}
@@ -292,13 +333,17 @@ function ConflictedFile({ path, file, sides, isBusy, onOpen, onResolved, onChoos
         ariaLabel={t('gitView.changes.solvedAria', { path })}
         onChange={() => onResolved(() => setAsked(true))}
       />
-      <button type="button" className="min-w-0 grow truncate py-1 text-start hover:underline" title={path} onClick={open}><bdi>{revealHiddenCharacters(path)}</bdi></button>
+      <button type="button" className="min-w-0 grow truncate py-1 text-start hover:underline" title={path} onClick={open}>
+        <bdi>{revealHiddenCharacters(path)}</bdi>
+      </button>
       {file && (
         <DropdownMenu open={isAsked} onOpenChange={setAsked}>
           <DropdownMenuTrigger asChild>
             <IconButton icon="more-2" label={t('gitView.side.choose', { path })} hasTooltip={false} disabled={isBusy} className="size-6" />
           </DropdownMenuTrigger>
-          <DropdownMenuContent align="end"><SideItems {...{ file, onChoose }} names={sides} /></DropdownMenuContent>
+          <DropdownMenuContent align="end">
+            <SideItems {...{ file, onChoose }} names={sides} />
+          </DropdownMenuContent>
         </DropdownMenu>
       )}
     </li>

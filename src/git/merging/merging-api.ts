@@ -1,6 +1,11 @@
 import { gitSuccessSchema } from '../../contract/git'
 import {
-  conflictDetailsSchema, mergeResultSchema, restoredChangesSchema, type ConflictDetails, type GitOperation, type MergeResult,
+  conflictDetailsSchema,
+  mergeResultSchema,
+  restoredChangesSchema,
+  type ConflictDetails,
+  type GitOperation,
+  type MergeResult,
   type ResetRequest,
 } from '../../contract/git-history'
 import { callServer } from '../../runtime/call-server'

@@ -8,9 +8,12 @@ type Step = { text: string; state: 'running' | 'done' | 'failed'; reason?: strin
 export function useOperationSteps() {
   const [steps, setSteps] = useState<readonly Step[]>([])
   const begin = (text: string) => setSteps((known) => [...known, { text, state: 'running' }])
-  const end = (reason?: string) => setSteps((known) => known.map((step) => {
-    return step.state === 'running' ? { ...step, state: reason === undefined ? 'done' : 'failed', reason } : step
-  }))
+  const end = (reason?: string) =>
+    setSteps((known) =>
+      known.map((step) => {
+        return step.state === 'running' ? { ...step, state: reason === undefined ? 'done' : 'failed', reason } : step
+      }),
+    )
   /** The running step was not done after all. */
   const drop = () => setSteps((known) => known.filter(({ state }) => state !== 'running'))
   return { steps, begin, end, drop, clear: () => setSteps([]) }

@@ -11,7 +11,11 @@ export function SideItems({ file, names, onChoose }: SideItemsProps) {
   const { t } = useI18n()
   // A submodule has files of its own: only there can somebody tell which commit has all that both sides need.
   if (file.nested && !file.isEmpty) {
-    return <DropdownMenuLabel className="max-w-72 font-normal wrap-anywhere">{t('gitView.side.submodule', { path: changedFileBasename(file.path) })}</DropdownMenuLabel>
+    return (
+      <DropdownMenuLabel className="max-w-72 font-normal wrap-anywhere">
+        {t('gitView.side.submodule', { path: changedFileBasename(file.path) })}
+      </DropdownMenuLabel>
+    )
   }
   return (['current', 'incoming'] as const).map((side) => (
     <DropdownMenuItem key={side} onSelect={() => onChoose(side)}>

@@ -37,7 +37,10 @@ export function UpdateBranchDialog({ directory, open, onOpenChange }: UpdateBran
   )
 }
 
-const kinds = [{ kind: 'merge', icon: 'git-merge' }, { kind: 'rebase', icon: 'git-branch' }] as const
+const kinds = [
+  { kind: 'merge', icon: 'git-merge' },
+  { kind: 'rebase', icon: 'git-branch' },
+] as const
 
 type PanelProps = { directory: string; isRunning: boolean; setRunning: (isRunning: boolean) => void; onDone: () => void }
 
@@ -79,11 +82,15 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
     const hasNews = await fetchRemote(directory, remote)
     isFetching.current = false
     if (hasNews) return runtime.isCurrent()
-    return !isStopped.current && runtime.isCurrent() && confirmQuestion.ask({
-      title: t('gitView.branch.notFetchedTitle', { remote: remote.name }),
-      message: t('gitView.branch.notFetchedMessage', { branch: label }),
-      action: t(`gitView.operation.begin.${kind}`),
-    })
+    return (
+      !isStopped.current &&
+      runtime.isCurrent() &&
+      confirmQuestion.ask({
+        title: t('gitView.branch.notFetchedTitle', { remote: remote.name }),
+        message: t('gitView.branch.notFetchedMessage', { branch: label }),
+        action: t(`gitView.operation.begin.${kind}`),
+      })
+    )
   }
   const run = async () => {
     if (isTransferring(directory)) return
@@ -97,7 +104,8 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
     log.begin(t(`gitView.branch.step.${kind}`, { branch: label, current: shownCurrent }))
     const begin = (stash?: string) => (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, { stash, current })
     const name = t(`gitView.operation.of.${kind}`, { name: label })
-    const tellSuccess = () => void toast.success(t(kind === 'merge' ? 'gitView.branch.merged' : 'gitView.branch.rebased', { branch: label }))
+    const tellSuccess = () =>
+      void toast.success(t(kind === 'merge' ? 'gitView.branch.merged' : 'gitView.branch.rebased', { branch: label }))
     const hasHappened = await runOperation(directory, name, begin, undefined, (error) => log.end(explainFailure(error)), tellSuccess)
     setRunning(false)
     if (!hasHappened) return log.drop()
@@ -119,7 +127,14 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
             )}
           >
             <span className="flex items-center gap-1.5 font-medium">
-              <input type="radio" name="kind" className="sr-only" checked={option === kind} disabled={isRunning} onChange={() => setKind(option)} />
+              <input
+                type="radio"
+                name="kind"
+                className="sr-only"
+                checked={option === kind}
+                disabled={isRunning}
+                onChange={() => setKind(option)}
+              />
               <Icon name={icon} />
               {t(`gitView.operation.begin.${option}`)}
             </span>
@@ -141,7 +156,11 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
         />
       </div>
       <OperationSteps steps={log.steps} />
-      {isWaiting && <p role="status" className="text-meta text-muted-foreground">{t('gitView.branch.updateWaits')}</p>}
+      {isWaiting && (
+        <p role="status" className="text-meta text-muted-foreground">
+          {t('gitView.branch.updateWaits')}
+        </p>
+      )}
       <DialogFooter>
         <Button size="sm" variant="outline" onClick={isRunning ? stop : onDone}>
           {t(isRunning ? 'gitView.commit.stop' : 'gitView.common.cancel')}

@@ -13,9 +13,7 @@ import { askForAuthor } from '../api/change-repository'
 import { openConflicts } from '../merging/conflicts-store'
 import { MalformedOperationError } from './check-answer'
 import { describeFailure, describeSuccess } from './transfer-texts'
-import {
-  cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, planTransfer, readTransfer,
-} from './transfers-api'
+import { cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, planTransfer, readTransfer } from './transfers-api'
 import { isUnderWay, showRemotes, showTransfer, useTransfersStore } from './transfers-store'
 
 // A transfer belongs to its folder, not to the view that began it: it is followed to its end wherever the user goes meanwhile.
@@ -65,7 +63,9 @@ async function planAndAsk(directory: string, target: TransferTarget): Promise<Tr
   } catch (error) {
     if (!(error instanceof ServerCallError) || error.code !== 'other-host') throw error
     const isMeant = await confirmQuestion.ask({
-      title: translateNow('gitView.sync.otherHost.title'), message: explainFailure(error), action: translateNow('gitView.sync.otherHost.confirm'),
+      title: translateNow('gitView.sync.otherHost.title'),
+      message: explainFailure(error),
+      action: translateNow('gitView.sync.otherHost.confirm'),
     })
     return isMeant ? planTransfer(directory, target, true) : null
   }
@@ -87,7 +87,11 @@ async function follow(directory: string, known: Transfer, isOwn: boolean): Promi
     showTransfer(directory, { target: known.target, transfer, isCancelling, isLost })
   }
   show(known)
-  const look = () => readTransfer(known).then((fresh) => followed.has(known.operationId) && runtime.isCurrent() && show(fresh), () => {})
+  const look = () =>
+    readTransfer(known).then(
+      (fresh) => followed.has(known.operationId) && runtime.isCurrent() && show(fresh),
+      () => {},
+    )
   const progress = setInterval(() => void look(), progressInterval)
   try {
     const ended = await untilEnded(directory, known, () => show(known, true))
@@ -137,7 +141,8 @@ function tellEnd(directory: string, ended: Transfer, isOwn: boolean): void {
   if (state === 'succeeded') {
     if (!isSeen) toast.success(describeSuccess(ended))
     setTimeout(() => hideSuccess(directory, operationId), successTime)
-  } else if (state !== 'cancelled' && !isSeen) toast.error(describeFailure(target, ended.completedSteps), { description: error?.message.split('\n')[0] })
+  } else if (state !== 'cancelled' && !isSeen)
+    toast.error(describeFailure(target, ended.completedSteps), { description: error?.message.split('\n')[0] })
   if (state === 'conflicted' && isOwn) openConflicts(directory)
 }
 

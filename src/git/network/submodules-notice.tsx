@@ -13,7 +13,9 @@ import { isUnderWay, useTransfersStore } from './transfers-store'
 export function SubmodulesNotice({ directory: path, status }: { directory: string; status: GitStatus }) {
   const { t } = useI18n()
   const directory = normalizePath(path)
-  const changed = status.files.flatMap(({ path: file, index, nested }) => (nested === 'submodule' && index === ' ' ? [file] : [])).join('\n')
+  const changed = status.files
+    .flatMap(({ path: file, index, nested }) => (nested === 'submodule' && index === ' ' ? [file] : []))
+    .join('\n')
   const isBusy = useTransfersStore((state) => isUnderWay(state.transfers.get(directory)))
   const remote = useTransfersStore((state) => findPrimaryRemote(state.remotes.get(directory) ?? [], status.tracking))
   const [outdated, setOutdated] = useState<readonly string[]>([])
@@ -24,10 +26,13 @@ export function SubmodulesNotice({ directory: path, status }: { directory: strin
     const show = (paths: readonly string[]) => isCurrent && setOutdated(paths)
     if (changed === '') show([])
     else {
-      getCheckoutParts(directory).then(({ parts }) => {
-        const missing = parts.flatMap((part) => (part.kind === 'submodule' && part.path && part.missing > 0 ? [part.path] : []))
-        show(missing.filter((part) => changed.split('\n').includes(part)))
-      }, () => {})
+      getCheckoutParts(directory).then(
+        ({ parts }) => {
+          const missing = parts.flatMap((part) => (part.kind === 'submodule' && part.path && part.missing > 0 ? [part.path] : []))
+          show(missing.filter((part) => changed.split('\n').includes(part)))
+        },
+        () => {},
+      )
     }
     return () => {
       isCurrent = false
@@ -35,10 +40,21 @@ export function SubmodulesNotice({ directory: path, status }: { directory: strin
   }, [directory, changed, commit, isBusy])
   if (outdated.length === 0 || isBusy) return null
   const update = remote && (
-    <Button size="xs" variant="outline" onClick={() => void runTransfer(directory, { operation: 'hydrate', from: { remote: remote.name, endpoint: remote.fetch } })}>
+    <Button
+      size="xs"
+      variant="outline"
+      onClick={() => void runTransfer(directory, { operation: 'hydrate', from: { remote: remote.name, endpoint: remote.fetch } })}
+    >
       {t('gitView.hydration.update')}
     </Button>
   )
-  const title = outdated.length === 1 ? t('gitView.hydration.outdatedSingle', { path: outdated[0]! }) : t('gitView.hydration.outdated', { count: outdated.length })
-  return <PanelNotice role="status" tone="warning" title={title} actions={update}>{t('gitView.hydration.outdatedHint')}</PanelNotice>
+  const title =
+    outdated.length === 1
+      ? t('gitView.hydration.outdatedSingle', { path: outdated[0]! })
+      : t('gitView.hydration.outdated', { count: outdated.length })
+  return (
+    <PanelNotice role="status" tone="warning" title={title} actions={update}>
+      {t('gitView.hydration.outdatedHint')}
+    </PanelNotice>
+  )
 }

@@ -38,7 +38,9 @@ export function TransferNotice({ directory: path, visible, onConfigure }: Transf
         {/* The button shows it. */}
         {transfer?.state === 'succeeded' && <p className="sr-only">{describeSuccess(transfer)}</p>}
         {/* A merge that stopped has a notice of its own. */}
-        {transfer && isOver && !['succeeded', 'conflicted'].includes(transfer.state) && <Failure directory={directory} transfer={transfer} onConfigure={onConfigure} />}
+        {transfer && isOver && !['succeeded', 'conflicted'].includes(transfer.state) && (
+          <Failure directory={directory} transfer={transfer} onConfigure={onConfigure} />
+        )}
       </div>
     </section>
   )
@@ -61,15 +63,19 @@ function Running({ directory, shown }: { directory: string; shown: ShownTransfer
     <PanelNotice
       side="bottom"
       icon={<Spinner className="size-3.5" />}
-      actions={(
+      actions={
         <>
           {/* Read aloud, each percent would be one more interruption. */}
-          {progress && !isLost && <span aria-hidden className="text-meta text-muted-foreground tabular-nums">{progress.percent} %</span>}
+          {progress && !isLost && (
+            <span aria-hidden className="text-meta text-muted-foreground tabular-nums">
+              {progress.percent} %
+            </span>
+          )}
           <Button size="xs" variant="outline" disabled={!transfer || isCancelling} onClick={() => void cancelShownTransfer(directory)}>
             {t('gitView.common.cancel')}
           </Button>
         </>
-      )}
+      }
     >
       {isCancelling ? t('gitView.transfer.cancelling') : isLost ? t('gitView.transfer.lost') : describeRunning(target)}
     </PanelNotice>
@@ -77,8 +83,16 @@ function Running({ directory, shown }: { directory: string; shown: ShownTransfer
 }
 
 const adviceCodes = [
-  'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'CHANGED_HOST', 'UNTRUSTED_SERVER', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'REJECTED', 'REWRITTEN',
-  'BUILT_UPON', 'BRANCH_GONE',
+  'AUTHENTICATION_REQUIRED',
+  'UNKNOWN_HOST',
+  'CHANGED_HOST',
+  'UNTRUSTED_SERVER',
+  'UNREACHABLE',
+  'UNCOMMITTED_CHANGES',
+  'REJECTED',
+  'REWRITTEN',
+  'BUILT_UPON',
+  'BRANCH_GONE',
 ] as const satisfies TransferErrorCode[]
 
 function Failure({ directory, transfer, onConfigure }: { directory: string; transfer: Transfer; onConfigure: () => void }) {
@@ -92,14 +106,22 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
   return (
     <PanelNotice
       tone="failure"
-      title={isUnknown ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) }) : describeFailure(target, transfer.completedSteps)}
-      actions={(
+      title={
+        isUnknown
+          ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) })
+          : describeFailure(target, transfer.completedSteps)
+      }
+      actions={
         <>
-          {isPartRefused && <Button size="xs" variant="outline" onClick={onConfigure}>{t('gitView.context.configure')}</Button>}
+          {isPartRefused && (
+            <Button size="xs" variant="outline" onClick={onConfigure}>
+              {t('gitView.context.configure')}
+            </Button>
+          )}
           <WayOut directory={directory} transfer={transfer} />
           <IconButton icon="close" label={t('gitView.transfer.close')} className="size-6" onClick={() => closeShownTransfer(directory)} />
         </>
-      )}
+      }
     >
       {/* What ssh says of it is long, and the advice says the same. */}
       {advice !== 'UNKNOWN_HOST' && <p className="max-h-32 overflow-y-auto whitespace-pre-line text-foreground">{error?.message}</p>}
@@ -116,11 +138,17 @@ function WayOut({ directory, transfer }: { directory: string; transfer: Transfer
   const trustAndTry = async () => {
     if (await askToTrustHostsOf(directory, target)) await runTransfer(directory, target)
   }
-  const [label, act] = error?.code === 'REWRITTEN'
-    ? [t('gitView.transfer.replace'), () => replaceOnRemote(directory, transfer)] as const
-    : error?.code === 'UNKNOWN_HOST' ? [t('gitView.transfer.checkHost'), trustAndTry] as const
-    : error?.code === 'REJECTED' && 'to' in target
-      ? [t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const
-      : [t('common.tryAgain'), () => runTransfer(directory, target)] as const
-  return <Button size="xs" variant="outline" onClick={() => void act()}>{label}</Button>
+  const [label, act] =
+    error?.code === 'REWRITTEN'
+      ? ([t('gitView.transfer.replace'), () => replaceOnRemote(directory, transfer)] as const)
+      : error?.code === 'UNKNOWN_HOST'
+        ? ([t('gitView.transfer.checkHost'), trustAndTry] as const)
+        : error?.code === 'REJECTED' && 'to' in target
+          ? ([t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const)
+          : ([t('common.tryAgain'), () => runTransfer(directory, target)] as const)
+  return (
+    <Button size="xs" variant="outline" onClick={() => void act()}>
+      {label}
+    </Button>
+  )
 }

@@ -1,7 +1,5 @@
 import { gitSuccessSchema } from '../../contract/git'
-import {
-  currentTransferSchema, hasOperationEnded, transferSchema, type Transfer, type TransferTarget,
-} from '../../contract/git-network'
+import { currentTransferSchema, hasOperationEnded, transferSchema, type Transfer, type TransferTarget } from '../../contract/git-network'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isSameContent } from '../../sync/same-content'

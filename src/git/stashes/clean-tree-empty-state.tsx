@@ -10,13 +10,15 @@ export function CleanTreeEmptyState({ stashCount, onOpenStashes }: { stashCount?
     <Placeholder
       icon="git-commit"
       title={t('gitView.empty.cleanTitle')}
-      action={onOpenStashes && (
-        <Button size="sm" variant="outline" onClick={onOpenStashes}>
-          <Icon name="archive-stack" />
-          {t('gitView.stashes.title')}
-          {stashCount !== undefined && <span className="tabular-nums text-muted-foreground">{stashCount}</span>}
-        </Button>
-      )}
+      action={
+        onOpenStashes && (
+          <Button size="sm" variant="outline" onClick={onOpenStashes}>
+            <Icon name="archive-stack" />
+            {t('gitView.stashes.title')}
+            {stashCount !== undefined && <span className="tabular-nums text-muted-foreground">{stashCount}</span>}
+          </Button>
+        )
+      }
     >
       {t('gitView.empty.cleanDescription')}
     </Placeholder>

@@ -35,7 +35,9 @@ export function StashesDialog({ directory, open, onOpenChange }: StashesDialogPr
 }
 
 const actions: { action: 'apply' | 'pop' | 'drop'; icon: IconName }[] = [
-  { action: 'pop', icon: 'inbox-unarchive' }, { action: 'apply', icon: 'file-copy' }, { action: 'drop', icon: 'delete-bin' },
+  { action: 'pop', icon: 'inbox-unarchive' },
+  { action: 'apply', icon: 'file-copy' },
+  { action: 'drop', icon: 'delete-bin' },
 ]
 /** Fewer are found by looking. */
 const searchedFrom = 8
@@ -50,13 +52,14 @@ function Stashes({ directory }: { directory: string }) {
   const [query, setQuery] = useState('')
   /** The commit that something is done with; "new" for the one that is made. */
   const [busy, setBusy] = useState<string | null>(null)
-  const load = () => getStashes(directory).then(
-    (next) => (setStashes(next), setFailure(null)),
-    (error: unknown) => setFailure(explainFailure(error)),
-  )
+  const load = () =>
+    getStashes(directory).then(
+      (next) => (setStashes(next), setFailure(null)),
+      (error: unknown) => setFailure(explainFailure(error)),
+    )
   useEffect(() => {
     void load()
-  // eslint-disable-next-line react-hooks/exhaustive-deps -- only another folder has others
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- only another folder has others
   }, [directory])
 
   const run = async (what: string, work: () => Promise<string | null>, failed: Parameters<typeof t>[0]) => {
@@ -73,26 +76,37 @@ function Stashes({ directory }: { directory: string }) {
     }
     setBusy(null)
   }
-  const create = () => run('new', async () => {
-    if (!(await askBesideSessions(directory))) return null
-    const commit = await createStash(directory, message)
-    if (commit) setMessage('')
-    else toast.info(t('gitView.stashes.toast.noChanges'))
-    return commit && t('gitView.stashes.toast.created')
-  }, 'gitView.stashes.toast.createFailed')
-  const change = (stash: GitStash, action: 'apply' | 'pop' | 'drop') => run(`${action} ${stash.commit}`, async () => {
-    const isMeant = action === 'drop'
-      ? await confirmQuestion.ask({
-        title: t('gitView.stashes.confirm.drop'),
-        message: t('gitView.stashes.confirm.dropMessage', { name: nameOf(stash) }),
-        action: t('gitView.stashes.actions.drop'),
-        destructive: true,
-      })
-      : await askBesideSessions(directory)
-    if (!isMeant) return null
-    await changeStash(directory, action, stash.commit)
-    return t(`gitView.stashes.toast.${action}Success`)
-  }, `gitView.stashes.toast.${action}Failed`)
+  const create = () =>
+    run(
+      'new',
+      async () => {
+        if (!(await askBesideSessions(directory))) return null
+        const commit = await createStash(directory, message)
+        if (commit) setMessage('')
+        else toast.info(t('gitView.stashes.toast.noChanges'))
+        return commit && t('gitView.stashes.toast.created')
+      },
+      'gitView.stashes.toast.createFailed',
+    )
+  const change = (stash: GitStash, action: 'apply' | 'pop' | 'drop') =>
+    run(
+      `${action} ${stash.commit}`,
+      async () => {
+        const isMeant =
+          action === 'drop'
+            ? await confirmQuestion.ask({
+                title: t('gitView.stashes.confirm.drop'),
+                message: t('gitView.stashes.confirm.dropMessage', { name: nameOf(stash) }),
+                action: t('gitView.stashes.actions.drop'),
+                destructive: true,
+              })
+            : await askBesideSessions(directory)
+        if (!isMeant) return null
+        await changeStash(directory, action, stash.commit)
+        return t(`gitView.stashes.toast.${action}Success`)
+      },
+      `gitView.stashes.toast.${action}Failed`,
+    )
 
   const nameOf = ({ message: own, branch }: GitStash) => {
     return own || (branch ? t('gitView.stashes.untitled', { branch }) : t('gitView.stashes.untitledDetached'))
@@ -122,7 +136,11 @@ function Stashes({ directory }: { directory: string }) {
       {(stashes?.length ?? 0) >= searchedFrom && (
         <SearchInput inputSize="compact" value={query} label={t('gitView.stashes.searchPlaceholder')} onValueChange={setQuery} />
       )}
-      {failure !== null && <p role="alert" className="text-error wrap-anywhere">{t('gitView.stashes.toast.loadFailed')}: {failure}</p>}
+      {failure !== null && (
+        <p role="alert" className="text-error wrap-anywhere">
+          {t('gitView.stashes.toast.loadFailed')}: {failure}
+        </p>
+      )}
       {!stashes && failure === null && <Placeholder isBusy className="h-auto" />}
       {stashes && shown.length === 0 && (
         <p className="m-auto text-muted-foreground">{t(query ? 'gitView.stashes.empty.search' : 'gitView.stashes.empty.list')}</p>
@@ -131,19 +149,24 @@ function Stashes({ directory }: { directory: string }) {
         {shown.map((stash) => (
           <li key={stash.commit} className="group flex items-center gap-1 rounded-md px-2 py-1.5 hover:bg-hover">
             <div className="min-w-0 flex-1">
-              <p className="truncate" title={nameOf(stash)}>{nameOf(stash)}</p>
+              <p className="truncate" title={nameOf(stash)}>
+                {nameOf(stash)}
+              </p>
               <p className="truncate text-meta text-muted-foreground">
                 {[
                   stash.message && stash.branch,
-                  stash.fileCount !== undefined
-                    && t(byCount(stash.fileCount, 'gitView.stashes.fileCountSingle', 'gitView.stashes.fileCount'), { count: stash.fileCount }),
+                  stash.fileCount !== undefined &&
+                    t(byCount(stash.fileCount, 'gitView.stashes.fileCountSingle', 'gitView.stashes.fileCount'), { count: stash.fileCount }),
                   formatRelativeTimeShort(stash.time),
-                ].filter(Boolean).join(' · ')}
+                ]
+                  .filter(Boolean)
+                  .join(' · ')}
               </p>
             </div>
-            {actions.map(({ action, icon }) => busy === `${action} ${stash.commit}`
-              ? <Spinner key={action} className="m-1.5 shrink-0" />
-              : (
+            {actions.map(({ action, icon }) =>
+              busy === `${action} ${stash.commit}` ? (
+                <Spinner key={action} className="m-1.5 shrink-0" />
+              ) : (
                 <IconButton
                   key={action}
                   icon={icon}
@@ -152,7 +175,8 @@ function Stashes({ directory }: { directory: string }) {
                   className={action === 'drop' ? 'hover:text-error' : undefined}
                   onClick={() => void change(stash, action)}
                 />
-              ))}
+              ),
+            )}
           </li>
         ))}
       </ul>

@@ -26,12 +26,12 @@ export function WaitingStashNotice({ directory, status }: { directory: string; s
       role="status"
       tone="warning"
       title={stashHindrance && t('gitView.stash.waiting')}
-      actions={(
+      actions={
         <Button size="xs" disabled={isBusy} onClick={() => void bringBack()}>
           {isBusy && <Spinner />}
           {t('gitView.stash.bringBack')}
         </Button>
-      )}
+      }
     >
       {stashHindrance ?? t('gitView.stash.waiting')}
     </PanelNotice>

@@ -44,7 +44,10 @@ function storeStatus(directory: string, { pick, beganAt }: Reading, answer: GitD
   const news = pick(answer)
   if ('status' in news) {
     told.set(directory, news.status && { ...news.status, files: keepFiles(told.get(directory)?.files ?? [], news.status.files) })
-    moves.set(directory, (moves.get(directory) ?? []).filter(({ endedAt }) => endedAt > beganAt))
+    moves.set(
+      directory,
+      (moves.get(directory) ?? []).filter(({ endedAt }) => endedAt > beganAt),
+    )
   }
   useGitStore.getState().changeDirectory(directory, { ...news, ...shownStatus(directory) })
 }
@@ -63,8 +66,14 @@ function keepFiles(known: ChangedFile[], next: ChangedFile[]): ChangedFile[] {
 
 /** By name: there may be thousands, every few seconds. */
 function isSameFile(one: ChangedFile, other: ChangedFile): boolean {
-  return one.index === other.index && one.working_dir === other.working_dir && one.from === other.from && one.nested === other.nested
-    && one.isEmpty === other.isEmpty && one.missingIn === other.missingIn
+  return (
+    one.index === other.index &&
+    one.working_dir === other.working_dir &&
+    one.from === other.from &&
+    one.nested === other.nested &&
+    one.isEmpty === other.isEmpty &&
+    one.missingIn === other.missingIn
+  )
 }
 
 function shownStatus(directory: string): Pick<GitDirectoryState, 'status'> {
@@ -106,7 +115,11 @@ export function fetchStatus(path: string): Promise<void> {
     await readStatus(directory)
     // While git is at work the next status follows soon, and files that are being written can't be compared.
     const isAtWork = moves.get(directory)?.some(({ endedAt }) => endedAt === Infinity)
-    if (!isAtWork && isRepositoryShown(directory)) counts.set(directory, untilPainted().then(() => fetchChangedLines(directory)))
+    if (!isAtWork && isRepositoryShown(directory))
+      counts.set(
+        directory,
+        untilPainted().then(() => fetchChangedLines(directory)),
+      )
   })
 }
 
@@ -172,7 +185,11 @@ const watchers = new Map<string, readonly Watcher[]>()
 export function watchStatus(path: string, watcher: Watcher): () => void {
   const directory = normalizePath(path)
   watchers.set(directory, [...(watchers.get(directory) ?? []), watcher])
-  return () => void watchers.set(directory, (watchers.get(directory) ?? []).filter((other) => other !== watcher))
+  return () =>
+    void watchers.set(
+      directory,
+      (watchers.get(directory) ?? []).filter((other) => other !== watcher),
+    )
 }
 
 /** Whether a view is on screen that reads the folder's status with its lines. */

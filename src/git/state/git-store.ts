@@ -32,12 +32,15 @@ type GitState = {
 export const useGitStore = create<GitState>()((set) => ({
   directories: new Map(),
 
-  changeDirectory: (directory, change) => set((state) => {
-    const known = state.directories.get(directory) ?? {}
-    // What didn't change keeps its identity: views compare by it.
-    const news = Object.entries(change).filter(([field, value]) => !isSameContent(known[field as keyof GitDirectoryState], value))
-    return news.length === 0 ? state : { directories: new Map(state.directories).set(directory, { ...known, ...Object.fromEntries(news) }) }
-  }),
+  changeDirectory: (directory, change) =>
+    set((state) => {
+      const known = state.directories.get(directory) ?? {}
+      // What didn't change keeps its identity: views compare by it.
+      const news = Object.entries(change).filter(([field, value]) => !isSameContent(known[field as keyof GitDirectoryState], value))
+      return news.length === 0
+        ? state
+        : { directories: new Map(state.directories).set(directory, { ...known, ...Object.fromEntries(news) }) }
+    }),
 }))
 
 registerRuntimeReset('caches', () => useGitStore.setState({ directories: new Map() }))

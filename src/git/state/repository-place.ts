@@ -35,7 +35,10 @@ export function useProjectRepository(path: string, isVisible: boolean): ProjectR
     if (isOutside || !isVisible || isRepository) return
     const look = () => void refreshGitState(directory)
     if (isRepository === undefined) return look()
-    void findNestedRepositories(directory).then(() => setFailed(false), () => setFailed(true))
+    void findNestedRepositories(directory).then(
+      () => setFailed(false),
+      () => setFailed(true),
+    )
     // Somebody may begin one in a terminal.
     const timer = setInterval(() => !document.hidden && look(), lookingAgain)
     return () => clearInterval(timer)

@@ -34,12 +34,21 @@ export function CommitAndPushButton({ directory, status, disabled, commit }: Com
   const label = to ? t('gitView.commit.commitAndPush', { to: placeOf(to) }) : t('gitView.commit.commitAndPushAsks')
   return (
     <>
-      <IconButton icon="arrow-up" variant="outline" label={label} disabled={disabled || isBusy} onClick={() => (to ? void act(to) : setAsking(true))} />
+      <IconButton
+        icon="arrow-up"
+        variant="outline"
+        label={label}
+        disabled={disabled || isBusy}
+        onClick={() => (to ? void act(to) : setAsking(true))}
+      />
       {isAsking && (
         <LateDialog
           load={loadTargetsDialog}
           props={{
-            directory, action: 'push', status, remotes,
+            directory,
+            action: 'push',
+            status,
+            remotes,
             onChoose: (chosen) => {
               rememberTargets(directory, status, chosen)
               void act(chosen.to)

@@ -27,7 +27,9 @@ beforeEach(() => {
     if (pathname.endsWith('/network-operations') && request.method === 'POST') pushed.push((await request.json()).target.commit)
     return new Promise(() => {})
   }
-  vi.stubGlobal('fetch', async (input: string, init?: RequestInit) => Response.json(await answer(new Request(new URL(input, 'http://server.test'), init))))
+  vi.stubGlobal('fetch', async (input: string, init?: RequestInit) =>
+    Response.json(await answer(new Request(new URL(input, 'http://server.test'), init))),
+  )
   useGitStore.getState().changeDirectory(directory, { isGitRepo: true, branch: 'idea', status })
   showRemotes(directory, [{ name: 'origin', fetch: endpoint, push: endpoint }])
   stopWatching = watchStatus(directory, { showsLines: false })

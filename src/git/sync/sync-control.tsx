@@ -9,7 +9,11 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog } from '../../ui/late-view'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { Spinner } from '../../ui/spinner'
@@ -92,12 +96,17 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
             onClick={() => (problem ? tell() : !isBusy && act())}
           >
             {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
-            <span className={distance ? '@max-sm:sr-only' : '@max-[22rem]:sr-only'}>{name}{isAsking && '…'}</span>
+            <span className={distance ? '@max-sm:sr-only' : '@max-[22rem]:sr-only'}>
+              {name}
+              {isAsking && '…'}
+            </span>
             {goal && <span className="max-w-32 truncate @max-lg:hidden">→ {goal}</span>}
             {distance && <span className="tabular-nums">{distance}</span>}
           </Button>
         </TooltipTrigger>
-        <TooltipContent side="bottom" className="max-w-72">{tooltip}</TooltipContent>
+        <TooltipContent side="bottom" className="max-w-72">
+          {tooltip}
+        </TooltipContent>
       </Tooltip>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
@@ -133,7 +142,9 @@ function useTooltip({ status, remotes, plan }: Omit<ControlProps, 'directory'>):
   if (problem === 'uncommitted') return t('gitView.sync.commitOrStashTooltip')
   if (problem) return t(`gitView.publish.${problem}`)
   if (action === 'publish') {
-    return targets ? t('gitView.publish.tooltip', { branch: current, to: placeOf(targets.to) }) : t('gitView.publish.asks', { branch: current })
+    return targets
+      ? t('gitView.publish.tooltip', { branch: current, to: placeOf(targets.to) })
+      : t('gitView.publish.asks', { branch: current })
   }
   if (!targets && !findTracked(tracking, remotes)) return t('gitView.sync.noRemoteTooltip')
   if (!targets) return t('gitView.sync.asks', { branch: current, tracking: tracking ?? '' })
@@ -163,7 +174,10 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
   const removable = remotes.filter(({ name }) => name !== tracked?.remote)
   return (
     <>
-      <DropdownMenuItem disabled={isDetached || isReadOnly || problem === 'noCommits' || Boolean(tracking && ahead === 0 && !isElsewhere)} onClick={onPush}>
+      <DropdownMenuItem
+        disabled={isDetached || isReadOnly || problem === 'noCommits' || Boolean(tracking && ahead === 0 && !isElsewhere)}
+        onClick={onPush}
+      >
         <Icon name="arrow-up" />
         <span className="min-w-0 truncate">{pushText()}</span>
       </DropdownMenuItem>
@@ -175,7 +189,9 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
           <Icon name="arrow-down" />
           <span className="min-w-0">
             <span className="block truncate">{t('gitView.sync.pull', { from: placeOf(tracked) })}</span>
-            <span className="block truncate text-meta text-muted-foreground">{t(hasUncommittedChanges(status) ? 'gitView.sync.pullBlocked' : 'gitView.sync.pullRebase')}</span>
+            <span className="block truncate text-meta text-muted-foreground">
+              {t(hasUncommittedChanges(status) ? 'gitView.sync.pullBlocked' : 'gitView.sync.pullRebase')}
+            </span>
           </span>
         </DropdownMenuItem>
       )}
@@ -191,7 +207,9 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
           <Icon name="download" />
           <span className="min-w-0">
             <span className="block truncate">{t('gitView.sync.fetchFromRemote', { name: remote.name })}</span>
-            <span className="block truncate text-meta text-muted-foreground" title={remote.fetch.displayUrl}>{remote.fetch.displayUrl}</span>
+            <span className="block truncate text-meta text-muted-foreground" title={remote.fetch.displayUrl}>
+              {remote.fetch.displayUrl}
+            </span>
           </span>
         </DropdownMenuItem>
       ))}

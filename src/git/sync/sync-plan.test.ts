@@ -27,18 +27,35 @@ test.each<[string, Partial<GitStatus>, GitRemote[], ReturnType<typeof planSync>]
   ['follows one that can only be read', { tracking: 'origin/idea' }, [readOnly, fork], { action: 'sync', targets: null }],
   ['has only remotes to read', { tracking: 'origin/idea' }, [readOnly], { action: 'sync', targets: null, problem: 'readOnly' }],
   ['was told where it goes', { pushRemote: 'fork' }, [origin, fork], { action: 'publish', targets: { to: place('fork') } }],
-  ['follows its own', { tracking: 'origin/idea' }, [fork, origin], { action: 'sync', targets: { from: place('origin'), to: place('origin') } }],
+  [
+    'follows its own',
+    { tracking: 'origin/idea' },
+    [fork, origin],
+    { action: 'sync', targets: { from: place('origin'), to: place('origin') } },
+  ],
   ['follows another one', { tracking: 'origin/main' }, [origin], { action: 'sync', targets: null }],
-  ['follows one of a remote with a long name', { tracking: 'origin/team/idea' }, [origin, team],
-    { action: 'sync', targets: { from: place('origin/team'), to: place('origin/team') } }],
+  [
+    'follows one of a remote with a long name',
+    { tracking: 'origin/team/idea' },
+    [origin, team],
+    { action: 'sync', targets: { from: place('origin/team'), to: place('origin/team') } },
+  ],
   ['lost its remote', { tracking: 'gone/idea' }, [origin], { action: 'sync', targets: null }],
   ['has no remote', {}, [], { action: 'publish', targets: null, problem: 'noRemotes' }],
   ['has no commit', { commit: null }, [origin], { action: 'publish', targets: null, problem: 'noCommits' }],
   ['is none', { current: 'HEAD' }, [origin], { action: 'publish', targets: null, problem: 'detached' }],
-  ['is behind with changes', { tracking: 'origin/idea', behind: 1, files: changed }, [origin],
-    { action: 'sync', targets: { from: place('origin'), to: place('origin') }, problem: 'uncommitted' }],
-  ['is behind with new files', { tracking: 'origin/idea', behind: 1, files: isNew }, [origin],
-    { action: 'sync', targets: { from: place('origin'), to: place('origin') } }],
+  [
+    'is behind with changes',
+    { tracking: 'origin/idea', behind: 1, files: changed },
+    [origin],
+    { action: 'sync', targets: { from: place('origin'), to: place('origin') }, problem: 'uncommitted' },
+  ],
+  [
+    'is behind with new files',
+    { tracking: 'origin/idea', behind: 1, files: isNew },
+    [origin],
+    { action: 'sync', targets: { from: place('origin'), to: place('origin') } },
+  ],
 ])('what happens to a branch that %s', (_name, change, remotes, expected) => {
   expect(planSync({ ...status, ...change }, remotes)).toEqual(expected)
 })

@@ -16,7 +16,12 @@ export type SyncPlan = {
 }
 
 export function findTracked(tracking: string | null, remotes: readonly GitRemote[]): Place | null {
-  const remote = tracking && findRemote(tracking, remotes.map(({ name }) => name))
+  const remote =
+    tracking &&
+    findRemote(
+      tracking,
+      remotes.map(({ name }) => name),
+    )
   return remote ? { remote, branch: tracking.slice(remote.length + 1) } : null
 }
 
@@ -35,7 +40,11 @@ export function planSync(status: GitStatus, remotes: readonly GitRemote[], chose
 }
 
 /** A branch that was begun from another one follows that, and its commits don't belong there: only the same name is meant. */
-function findTargets({ current, tracking, pushRemote }: GitStatus, remotes: readonly GitRemote[], writable: readonly GitRemote[]): SyncTargets | null {
+function findTargets(
+  { current, tracking, pushRemote }: GitStatus,
+  remotes: readonly GitRemote[],
+  writable: readonly GitRemote[],
+): SyncTargets | null {
   if (!tracking) {
     const signedIn = writable.filter(({ hasIdentity }) => hasIdentity)
     const preferred = pushRemote ?? (signedIn.length === 1 ? signedIn[0]!.name : 'origin')

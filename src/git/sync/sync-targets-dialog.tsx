@@ -50,7 +50,10 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (!canSubmit) return
-    onChoose({ ...(action === 'sync' && { from: { remote: fromRemote, branch: fromBranch } }), to: { remote: toRemote, branch: destination } })
+    onChoose({
+      ...(action === 'sync' && { from: { remote: fromRemote, branch: fromBranch } }),
+      to: { remote: toRemote, branch: destination },
+    })
     onClose()
   }
   const suggestions = useId()
@@ -102,14 +105,25 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
             <Input
               value={toBranch}
               list={suggestions}
-              aria-label={t('common.labelled', { label: t('gitView.publish.pushDestination'), value: t('gitView.publish.destinationBranch') })}
+              aria-label={t('common.labelled', {
+                label: t('gitView.publish.pushDestination'),
+                value: t('gitView.publish.destinationBranch'),
+              })}
               onChange={(event) => setToBranch(event.target.value)}
             />
-            <datalist id={suggestions}>{branchesOf(toRemote).map((name) => <option key={name} value={name} />)}</datalist>
+            <datalist id={suggestions}>
+              {branchesOf(toRemote).map((name) => (
+                <option key={name} value={name} />
+              ))}
+            </datalist>
           </Group>
           <DialogFooter>
-            <Button size="sm" variant="outline" onClick={onClose}>{t('gitView.common.cancel')}</Button>
-            <Button size="sm" type="submit" disabled={!canSubmit}>{t(verb)}</Button>
+            <Button size="sm" variant="outline" onClick={onClose}>
+              {t('gitView.common.cancel')}
+            </Button>
+            <Button size="sm" type="submit" disabled={!canSubmit}>
+              {t(verb)}
+            </Button>
           </DialogFooter>
         </form>
       </DialogContent>

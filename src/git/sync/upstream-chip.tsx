@@ -21,7 +21,8 @@ export function UpstreamChip({ directory, onUpdate, isAlone = false }: UpstreamC
   const { remote, branch, ahead, behind } = comparison
   const target = `${remote}/${branch}`
   const distance = [behind > 0 && `↓${behind}`, ahead > 0 && `↑${ahead}`].filter(Boolean).join(' ')
-  const description = behind > 0 ? t('gitView.header.upstreamBehind', { target, behind, ahead }) : t('gitView.header.upstreamSynced', { target, ahead })
+  const description =
+    behind > 0 ? t('gitView.header.upstreamBehind', { target, behind, ahead }) : t('gitView.header.upstreamSynced', { target, ahead })
   return (
     <Tooltip>
       <TooltipTrigger asChild>
@@ -30,15 +31,23 @@ export function UpstreamChip({ directory, onUpdate, isAlone = false }: UpstreamC
           size="sm"
           variant="ghost"
           aria-description={description}
-          className={mergeClassNames('min-w-0 gap-1 px-2', isAlone ? 'self-start @md:hidden' : '@max-md:hidden', behind === 0 && '@max-xl:hidden')}
+          className={mergeClassNames(
+            'min-w-0 gap-1 px-2',
+            isAlone ? 'self-start @md:hidden' : '@max-md:hidden',
+            behind === 0 && '@max-xl:hidden',
+          )}
           onClick={onUpdate}
         >
           <Icon name="git-repository" />
           <span className={isAlone ? 'truncate' : '@max-xl:sr-only'}>{target}</span>
-          <span className={mergeClassNames('tabular-nums', behind > 0 && 'text-warning')}>{distance || t('gitView.header.upstreamSame')}</span>
+          <span className={mergeClassNames('tabular-nums', behind > 0 && 'text-warning')}>
+            {distance || t('gitView.header.upstreamSame')}
+          </span>
         </Button>
       </TooltipTrigger>
-      <TooltipContent side="bottom" className="max-w-72">{description}</TooltipContent>
+      <TooltipContent side="bottom" className="max-w-72">
+        {description}
+      </TooltipContent>
     </Tooltip>
   )
 }

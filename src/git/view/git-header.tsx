@@ -10,7 +10,11 @@ import { Icon } from '../../ui/icons/icon'
 import { LateDialog, type LoadView } from '../../ui/late-view'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { BranchPicker } from '../branches/branch-picker'
 import { beginAmending } from '../changes/amend'
@@ -40,24 +44,45 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
   const isMobile = useUIStore((state) => state.isMobile)
   return (
     <PanelToolbar canWrap={isMobile} className="@container">
-      <span className="flex min-w-0 flex-1 @max-[17rem]:basis-full"><BranchPicker directory={directory} /></span>
+      <span className="flex min-w-0 flex-1 @max-[17rem]:basis-full">
+        <BranchPicker directory={directory} />
+      </span>
       <UpstreamChip directory={directory} onUpdate={() => onOpen('update')} />
       <RepositoryIdentityMenu directory={directory} onConfigure={() => onOpen('remotes')} />
       {!isMobile && <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />}
       {/* The panel shows it, too. */}
-      <IconButton icon="git-fork" label={t('gitView.graph.title')} className="@max-sm:hidden pointer-coarse:@max-lg:hidden" onClick={() => onOpen('graph')} />
+      <IconButton
+        icon="git-fork"
+        label={t('gitView.graph.title')}
+        className="@max-sm:hidden pointer-coarse:@max-lg:hidden"
+        onClick={() => onOpen('graph')}
+      />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <IconButton icon="more-2" label={t('gitView.header.more')} />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
           {/* On a phone the name of the branch needs the room. */}
-          {isMobile && <DropdownMenuItem onClick={() => onOpen('history')}><Icon name="history" />{t('gitView.history.title')}…</DropdownMenuItem>}
+          {isMobile && (
+            <DropdownMenuItem onClick={() => onOpen('history')}>
+              <Icon name="history" />
+              {t('gitView.history.title')}…
+            </DropdownMenuItem>
+          )}
           <AmendItem directory={directory} />
-          <DropdownMenuItem onClick={() => onOpen('update')}><Icon name="git-merge" />{t('gitView.branch.updateTitle')}…</DropdownMenuItem>
-          <DropdownMenuItem onClick={() => onOpen('stashes')}><Icon name="archive-stack" />{t('gitView.stashes.title')}…</DropdownMenuItem>
+          <DropdownMenuItem onClick={() => onOpen('update')}>
+            <Icon name="git-merge" />
+            {t('gitView.branch.updateTitle')}…
+          </DropdownMenuItem>
+          <DropdownMenuItem onClick={() => onOpen('stashes')}>
+            <Icon name="archive-stack" />
+            {t('gitView.stashes.title')}…
+          </DropdownMenuItem>
           {canIntegrate && (
-            <DropdownMenuItem onClick={() => onOpen('integrate')}><Icon name="git-commit" />{t('gitView.integrate.title')}…</DropdownMenuItem>
+            <DropdownMenuItem onClick={() => onOpen('integrate')}>
+              <Icon name="git-commit" />
+              {t('gitView.integrate.title')}…
+            </DropdownMenuItem>
           )}
           <WebPageItem directory={directory} />
         </DropdownMenuContent>
@@ -75,7 +100,8 @@ function AmendItem({ directory }: { directory: string }) {
   if (!commit) return null
   return (
     <DropdownMenuItem disabled={isCommitting} onClick={() => void beginAmending(directory, commit)}>
-      <Icon name="pencil" />{t('gitView.header.amend')}
+      <Icon name="pencil" />
+      {t('gitView.header.amend')}
     </DropdownMenuItem>
   )
 }
@@ -87,7 +113,9 @@ function WebPageItem({ directory }: { directory: string }) {
   const tracking = useGitStore((state) => state.directories.get(normalizePath(directory))?.status?.tracking)
   const hosts = useKnownHosts() ?? []
   const rank = ({ name }: GitRemote) => (tracking?.startsWith(`${name}/`) ? 0 : name === 'origin' ? 1 : 2)
-  const [link] = remotes.toSorted((one, other) => rank(one) - rank(other)).flatMap(({ fetch }) => findRepositoryWebLink(fetch.displayUrl, hosts) ?? [])
+  const [link] = remotes
+    .toSorted((one, other) => rank(one) - rank(other))
+    .flatMap(({ fetch }) => findRepositoryWebLink(fetch.displayUrl, hosts) ?? [])
   if (!link) return null
   return (
     <>

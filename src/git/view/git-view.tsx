@@ -47,7 +47,10 @@ function Repository({ directory, visible }: GitViewProps) {
   // A chat outside all projects has a folder of its own, which nobody sees.
   const isOfChat = isPathWithin(directory, chatsRoot)
   const isBeingMade = useWorktreeBootstrapStore(({ entries }) => entries.get(directory)?.status === 'pending')
-  const { isGitRepo, status, statusError, changedLines, isSilent, askAgain } = useRepository(directory, visible && !isBeingMade && !isOfChat)
+  const { isGitRepo, status, statusError, changedLines, isSilent, askAgain } = useRepository(
+    directory,
+    visible && !isBeingMade && !isOfChat,
+  )
   const [dialog, setDialog] = useState<GitDialogName | null>(null)
   const { amended, success } = useCommitWork(directory)
   const isAmending = amended !== null
@@ -57,14 +60,32 @@ function Repository({ directory, visible }: GitViewProps) {
   const diffDialogs = fileDiffDialogs.useEntries()
   const panelDirectory = useChatDirectory() ?? directory
   // A conflict is there to be solved.
-  const view = useCallback((file: ViewedFile) => {
-    if (file.group === 'conflicts') void editChangedFile(directory, panelDirectory, { path: file.path })
-    else setViewed(file)
-  }, [directory, panelDirectory])
+  const view = useCallback(
+    (file: ViewedFile) => {
+      if (file.group === 'conflicts') void editChangedFile(directory, panelDirectory, { path: file.path })
+      else setViewed(file)
+    },
+    [directory, panelDirectory],
+  )
 
-  if (!directory) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('gitView.empty.selectSessionOrDirectory')}</Placeholder>
-  if (isOfChat) return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('gitView.empty.chat')}</Placeholder>
-  if (isBeingMade) return <Placeholder title={t('gitView.empty.worktreeSetupInProgress')} isBusy>{t('gitView.empty.worktreeSetupDescription')}</Placeholder>
+  if (!directory)
+    return (
+      <Placeholder icon="folder" title={t('contextPanel.noProject')}>
+        {t('gitView.empty.selectSessionOrDirectory')}
+      </Placeholder>
+    )
+  if (isOfChat)
+    return (
+      <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>
+        {t('gitView.empty.chat')}
+      </Placeholder>
+    )
+  if (isBeingMade)
+    return (
+      <Placeholder title={t('gitView.empty.worktreeSetupInProgress')} isBusy>
+        {t('gitView.empty.worktreeSetupDescription')}
+      </Placeholder>
+    )
   if (isGitRepo === false) {
     return (
       <RepositoryDiscovery directory={directory} visible={visible}>
@@ -85,7 +106,9 @@ function Repository({ directory, visible }: GitViewProps) {
     // In a window that a keyboard leaves low it scrolls as a whole.
     <div tabIndex={-1} className="flex h-full min-h-0 flex-col overflow-x-hidden overflow-y-auto outline-none">
       <GitHeader directory={directory} onOpen={setDialog} />
-      <div className="@container shrink-0"><UpstreamChip directory={directory} isAlone onUpdate={() => setDialog('update')} /></div>
+      <div className="@container shrink-0">
+        <UpstreamChip directory={directory} isAlone onUpdate={() => setDialog('update')} />
+      </div>
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} onConfigure={() => setDialog('remotes')} />
       <WithheldNotice directory={directory} />
@@ -95,7 +118,11 @@ function Repository({ directory, visible }: GitViewProps) {
         <PanelNotice
           role="status"
           tone="warning"
-          actions={<Button size="xs" onClick={() => setDialog('integrate')}>{t('gitView.integrate.show')}</Button>}
+          actions={
+            <Button size="xs" onClick={() => setDialog('integrate')}>
+              {t('gitView.integrate.show')}
+            </Button>
+          }
         >
           {t('gitView.integrate.waiting', { branch: status.waitingPick.targetBranch })}
         </PanelNotice>
@@ -108,32 +135,44 @@ function Repository({ directory, visible }: GitViewProps) {
         </PanelNotice>
       )}
       {isSilent && (
-        <PanelNotice role="status" tone="warning" title={t('gitView.silent.title')} actions={<TryAgainButton size="xs" onClick={askAgain} />}>
+        <PanelNotice
+          role="status"
+          tone="warning"
+          title={t('gitView.silent.title')}
+          actions={<TryAgainButton size="xs" onClick={askAgain} />}
+        >
           {t('gitView.silent.outdated')}
         </PanelNotice>
       )}
-      {!status.isClean && <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
+      {!status.isClean && (
+        <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />
+      )}
       {/* A merge may change no file, and still has to be committed. */}
       {status.isClean && !status.attentionReason && (
         <div className="flex min-h-40 shrink-0">
           <CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} />
         </div>
       )}
-      {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} isVisible={visible} />}
+      {(canCommit(status) || (isAmending && !status.attentionReason)) && (
+        <CommitComposer directory={directory} status={status} isVisible={visible} />
+      )}
       {/* Who sees the history sees the commit in it. */}
-      <p aria-live="polite" className="sr-only">{success}</p>
+      <p aria-live="polite" className="sr-only">
+        {success}
+      </p>
       <RecentHistory directory={directory} refs={status.refs} />
-      {viewed && diffDialogs.map(({ id, part: FileDiffDialog }) => (
-        <FileDiffDialog
-          key={id}
-          directory={directory}
-          status={status}
-          changedLines={changedLines}
-          viewed={viewed}
-          onView={setViewed}
-          onClose={() => setViewed(null)}
-        />
-      ))}
+      {viewed &&
+        diffDialogs.map(({ id, part: FileDiffDialog }) => (
+          <FileDiffDialog
+            key={id}
+            directory={directory}
+            status={status}
+            changedLines={changedLines}
+            viewed={viewed}
+            onView={setViewed}
+            onClose={() => setViewed(null)}
+          />
+        ))}
     </div>
   )
 }

@@ -12,7 +12,12 @@ export const RecentHistory = memo(function RecentHistory({ directory, refs }: { 
     // Below hundreds of changes its last commits still show.
     <section className="flex min-h-[14%] flex-[1_1_8rem] flex-col overflow-hidden border-t">
       <h2 className="shrink-0 px-3 py-1.5 font-medium text-muted-foreground">{t('gitView.history.allBranches')}</h2>
-      <CommitHistoryList directory={directory} history={history} hasGraph onNeed={(count) => setNeeded((known) => Math.max(known, count))} />
+      <CommitHistoryList
+        directory={directory}
+        history={history}
+        hasGraph
+        onNeed={(count) => setNeeded((known) => Math.max(known, count))}
+      />
     </section>
   )
 })

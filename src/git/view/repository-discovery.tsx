@@ -11,7 +11,11 @@ import { LoadFailure } from '../../ui/load-failure'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { Placeholder } from '../../ui/placeholder'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
@@ -20,7 +24,12 @@ import { commitAs } from '../identities/commit-as'
 import { useProjectIdentity } from '../identities/project-identity'
 import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
-import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../state/nested-repositories'
+import {
+  chooseNestedRepository,
+  findNestedRepositories,
+  useNestedRepositoriesStore,
+  useShownRepository,
+} from '../state/nested-repositories'
 
 type RepositoryDiscoveryProps = {
   directory: string
@@ -37,14 +46,21 @@ export function RepositoryDiscovery({ directory: path, visible, children }: Repo
   const shown = useShownRepository(directory)
   const [failure, setFailure] = useState<string | null>(null)
   const discover = useCallback(() => {
-    return findNestedRepositories(directory).then(() => setFailure(null), (error: unknown) => setFailure(explainFailure(error)))
+    return findNestedRepositories(directory).then(
+      () => setFailure(null),
+      (error: unknown) => setFailure(explainFailure(error)),
+    )
   }, [directory])
   useEffect(() => {
     if (visible) void discover()
   }, [visible, discover])
 
   if (!repositories && failure !== null) {
-    return <LoadFailure title={t('gitView.empty.discoverFailed')} onTryAgain={discover}>{failure}</LoadFailure>
+    return (
+      <LoadFailure title={t('gitView.empty.discoverFailed')} onTryAgain={discover}>
+        {failure}
+      </LoadFailure>
+    )
   }
   if (!repositories) return <Placeholder isBusy>{t('gitView.empty.discoveringRepositories')}</Placeholder>
   if (repositories.length === 0) return <RepositoryDiscoveryEmptyState directory={directory} />
@@ -82,7 +98,9 @@ export function RepositorySelect({ directory: path }: { directory: string }) {
         <DropdownMenuContent>
           <DropdownMenuRadioGroup value={shown} onValueChange={(repository: string) => chooseNestedRepository(directory, repository)}>
             {repositories.map((repository) => (
-              <DropdownMenuRadioItem key={repository} value={repository} closeOnClick><bdi className="truncate">{nameOf(repository)}</bdi></DropdownMenuRadioItem>
+              <DropdownMenuRadioItem key={repository} value={repository} closeOnClick>
+                <bdi className="truncate">{nameOf(repository)}</bdi>
+              </DropdownMenuRadioItem>
             ))}
           </DropdownMenuRadioGroup>
         </DropdownMenuContent>
@@ -96,7 +114,11 @@ function RepositoryDiscoveryEmptyState({ directory }: { directory: string }) {
   // All that somebody has would become one repository.
   const isTooWide = useDirectoryStore(({ homeDirectory }) => isPathWithin(homeDirectory, directory))
   return (
-    <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')} action={!isTooWide && <InitializeGitButton directory={directory} />}>
+    <Placeholder
+      icon="git-branch"
+      title={t('gitView.empty.notGitRepository')}
+      action={!isTooWide && <InitializeGitButton directory={directory} />}
+    >
       {t('gitView.empty.notGitRepositoryDescription')}
     </Placeholder>
   )

@@ -11,7 +11,10 @@ export function findRepositoryWebLink(remoteUrl: string, instances: readonly Sou
   if (!short && !/^(https?|ssh|git):$/.test(long?.protocol ?? '')) return null
   const [host, path] = short ? [short[1]!, short[2]!] : [long!.hostname, long!.pathname]
   const instance = [githubInstance, gitlabInstance, ...instances].find((known) => new URL(originOf(known)).hostname === host.toLowerCase())
-  const names = path.replace(/^\/+|\/+$/g, '').replace(/\.git$/i, '').split('/')
+  const names = path
+    .replace(/^\/+|\/+$/g, '')
+    .replace(/\.git$/i, '')
+    .split('/')
   const isPlain = names.every((name) => /^[\w.-]+$/.test(name) && !['.', '..', '-'].includes(name))
   if (!instance || !isPlain || names.length < 2 || (instance.provider === 'github' && names.length > 2)) return null
   return { provider: instance.provider, url: `${originOf(instance)}/${names.join('/')}` }

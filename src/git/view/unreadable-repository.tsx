@@ -15,13 +15,19 @@ export function UnreadableRepository({ directory, failure }: { directory: string
   const isForeign = failure.includes('dubious ownership')
   const trust = async () => {
     const isMeant = await confirmQuestion.ask({
-      title: t('gitView.foreign.title'), message: t('gitView.foreign.message', { directory }), action: t('gitView.foreign.confirm'),
+      title: t('gitView.foreign.title'),
+      message: t('gitView.foreign.message', { directory }),
+      action: t('gitView.foreign.confirm'),
     })
     if (isMeant) await trustGitDirectory(directory).catch((error: unknown) => toast.error(explainFailure(error)))
   }
-  const action = isForeign
-    ? <Button size="sm" variant="outline" onClick={() => void trust()}>{t('gitView.foreign.trust')}</Button>
-    : <TryAgainButton onClick={() => fetchStatus(directory)} />
+  const action = isForeign ? (
+    <Button size="sm" variant="outline" onClick={() => void trust()}>
+      {t('gitView.foreign.trust')}
+    </Button>
+  ) : (
+    <TryAgainButton onClick={() => fetchStatus(directory)} />
+  )
   return (
     <Placeholder isFailure title={t('gitView.failed.title')} action={action}>
       <span className="block font-mono text-meta wrap-anywhere whitespace-pre-wrap select-text">{failure}</span>

@@ -1,7 +1,11 @@
 import type { TranslationKey } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import {
-  draftAwaiting, openNewSessionDraft, overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget, setNewSessionDraftTarget,
+  draftAwaiting,
+  openNewSessionDraft,
+  overrideNewSessionDraftTarget,
+  resolvePendingDraftWorktreeTarget,
+  setNewSessionDraftTarget,
 } from '../../sessions/drafts/session-draft'
 import { notify } from '../../sessions/notify'
 import { whenPageStays } from '../../sessions/page-leave'
@@ -9,7 +13,10 @@ import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
 import { useSessionUiStore, type SessionUiState } from '../../sessions/session-ui-store'
 import {
-  forgetAwaitedWorktree, noteAwaitedWorktree, type AwaitedWorktree, type WorktreeWish,
+  forgetAwaitedWorktree,
+  noteAwaitedWorktree,
+  type AwaitedWorktree,
+  type WorktreeWish,
 } from '../../sessions/worktrees/awaited-worktree'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 
@@ -68,7 +75,10 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     // The user may have gone elsewhere meanwhile, and stays there.
     if (isAwaited(useSessionUiStore.getState())) {
       overrideNewSessionDraftTarget({
-        selectedProjectId: projectId, directoryOverride: path, pendingWorktreeRequestId: null, bootstrapPendingDirectory: path,
+        selectedProjectId: projectId,
+        directoryOverride: path,
+        pendingWorktreeRequestId: null,
+        bootstrapPendingDirectory: path,
       })
     }
     return path
@@ -77,7 +87,9 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     await whenPageStays()
     pendingWorktreeRequests.reject(requestId, error)
     resolvePendingDraftWorktreeTarget(requestId, formerDirectory, {
-      bootstrapPendingDirectory: null, preserveDirectoryOverride: false, worktreeFailedAt: Date.now(),
+      bootstrapPendingDirectory: null,
+      preserveDirectoryOverride: false,
+      worktreeFailedAt: Date.now(),
     })
     if (runtime.isCurrent()) {
       const report = import('./make-draft-worktree').then((module) => module.reportFailedWorktree(awaited, error))

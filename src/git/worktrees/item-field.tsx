@@ -42,7 +42,11 @@ export function ItemField({ item, directory, pickers, problem, onPick }: ItemFie
           </Button>
         ))}
       </div>
-      {problem && <p role="alert" className="text-meta text-error">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-meta text-error">
+          {problem}
+        </p>
+      )}
       {open && createElement(open.part, { directory, onPick, onClose: () => setOpen(null) })}
     </div>
   )

@@ -31,5 +31,8 @@ test('worktrees of one group begin at the same commit, though the branch moves o
   }
   const paths = await Promise.all(['a', 'b', 'a'].map((id) => makeOwnWorktree(wanted(id, 'run'))))
   await makeOwnWorktree(wanted('c'))
-  expect([paths, made]).toEqual([['/trees/a', '/trees/b', '/trees/a'], ['main', 'commit-1', 'main']])
+  expect([paths, made]).toEqual([
+    ['/trees/a', '/trees/b', '/trees/a'],
+    ['main', 'commit-1', 'main'],
+  ])
 })

@@ -22,7 +22,10 @@ export function makeOwnWorktree(wanted: OwnWorktree): Promise<string> {
     pendingWorktreeRequests.create(requestId)
     const runtimeKey = getRuntimeKey()
     const making = inTurn(() => (runtimeKey === getRuntimeKey() ? make(wanted) : Promise.reject(runtimeChangedError())))
-    making.then((path) => pendingWorktreeRequests.resolve(requestId, path), (error: unknown) => pendingWorktreeRequests.reject(requestId, error))
+    making.then(
+      (path) => pendingWorktreeRequests.resolve(requestId, path),
+      (error: unknown) => pendingWorktreeRequests.reject(requestId, error),
+    )
   }
   return pendingWorktreeRequests.wait(requestId)
 }
@@ -48,9 +51,16 @@ async function make({ requestId, projectId, wish, setupCommands, from, startGrou
   // The tab remembers it over a reload.
   const startKey = startGroup && `morvalen.worktreeStart.${startGroup}`
   const known = startKey ? readText(startKey, 'sessionStorage') : null
-  const startRef = known ?? wish.startRef ?? (from === project.path ? undefined : ((await outlastOutage(() => getGitStatus(from))).commit ?? undefined))
+  const startRef =
+    known ?? wish.startRef ?? (from === project.path ? undefined : ((await outlastOutage(() => getGitStatus(from))).commit ?? undefined))
   const commands = setupCommands ?? (await commandsFor(project, startGroup))
-  const { path } = await createProjectWorktree(project, { ...wish, startRef, setupCommands: commands, requestId, returnAfterDirectoryCreated: true })
+  const { path } = await createProjectWorktree(project, {
+    ...wish,
+    startRef,
+    setupCommands: commands,
+    requestId,
+    returnAfterDirectoryCreated: true,
+  })
   const { startCommit } = getWorktreeBootstrapState(path) ?? {}
   if (startKey && !known && startCommit) writeText(startKey, startCommit, 'sessionStorage')
   return path

@@ -96,7 +96,10 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
       <SettingsSegmentedControl
         aria-label={t('session.newWorktree.source')}
         value={source}
-        options={(['new', 'existing', ...(pickers.length > 0 ? ['item' as const] : [])] as const).map((value) => ({ value, label: t(`session.newWorktree.source.${value}`) }))}
+        options={(['new', 'existing', ...(pickers.length > 0 ? ['item' as const] : [])] as const).map((value) => ({
+          value,
+          label: t(`session.newWorktree.source.${value}`),
+        }))}
         onChange={(next) => change({ source: next })}
       />
       {source === 'item' && (
@@ -112,7 +115,13 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
         <>
           <Field label={t('session.newWorktree.branchName')} problem={missing || problemOf('branch')} note={renaming}>
             {(field) => (
-              <Input {...field} autoFocus={source === 'new'} dir="ltr" value={form.newBranch} onChange={(event) => change({ newBranch: event.target.value })} />
+              <Input
+                {...field}
+                autoFocus={source === 'new'}
+                dir="ltr"
+                value={form.newBranch}
+                onChange={(event) => change({ newBranch: event.target.value })}
+              />
             )}
           </Field>
           <Field label={baseLabel}>
@@ -162,8 +171,12 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
         </div>
       )}
       <DialogFooter>
-        <Button size="sm" type="button" variant="outline" onClick={onDone}>{t('session.newWorktree.actions.cancel')}</Button>
-        <Button size="sm" type="submit" aria-disabled={isChecking || undefined}>{t('session.newWorktree.actions.create')}</Button>
+        <Button size="sm" type="button" variant="outline" onClick={onDone}>
+          {t('session.newWorktree.actions.cancel')}
+        </Button>
+        <Button size="sm" type="submit" aria-disabled={isChecking || undefined}>
+          {t('session.newWorktree.actions.create')}
+        </Button>
       </DialogFooter>
     </form>
   )
@@ -177,9 +190,17 @@ function Field({ label, problem, note, children }: FieldProps) {
   const text = problem || note
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <label htmlFor={id} className="text-muted-foreground">{label}</label>
+      <label htmlFor={id} className="text-muted-foreground">
+        {label}
+      </label>
       {children({ id, 'aria-invalid': problem ? true : undefined, 'aria-describedby': text ? `${id}-text` : undefined })}
-      <p id={`${id}-text`} role="status" className={`text-meta wrap-anywhere empty:hidden ${problem ? 'text-error' : 'text-muted-foreground'}`}>{text}</p>
+      <p
+        id={`${id}-text`}
+        role="status"
+        className={`text-meta wrap-anywhere empty:hidden ${problem ? 'text-error' : 'text-muted-foreground'}`}
+      >
+        {text}
+      </p>
     </div>
   )
 }

@@ -20,7 +20,8 @@ export async function offerMissingParts(directory: string): Promise<void> {
   if (missing.length === 0 || !runtime.isCurrent()) return
   const remote = findPrimaryRemote(remotes, null)
   const fetchThem = () => {
-    if (remote && runtime.isCurrent()) void runTransfer(directory, { operation: 'hydrate', from: { remote: remote.name, endpoint: remote.fetch } })
+    if (remote && runtime.isCurrent())
+      void runTransfer(directory, { operation: 'hydrate', from: { remote: remote.name, endpoint: remote.fetch } })
   }
   toast.info(translateNow('session.newWorktree.toast.emptySubmodules'), {
     description: formatList(missing.flatMap(({ path }) => path ?? [])),

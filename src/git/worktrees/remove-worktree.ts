@@ -47,8 +47,20 @@ export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus
   await storedFileDrafts
   const unsavedCount = listUnsavedFiles(path).length
   return {
-    isDirty: !isClean, ahead, behind, upstream: tracking, branch, commit, ignored, state, ownCommits, submoduleCommits, commands, unsavedCount,
-    waitingPick, hasInnerChanges: files.some(({ nested }) => nested),
+    isDirty: !isClean,
+    ahead,
+    behind,
+    upstream: tracking,
+    branch,
+    commit,
+    ignored,
+    state,
+    ownCommits,
+    submoduleCommits,
+    commands,
+    unsavedCount,
+    waitingPick,
+    hasInnerChanges: files.some(({ nested }) => nested),
   }
 }
 

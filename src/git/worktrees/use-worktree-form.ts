@@ -41,8 +41,10 @@ export function useWorktreeForm(directory: string) {
     if (!asked.branchName && !asked.worktreeName) return undefined
     const leaving = new AbortController()
     // What can't be checked now is checked again when the worktree is made.
-    validateWorktreeCreate(directory, asked, leaving.signal)
-      .then((problems) => !leaving.signal.aborted && setChecked({ request: settled, problems }), () => {})
+    validateWorktreeCreate(directory, asked, leaving.signal).then(
+      (problems) => !leaving.signal.aborted && setChecked({ request: settled, problems }),
+      () => {},
+    )
     return () => leaving.abort()
   }, [directory, settled])
 
@@ -67,11 +69,12 @@ export function useWorktreeForm(directory: string) {
       setChecked({ request: text, problems: found })
       return found.length === 0
     },
-    toWish: (): WorktreeWish => pullWish ?? ({
-      mode,
-      ...(mode === 'new' ? { branchName: branch, startRef: form.baseBranch ?? undefined } : { existingBranch: branch }),
-      worktreeName: folder || undefined,
-    }),
+    toWish: (): WorktreeWish =>
+      pullWish ?? {
+        mode,
+        ...(mode === 'new' ? { branchName: branch, startRef: form.baseBranch ?? undefined } : { existingBranch: branch }),
+        worktreeName: folder || undefined,
+      },
   }
 }
 

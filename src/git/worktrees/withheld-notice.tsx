@@ -11,13 +11,24 @@ export function WithheldNotice({ directory }: { directory: string }) {
   const [withheldIn, setWithheldIn] = useState<string | null>(null)
   useEffect(() => {
     let isCurrent = true
-    getWithheldParts(directory).then((withheld) => isCurrent && setWithheldIn(withheld ? directory : null), () => {})
+    getWithheldParts(directory).then(
+      (withheld) => isCurrent && setWithheldIn(withheld ? directory : null),
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
   }, [directory])
   if (withheldIn !== directory) return null
   const show = async () => (await askToAllow(directory)) && setWithheldIn(null)
-  const action = <Button size="xs" variant="outline" onClick={() => void show()}>{t('session.newWorktree.trust.show')}</Button>
-  return <PanelNotice role="status" title={t('session.newWorktree.trust.withheld')} actions={action}>{t('session.newWorktree.trust.withheldHint')}</PanelNotice>
+  const action = (
+    <Button size="xs" variant="outline" onClick={() => void show()}>
+      {t('session.newWorktree.trust.show')}
+    </Button>
+  )
+  return (
+    <PanelNotice role="status" title={t('session.newWorktree.trust.withheld')} actions={action}>
+      {t('session.newWorktree.trust.withheldHint')}
+    </PanelNotice>
+  )
 }

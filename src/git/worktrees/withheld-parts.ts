@@ -46,7 +46,8 @@ export async function askToAllow(directory: string): Promise<boolean> {
 function listActions({ command, files }: WithheldParts): string[] {
   const more = files.length - mostNames
   return [
-    ...(command ? [translateNow('session.newWorktree.trust.command', { command })] : []), ...files.slice(0, mostNames),
+    ...(command ? [translateNow('session.newWorktree.trust.command', { command })] : []),
+    ...files.slice(0, mostNames),
     ...(more > 0 ? [translateNow('session.newWorktree.trust.more', { count: more })] : []),
   ]
 }

@@ -1,9 +1,22 @@
 import {
-  createdWorktreeSchema, gitSuccessSchema, worktreeStateSchema, type CreatedWorktree, type RemoveWorktreeRequest, type WorktreeState,
+  createdWorktreeSchema,
+  gitSuccessSchema,
+  worktreeStateSchema,
+  type CreatedWorktree,
+  type RemoveWorktreeRequest,
+  type WorktreeState,
 } from '../../contract/git'
 import {
-  withheldPartsSchema, worktreeDiffStatSchema, worktreeProblemsSchema, worktreeSnapshotSchema, type CreateWorktreeRequest, type ValidateWorktreeRequest,
-  type WithheldParts, type WorktreeDiffStat, type WorktreeProblem, type WorktreeSnapshot,
+  withheldPartsSchema,
+  worktreeDiffStatSchema,
+  worktreeProblemsSchema,
+  worktreeSnapshotSchema,
+  type CreateWorktreeRequest,
+  type ValidateWorktreeRequest,
+  type WithheldParts,
+  type WorktreeDiffStat,
+  type WorktreeProblem,
+  type WorktreeSnapshot,
 } from '../../contract/git-worktrees'
 import { callServer } from '../../runtime/call-server'
 

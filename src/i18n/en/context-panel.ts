@@ -17,7 +17,8 @@ export const contextPanel = {
   'contextPanel.moveAllTo.right': 'Move all of this kind to the right panel',
   'contextPanel.moveAllTo.bottom': 'Move all of this kind to the bottom panel',
   'contextPanel.moveRunningPage.title': 'Move the panel and restart its page?',
-  'contextPanel.moveRunningPage.message': 'A page is running in it. This browser restarts pages when they move, and what you entered there is lost.',
+  'contextPanel.moveRunningPage.message':
+    'A page is running in it. This browser restarts pages when they move, and what you entered there is lost.',
   'contextPanel.moveRunningPage.action': 'Move and restart',
 
   'contextPanel.offer.title': 'The agent wants to show you {name}',
@@ -120,7 +121,8 @@ export const contextPanel = {
   'contextPanel.browser.failed.starting': 'Nothing answers there yet. The page is tried again by itself.',
   'contextPanel.browser.crashed.title': 'The page has crashed',
   'contextPanel.browser.remoteLoopback.title': '{url} is on another machine',
-  'contextPanel.browser.remoteLoopback.hint': 'This address is one of the machine that the server runs on. Start the development server so that it answers on the network, and use that address.',
+  'contextPanel.browser.remoteLoopback.hint':
+    'This address is one of the machine that the server runs on. Start the development server so that it answers on the network, and use that address.',
   'contextPanel.browser.spaceLoopback.title': '{url} is inside an isolated space',
   'contextPanel.browser.spaceLoopback.hint': 'Only the desktop application leads there. It shows the page in this same place.',
   'contextPanel.browser.insecure.title': '{url} can’t be shown here',

@@ -37,7 +37,8 @@ export const failure = {
   'failure.no-commit': 'The repository has no commit yet.',
   'failure.message-missing': 'A commit needs a message.',
   'failure.operation-in-progress': 'Something is not finished in this repository. Finish or abort it first.',
-  'failure.ignored-in-the-way': 'Nothing was changed, because files that git ignores would be lost: {names}. Rename them or move them away, then try again.',
+  'failure.ignored-in-the-way':
+    'Nothing was changed, because files that git ignores would be lost: {names}. Rename them or move them away, then try again.',
   'failure.stash-in-the-way': 'Nothing was changed, because “{name}” is here already. Rename it or move it away, then try again.',
   'failure.stash-conflict': 'The stash conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.',
   'failure.invalid_branch': '“{branch}” can’t be the name of a branch.',
@@ -73,7 +74,8 @@ export const failure = {
   'failure.password-short': 'Choose a password of at least {count} characters.',
   'failure.password-needed': 'Other machines can reach this server, so it needs a password.',
   'failure.too-many-guesses': 'Too many wrong passwords. Wait a little before you try again.',
-  'failure.passkey-page': 'Passkeys need a page with a name, such as localhost. They don’t work at a bare address, through a tunnel or the relay.',
+  'failure.passkey-page':
+    'Passkeys need a page with a name, such as localhost. They don’t work at a bare address, through a tunnel or the relay.',
   'failure.passkey-password': 'Set a password for the interface first.',
   'failure.passkey-refused': 'This passkey was not accepted.',
   'failure.tunnel-ended': 'The tunnel has ended.',

@@ -42,7 +42,8 @@ export const gitHistory = {
   'gitView.history.actions.rebaseConfirm': 'Put the commits of {branch} on top of this one? They get new hashes.',
   'gitView.history.actions.resetSoftConfirm': 'Move {branch} to this commit? What came after it stays staged.',
   'gitView.history.actions.resetMixedConfirm': 'Move {branch} to this commit? What came after it stays in the files, not staged.',
-  'gitView.history.actions.resetHardConfirm': 'Move {branch} to this commit? Later commits leave the branch. Changes that aren’t committed are lost.',
+  'gitView.history.actions.resetHardConfirm':
+    'Move {branch} to this commit? Later commits leave the branch. Changes that aren’t committed are lost.',
   'gitView.history.actions.detachedHead': 'Checked out {hash}. No branch follows from here.',
 
   'gitView.operation.of.merge': 'Merge {name}',
@@ -175,7 +176,8 @@ export const gitHistory = {
 
   'gitView.dirtySwitch.title': 'Changes are in the way',
   'gitView.dirtySwitch.description': 'Switching to {branch} would overwrite them. Commit them to {current}, or discard them.',
-  'gitView.dirtySwitch.descriptionSome': 'Switching to {branch} would overwrite some of them. Commit all to {current}, or discard those that are in the way.',
+  'gitView.dirtySwitch.descriptionSome':
+    'Switching to {branch} would overwrite some of them. Commit all to {current}, or discard those that are in the way.',
   'gitView.dirtySwitch.inTheWay': 'in the way',
   'gitView.dirtySwitch.newFile': 'new',
   'gitView.dirtySwitch.moreFiles': 'and {count} more',
@@ -201,7 +203,8 @@ export const gitHistory = {
   'gitView.integrate.waiting': 'Commits from here wait halfway to {branch}',
   'gitView.integrate.show': 'Go on…',
   'gitView.integrate.conflict': 'Stopped on a conflict',
-  'gitView.integrate.conflictDescription': '{branch} has not changed yet. Resolve the conflicts in these files, or have a session do it, then continue.',
+  'gitView.integrate.conflictDescription':
+    '{branch} has not changed yet. Resolve the conflicts in these files, or have a session do it, then continue.',
   'gitView.integrate.readyDescription': '{branch} changes when you continue.',
   'gitView.integrate.currentCommit': 'Commit',
   'gitView.integrate.newSession': 'Resolve in a new session',

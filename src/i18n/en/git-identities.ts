@@ -17,7 +17,8 @@ export const gitIdentities = {
   'gitView.toast.releasedRemotes': 'These remotes had a sign-in of their own, and have none any more: {remotes}',
 
   'gitView.author.title': 'Who commits?',
-  'gitView.author.description': 'Git signs each commit with a name and an email address, and knows none of yours yet. What you enter counts for all repositories on this machine.',
+  'gitView.author.description':
+    'Git signs each commit with a name and an email address, and knows none of yours yet. What you enter counts for all repositories on this machine.',
   'gitView.author.name': 'Name',
   'gitView.author.email': 'Email',
   'gitView.author.noAddress': 'Enter an address like mira@example.org.',
@@ -47,7 +48,8 @@ export const gitIdentities = {
   'gitView.hydration.retry': 'Get what is missing',
 
   'gitView.host.title': 'Trust {host}?',
-  'gitView.host.message': 'This machine has never talked to it. It shows this {kind} key:\n{fingerprint}\n\nCompare it with the one that the owner of the server has published.',
+  'gitView.host.message':
+    'This machine has never talked to it. It shows this {kind} key:\n{fingerprint}\n\nCompare it with the one that the owner of the server has published.',
   'gitView.host.confirm': 'Trust it',
   'gitView.host.failed': 'The server’s key could not be checked',
 } as const

@@ -27,7 +27,8 @@ export const gitNetwork = {
   'gitView.publish.detached': 'No branch is checked out. Create one to publish these commits.',
   'gitView.publish.noCommits': 'Commit something first. Then the branch can be published.',
   'gitView.publish.noRemotes': 'This repository has no remote. Add one in a terminal: git remote add origin <address>',
-  'gitView.publish.readOnly': 'This remote can only be read, because nobody signs in there. Choose who does under “Remotes and submodules…”.',
+  'gitView.publish.readOnly':
+    'This remote can only be read, because nobody signs in there. Choose who does under “Remotes and submodules…”.',
   'gitView.publish.onlyRead': '{name} (only for reading)',
   'gitView.publish.succeeded': 'Published “{branch}” as {to}',
   'gitView.publish.syncTitle': 'Sync “{branch}”',
@@ -109,6 +110,7 @@ export const gitNetwork = {
     'Bringing these commits back in would publish them twice. Replace them on the server, or merge them if you want them back.',
   'gitView.transfer.advice.BUILT_UPON':
     'Merging would publish your earlier commits twice, and replacing them on the server would lose the newer ones of others. Put yours on top instead: “Merge or rebase…” in the menu of this panel, with “Rebase”.',
-  'gitView.transfer.advice.partRefused': 'A submodule, or the server of the large files, wants another sign-in. Choose one beside its name.',
+  'gitView.transfer.advice.partRefused':
+    'A submodule, or the server of the large files, wants another sign-in. Choose one beside its name.',
   'gitView.transfer.advice.BRANCH_GONE': 'It may have been merged and deleted. Publish the branch if you still need it there.',
 } as const

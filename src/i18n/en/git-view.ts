@@ -8,11 +8,13 @@ export const gitView = {
   'gitView.empty.worktreeSetupInProgress': 'The worktree is being set up',
   'gitView.empty.worktreeSetupDescription': 'Its changes show here as soon as its files are there.',
   'gitView.loading.checkingRepository': 'Loading the repository…',
-  'gitView.loading.largeRepository': 'Git is still comparing the files. With very many of them, or on a slow disk, this takes minutes the first time. Everything else works meanwhile.',
+  'gitView.loading.largeRepository':
+    'Git is still comparing the files. With very many of them, or on a slow disk, this takes minutes the first time. Everything else works meanwhile.',
   'gitView.failed.title': 'The repository could not be loaded',
   'gitView.failed.outdated': 'This list may be outdated:',
   'gitView.silent.title': 'Git doesn’t answer',
-  'gitView.silent.description': 'It may still compare very many files, which takes minutes the first time. Or the disk that they lie on can’t be reached.',
+  'gitView.silent.description':
+    'It may still compare very many files, which takes minutes the first time. Or the disk that they lie on can’t be reached.',
   'gitView.silent.outdated': 'This list may be outdated.',
 
   'gitView.foreign.trust': 'Trust this repository…',
@@ -86,7 +88,8 @@ export const gitView = {
   'gitView.side.choose': 'Choose a version of {path}',
   'gitView.side.use': 'Use the version of {side}',
   'gitView.side.delete': 'Delete it, as in {side}',
-  'gitView.side.submodule': '{path} is a repository of its own. Check out the commit there that both sides can work with, then mark it as resolved.',
+  'gitView.side.submodule':
+    '{path} is a repository of its own. Check out the commit there that both sides can work with, then mark it as resolved.',
   'gitView.side.rebase.current': 'the new base',
   'gitView.side.rebase.incoming': 'your commit',
   'gitView.side.cherry-pick': 'the picked commit',

@@ -20,7 +20,8 @@ export const helpDialog = {
   'helpDialog.item.leaveFileEditor': 'Go on from an open file to the next control',
 
   'helpDialog.proTips.commandPalette': '{shortcut} finds whatever has a name, by the beginnings of its words.',
-  'helpDialog.proTips.recentSessions': 'The sessions you used last stand at the top of the command palette: open it and press Enter to go back to the one before.',
+  'helpDialog.proTips.recentSessions':
+    'The sessions you used last stand at the top of the command palette: open it and press Enter to go back to the one before.',
   'helpDialog.proTips.terminal': 'In a terminal these work: {shortcuts}. Other shortcuts go to the program in it.',
   'helpDialog.proTips.leaderSequences': 'Two keys with a space between are pressed one after the other, within three seconds.',
 } as const

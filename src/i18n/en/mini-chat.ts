@@ -6,7 +6,8 @@ export const miniChat = {
   'miniChat.actions.openMain': 'Open in the main window',
   'miniChat.actions.openMainFailed': 'The main window can’t be reached',
   'miniChat.actions.stillSending': 'A message is still on its way. Try again in a moment.',
-  'miniChat.actions.stillSendingClose': 'A message is still on its way. Press again to close all the same: it is sent when you look at another window.',
+  'miniChat.actions.stillSendingClose':
+    'A message is still on its way. Press again to close all the same: it is sent when you look at another window.',
   'miniChat.unavailable.title': 'This session isn’t there',
   'miniChat.unavailable.description': 'It may have been deleted, or belong to another server. Choose another one above.',
   'miniChat.openSession': 'Open in a small window',

@@ -7,7 +7,8 @@ export const onboarding = {
   'onboarding.remoteConnection.field.namePlaceholder': 'Home',
   'onboarding.remoteConnection.field.tokenOptional': 'Token (optional)',
   'onboarding.remoteConnection.field.tokenKept': 'A token is saved. Paste another one to replace it.',
-  'onboarding.remoteConnection.advice.unreachable': 'Look whether the address is right and the server runs, and whether this device is in the same network.',
+  'onboarding.remoteConnection.advice.unreachable':
+    'Look whether the address is right and the server runs, and whether this device is in the same network.',
   'onboarding.remoteConnection.advice.address': 'Look whether the address is right: something else answers there.',
   'onboarding.remoteConnection.advice.password': 'You can add it. It then asks for its password, unless you enter a valid token here.',
   'onboarding.savedServersUnread': 'Your saved servers could not be read.',
@@ -33,9 +34,11 @@ export const onboarding = {
   'onboarding.localSetup.errors.cliNotReady': 'This OpenCode could not be used.',
   'onboarding.localSetup.advanced.title': 'It is installed somewhere else',
   'onboarding.localSetup.troubleshoot.title': 'It does not go on after the installation',
-  'onboarding.localSetup.hint.ensurePath': 'Morvalen looks in the folders of your PATH as it was when Morvalen started. Restart it after the installation.',
+  'onboarding.localSetup.hint.ensurePath':
+    'Morvalen looks in the folders of your PATH as it was when Morvalen started. Restart it after the installation.',
   'onboarding.localSetup.hint.setEnv': 'Or start Morvalen with OPENCODE_BINARY, which names the program.',
-  'onboarding.localSetup.windows.hintDetectionFailed': 'Under “It is installed somewhere else”, name the program. If npm has installed it, that is opencode.cmd, in the folder that “npm prefix -g” prints.',
+  'onboarding.localSetup.windows.hintDetectionFailed':
+    'Under “It is installed somewhere else”, name the program. If npm has installed it, that is opencode.cmd, in the folder that “npm prefix -g” prints.',
   'onboarding.desktopRecovery.common.useLocal': 'This computer',
   'onboarding.desktopRecovery.common.useRemote': 'Another server',
   'onboarding.desktopRecovery.placeholders.remoteServer': 'The server',

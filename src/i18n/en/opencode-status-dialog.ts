@@ -1,6 +1,7 @@
 export const openCodeStatusDialog = {
   'openCodeStatusDialog.title': 'Report for finding faults',
-  'openCodeStatusDialog.description': 'How Morvalen, its server and OpenCode are, and what failed lately. It goes nowhere unless you send it.',
+  'openCodeStatusDialog.description':
+    'How Morvalen, its server and OpenCode are, and what failed lately. It goes nowhere unless you send it.',
   'openCodeStatusDialog.collecting': 'Collecting…',
   'openCodeStatusDialog.complete': 'Complete',
   'openCodeStatusDialog.empty.noData': 'Nothing is known yet.',

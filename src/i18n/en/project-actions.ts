@@ -3,7 +3,8 @@ export const projectActions = {
   'projectActions.dialog.description': 'Start or stop a command of this project.',
   'projectActions.dialog.placeholder': 'Search actions',
   'projectActions.dialog.empty': 'No actions found',
-  'projectActions.dialog.none': 'This project has no actions yet. Add the commands you run often: a development server, the tests, a build.',
+  'projectActions.dialog.none':
+    'This project has no actions yet. Add the commands you run often: a development server, the tests, a build.',
   'projectActions.dialog.noProject': 'Open a session of a project to run its actions.',
   'projectActions.dialog.failed': 'The actions could not be loaded.',
   'projectActions.dialog.configure': 'Set up actions…',

@@ -7,7 +7,8 @@ export const pullRequests = {
   'gitView.pr.noRepository': 'No git repository',
   'gitView.pr.noRepositoryHint': 'Issues and {provider, select, gitlab {merge} other {pull}} requests belong to a repository.',
   'gitView.pr.noHost': 'Not at GitHub or GitLab',
-  'gitView.pr.noHostHint': 'Issues and {provider, select, gitlab {merge} other {pull}} requests show once the repository has a remote there. For a GitLab server of your own, connect an account at it first.',
+  'gitView.pr.noHostHint':
+    'Issues and {provider, select, gitlab {merge} other {pull}} requests show once the repository has a remote there. For a GitLab server of your own, connect an account at it first.',
   'gitView.pr.signedOut': 'Nobody is signed in',
   'gitView.pr.signedOutHint': 'Connect an account to work with issues and {provider, select, gitlab {merge} other {pull}} requests here.',
   'gitView.pr.connect': 'Connect an account',
@@ -21,7 +22,8 @@ export const pullRequests = {
   'gitView.pr.field.target': 'From {head} into',
   'gitView.pr.field.upstream': 'Into {repository}, which this was forked from',
   'gitView.pr.field.draft': 'As a draft',
-  'gitView.pr.uncommitted': '{count, plural, one {One changed file is} other {# changed files are}} not committed, and won’t be part of it.',
+  'gitView.pr.uncommitted':
+    '{count, plural, one {One changed file is} other {# changed files are}} not committed, and won’t be part of it.',
   'gitView.pr.create': 'Create in {repository}',
   'gitView.pr.publishAndCreate': 'Push and create in {repository}',
   'gitView.pr.generate': 'Write texts',

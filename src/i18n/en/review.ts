@@ -83,7 +83,8 @@ export const review = {
   'diffView.note.executable': 'It can be run as a program now.',
   'diffView.note.notExecutable': 'It can no longer be run as a program.',
   'diffView.note.link': 'This is a link. Its line names the place that it leads to.',
-  'diffView.note.hiddenCharacters': 'Take care: this file’s name or its new lines hold hidden characters. They may do something else than what is shown.',
+  'diffView.note.hiddenCharacters':
+    'Take care: this file’s name or its new lines hold hidden characters. They may do something else than what is shown.',
   'diffView.note.conflict': 'In conflict. Resolve it in the Git panel.',
 
   'diffView.reviewDialog.name': 'Review',
@@ -94,7 +95,8 @@ export const review = {
   'diffView.reviewDialog.generateHandoff': 'Describe the work first',
   'diffView.reviewDialog.generateHandoffHint': 'This session tells the reviewer what was asked for and what it did.',
   'diffView.reviewDialog.autoReview': 'Pass answers on automatically',
-  'diffView.reviewDialog.autoReviewHint': 'Both agents go on until nothing is left to mend, for 5 rounds at most. You can stop them at any time.',
+  'diffView.reviewDialog.autoReviewHint':
+    'Both agents go on until nothing is left to mend, for 5 rounds at most. You can stop them at any time.',
   'diffView.reviewDialog.actions.cancel': 'Cancel',
   'diffView.reviewDialog.actions.start': 'Start the review',
   'diffView.reviewDialog.actions.starting': 'Starting…',
@@ -114,7 +116,8 @@ export const review = {
   'diffView.hunk.discardTitle': 'Discard change {index}',
   'diffView.hunk.discardDialogTitle': 'Discard this change?',
   'diffView.hunk.discardDescription': 'These lines of {path} become what they were. Git has no copy of the new ones.',
-  'diffView.hunk.discardManyDescription': '{count} changed lines in {places} places of {path} become what they were. Git has no copy of the new ones.',
+  'diffView.hunk.discardManyDescription':
+    '{count} changed lines in {places} places of {path} become what they were. Git has no copy of the new ones.',
   'diffView.hunk.discard': 'Discard',
   'diffView.hunk.deleteDialogTitle': 'Delete this new file?',
   'diffView.hunk.deleteDescription': '{path} is new: this change is the whole file. It is deleted, and git has no copy.',

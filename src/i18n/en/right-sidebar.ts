@@ -93,7 +93,8 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.memory.type.reference': 'Reference',
   'rightSidebar.contextNotesTodo.memory.type.fact': 'Fact',
   'rightSidebar.contextNotesTodo.memory.flagged': 'Not in use',
-  'rightSidebar.contextNotesTodo.memory.flaggedHint': 'It reads like orders to the agent. No session is told of it until you have edited or allowed it.',
+  'rightSidebar.contextNotesTodo.memory.flaggedHint':
+    'It reads like orders to the agent. No session is told of it until you have edited or allowed it.',
   'rightSidebar.contextNotesTodo.memory.actions.delete': 'Delete',
   'rightSidebar.contextNotesTodo.memory.actions.allow': 'Allow',
   'rightSidebar.contextNotesTodo.memory.actions.back': 'All memories',

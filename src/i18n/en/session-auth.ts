@@ -41,7 +41,8 @@ export const sessionAuth = {
   'sessionAuth.error.passkeySignInCanceled': 'The passkey was not used. Try again, or enter the password.',
   'sessionAuth.error.rateLimitTitle': 'Too many tries',
   'sessionAuth.error.rateLimitDescriptionSingle': 'To keep others from guessing the password, this server takes none for a minute.',
-  'sessionAuth.error.rateLimitDescriptionPlural': 'To keep others from guessing the password, this server takes none for {minutes} minutes.',
+  'sessionAuth.error.rateLimitDescriptionPlural':
+    'To keep others from guessing the password, this server takes none for {minutes} minutes.',
   'sessionAuth.error.retry': 'Try again',
   'sessionAuth.toast.passkeyAdded': 'Passkey added. Next time you can sign in with it.',
   'sessionAuth.toast.passkeySetupCanceled': 'No passkey was added.',

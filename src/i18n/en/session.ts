@@ -12,7 +12,8 @@ export const session = {
   'session.newWorktree.trust.withheldHint': 'What it would start on this machine is left out until you have seen it.',
   'session.newWorktree.trust.show': 'Show it',
   'session.newWorktree.trust.title': 'Let this checkout start programs?',
-  'session.newWorktree.trust.confirmation': 'The agent, git and the setup of the project would then run what this work contains:\n\n{actions}',
+  'session.newWorktree.trust.confirmation':
+    'The agent, git and the setup of the project would then run what this work contains:\n\n{actions}',
   'session.newWorktree.trust.command': 'Setup: {command}',
   'session.newWorktree.trust.more': 'and {count, number} more files',
   'session.newWorktree.trust.run': 'Allow',

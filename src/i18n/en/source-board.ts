@@ -25,7 +25,8 @@ export const sourceBoard = {
   'sourceBoard.merge.message.merge': 'All its commits go into {base}, with a merge commit.',
   'sourceBoard.merge.message.squash': 'Its changes go into {base} as one commit.',
   'sourceBoard.merge.message.rebase': 'Its commits are put on top of {base}, one by one.',
-  'sourceBoard.merge.unpushed': '{count, plural, one {One commit of this branch is} other {# commits of this branch are}} only on this computer, and not part of it.',
+  'sourceBoard.merge.unpushed':
+    '{count, plural, one {One commit of this branch is} other {# commits of this branch are}} only on this computer, and not part of it.',
   'sourceBoard.merge.agentAtWork': 'An agent is still working on this branch.',
   'sourceBoard.toast.merged': '{reference} is merged',
   'sourceBoard.toast.mergeFailed': '{reference} was not merged',

@@ -1,5 +1,6 @@
 export const spaces = {
-  'spaces.sharedTrust.description': 'It comes from {path} and runs commands inside this space. Anyone who can change that file decides what runs.',
+  'spaces.sharedTrust.description':
+    'It comes from {path} and runs commands inside this space. Anyone who can change that file decides what runs.',
 
   'spaces.page.title': 'Isolated spaces of {project}',
   'spaces.page.close': 'Back to the chat',
@@ -7,7 +8,8 @@ export const spaces = {
   'spaces.page.loading': 'Reading the spaces…',
   'spaces.page.loadFailed': 'The spaces could not be read.',
   'spaces.page.emptyTitle': 'No spaces yet',
-  'spaces.page.empty': 'In a space an agent works on a copy of this project, apart from your machine. You decide what it reaches, and what comes back.',
+  'spaces.page.empty':
+    'In a space an agent works on a copy of this project, apart from your machine. You decide what it reaches, and what comes back.',
 
   'spaces.off.refused': 'This chat works in an isolated space, and those are switched off.',
   'spaces.off.openSettings': 'Open the settings',
@@ -105,7 +107,8 @@ export const spaces = {
   'spaces.place.start': 'This starts it. Run it in a terminal:',
   'spaces.place.copy': 'Copy',
   'spaces.place.copied': 'Copied',
-  'spaces.place.lowMemory': 'All containers here share {size} of memory. Large builds may need more: give the engine more in its own settings.',
+  'spaces.place.lowMemory':
+    'All containers here share {size} of memory. Large builds may need more: give the engine more in its own settings.',
   'spaces.create.place.label': 'Where',
   'spaces.create.place.docker': 'On the server’s machine',
   'spaces.create.place.keysOnMachine': 'The project’s files and the keys that you choose are sent to {machine}.',
@@ -129,7 +132,8 @@ export const spaces = {
   'spaces.create.network.info': 'Your own network stays out of reach.',
   'spaces.create.keys.label': 'Keys',
   'spaces.create.keys.info': 'Whatever runs in the space can read them.',
-  'spaces.create.keys.noneChosen': 'Without a key no model of these providers answers there, unless you sign in to one when the space runs.',
+  'spaces.create.keys.noneChosen':
+    'Without a key no model of these providers answers there, unless you sign in to one when the space runs.',
   'spaces.create.submit': 'Create',
   'spaces.create.cancel': 'Cancel',
 
@@ -156,7 +160,8 @@ export const spaces = {
   'spaces.keys.change': 'Change',
 
   'spaces.accounts.label': 'Accounts',
-  'spaces.accounts.info': 'The agent here can’t use the sign-ins of your own OpenCode. It has its own, which go when the space is deleted. Take a way with a code: pages that lead back to “localhost” don’t find the space.',
+  'spaces.accounts.info':
+    'The agent here can’t use the sign-ins of your own OpenCode. It has its own, which go when the space is deleted. Take a way with a code: pages that lead back to “localhost” don’t find the space.',
   'spaces.accounts.signIn': 'Sign in',
   'spaces.accounts.signOut': 'Sign out',
   'spaces.models.none': 'No model answers in this space. Give it a key, or sign in there.',
@@ -237,7 +242,8 @@ export const spaces = {
   'spaces.strip.deleted': 'The space of this chat, “{name}”, was deleted. You can only read it.',
   'spaces.deleted.copy': 'Copy what you wrote',
   'spaces.deleted.copied': 'Copied',
-  'spaces.interrupted.undone': 'The server ended while it brought over changes from the space “{name}”. Your files are as they were before.',
+  'spaces.interrupted.undone':
+    'The server ended while it brought over changes from the space “{name}”. Your files are as they were before.',
   'spaces.interrupted.seen': 'OK',
   'spaces.interrupted.partly': 'Only a part of the changes from the space “{name}” has reached your files.',
   'spaces.interrupted.partlyShort': 'Only some of its changes have reached your files.',

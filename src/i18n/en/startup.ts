@@ -2,7 +2,8 @@ export const startup = {
   'startup.connecting': 'Connecting to {server}…',
   'startup.initRecovery.title': 'Morvalen could not start',
   'startup.initRecovery.serverUnreachable': 'The server does not answer. Morvalen goes on by itself as soon as it is back.',
-  'startup.initRecovery.openCodeUnavailable': 'The server is there, but OpenCode is not running. Morvalen goes on by itself as soon as it is.',
+  'startup.initRecovery.openCodeUnavailable':
+    'The server is there, but OpenCode is not running. Morvalen goes on by itself as soon as it is.',
   'startup.initRecovery.openCodeFailed': 'OpenCode could not be started on the server. Once it runs, Morvalen goes on by itself.',
   'startup.initRecovery.loadAgents': 'OpenCode runs, but does not say which agents it has. Its configuration may be at fault.',
   'startup.initRecovery.unexpected': 'Something went wrong on the way. Trying again often helps.',
@@ -15,7 +16,8 @@ export const startup = {
   'startup.serverOutdated.title': 'The server is too old',
   'startup.serverOutdated.checking': 'Looking for an update',
   'startup.serverOutdated.noUpdate': 'The server knows of no update.',
-  'startup.serverOutdated.description': 'It runs Morvalen {version}, which this window cannot work with. Update the server, then try again.',
+  'startup.serverOutdated.description':
+    'It runs Morvalen {version}, which this window cannot work with. Update the server, then try again.',
 
   'startup.desktop.failed': 'Desktop startup failed — please restart the app.',
   'startup.desktop.slow': 'Desktop startup is taking longer than expected…',

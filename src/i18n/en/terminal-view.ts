@@ -11,7 +11,8 @@ export const terminalView = {
   'terminalView.close.failed': 'The terminal could not be closed',
   'terminalView.folder': 'In {folder}',
   'terminalView.connection.lost': 'The connection is lost. What you type now isn’t sent.',
-  'terminalView.connection.needsLocalServer': 'Terminals work here only while the server of this computer runs, too. Choose “This computer” among the servers to start it.',
+  'terminalView.connection.needsLocalServer':
+    'Terminals work here only while the server of this computer runs, too. Choose “This computer” among the servers to start it.',
   'terminalView.ended.shell': 'The shell has ended.',
   'terminalView.ended.shellWithCode': 'The shell has ended with code {code}.',
   'terminalView.ended.shellBySignal': 'The shell was ended by {signal}.',

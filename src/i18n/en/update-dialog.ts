@@ -23,5 +23,6 @@ export const updateDialog = {
   'updateDialog.desktopHostInstall': 'This server is part of the desktop application. Install version {version} there.',
   'updateDialog.error.updateFailed': 'The update could not be installed.',
   'updateDialog.error.takingLonger': 'The server has not come back yet. Look at its terminal, then reload this page.',
-  'updateDialog.tunnelEnds': 'You reach this server through a tunnel that gets a new address with the update. Only somebody at the server can tell you the new one.',
+  'updateDialog.tunnelEnds':
+    'You reach this server through a tunnel that gets a new address with the update. Only somebody at the server can tell you the new one.',
 } as const

@@ -37,7 +37,8 @@ export const voice = {
   'chat.dictation.timeLimit': 'A dictation ends after 30 minutes. What you said is being written down.',
   'chat.dictation.setUp': 'Set up',
   'chat.dictation.switchedOff': 'Dictation is switched off',
-  'chat.dictation.trouble.needsLocalServer': 'Dictation works here only while the server of this computer runs, too. Choose “This computer” among the servers to start it.',
+  'chat.dictation.trouble.needsLocalServer':
+    'Dictation works here only while the server of this computer runs, too. Choose “This computer” among the servers to start it.',
   'chat.dictation.unsupported': 'This browser gives no microphone here. Open Morvalen over https, or on the machine it runs on.',
   'chat.dictation.trouble.refused': 'The browser may not use the microphone. Allow it in the settings of this page.',
   'chat.dictation.trouble.noMicrophone': 'No microphone was found.',
@@ -86,7 +87,8 @@ export const voice = {
   'settings.voice.page.stt.modelDelete': 'Delete {name}',
   'settings.voice.page.stt.requestFailed': 'The server could not be reached. Try again.',
   'settings.voice.page.stt.loadFailed': 'The speech models could not be loaded.',
-  'settings.voice.page.stt.unsupported': 'Models do not run on the machine that Morvalen runs on: there is no speech engine for it. Choose something else above.',
+  'settings.voice.page.stt.unsupported':
+    'Models do not run on the machine that Morvalen runs on: there is no speech engine for it. Choose something else above.',
   'settings.voice.page.field.serverUrl': 'Address of the speech service',
   'settings.voice.page.field.serverUrlInfo': 'OpenAI, or any service that transcribes in the same form.',
   'settings.voice.page.field.apiKey': 'API key',

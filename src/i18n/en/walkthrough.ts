@@ -26,8 +26,10 @@ export const walkthrough = {
   'walkthrough.stage.assembling': 'Put the tour together',
 
   'walkthrough.empty.title': 'A tour through this change',
-  'walkthrough.empty.description': 'A model reads the changed lines and puts them in an order in which they can be understood: what matters first, with a few words on each part. Secrets such as .env files never go to it.',
-  'walkthrough.empty.count': '{count, plural, one {# changed part} other {# changed parts}} in {files, plural, one {# file} other {# files}}',
+  'walkthrough.empty.description':
+    'A model reads the changed lines and puts them in an order in which they can be understood: what matters first, with a few words on each part. Secrets such as .env files never go to it.',
+  'walkthrough.empty.count':
+    '{count, plural, one {# changed part} other {# changed parts}} in {files, plural, one {# file} other {# files}}',
   'walkthrough.loading': 'Loading changes…',
   'walkthrough.failed': 'There is no tour yet',
   'walkthrough.loadFailed': 'The walkthrough could not be loaded.',
@@ -66,6 +68,7 @@ export const walkthrough = {
   'walkthrough.blocked.structuredOutput.title': 'The answer was no tour',
   'walkthrough.blocked.structuredOutput.description': '{model} did not keep to the form that was asked for. Try another model.',
   'walkthrough.blocked.contextTooSmall.title': 'The change is too long for this model',
-  'walkthrough.blocked.contextTooSmall.description': '{model} has room for {available} thousand characters, and there are {required} thousand. Choose a model with more room, or a smaller part of the change.',
+  'walkthrough.blocked.contextTooSmall.description':
+    '{model} has room for {available} thousand characters, and there are {required} thousand. Choose a model with more room, or a smaller part of the change.',
   'walkthrough.blocked.anyModel': 'The model',
 } as const

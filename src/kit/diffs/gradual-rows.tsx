@@ -21,5 +21,9 @@ function Block({ isFirst, count, draw }: { isFirst: boolean; count: number; draw
     observer.observe(place.current)
     return () => observer.disconnect()
   }, [isMade])
-  return <div ref={place} style={isMade ? undefined : { height: `${count}lh` }}>{isMade && draw()}</div>
+  return (
+    <div ref={place} style={isMade ? undefined : { height: `${count}lh` }}>
+      {isMade && draw()}
+    </div>
+  )
 }

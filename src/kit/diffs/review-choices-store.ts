@@ -16,5 +16,8 @@ type ReviewChoices = {
 
 /** How this device shows changes. Whether white space counts is a setting of the user's. */
 export const useReviewChoicesStore = create<ReviewChoices>()(
-  persist((): ReviewChoices => ({ layout: null, wrapsLines: null, treeWidth: usualTreeWidth }), { name: 'morvalen.review', storage: createWindowStorage<ReviewChoices>() }),
+  persist((): ReviewChoices => ({ layout: null, wrapsLines: null, treeWidth: usualTreeWidth }), {
+    name: 'morvalen.review',
+    storage: createWindowStorage<ReviewChoices>(),
+  }),
 )

@@ -3,7 +3,11 @@ import { isPatchTool } from '../../lib/tool-names'
 import { readDiffLines } from '../../markdown/code/diff-lines'
 import type { ToolInput, ToolMetadata } from '../../runtime/opencode/records'
 import {
-  firstText, getToolFileEntryPath, getToolMetadataFiles, getWriteToolPath, type ToolFileEntry,
+  firstText,
+  getToolFileEntryPath,
+  getToolMetadataFiles,
+  getWriteToolPath,
+  type ToolFileEntry,
 } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { buildToolDiffSections, normalizeHunkHeaders, type ToolDiffSection } from './patch-text'
 

@@ -36,8 +36,12 @@ export const ToolPartDiffPreview = memo(function ToolPartDiffPreview({ diff, dif
     const look = looks[cell.type]
     return (
       <div key={key} className={`flex min-w-0 ${look.row}`}>
-        {numbers.map((side) => <LineNumber key={side} value={cell[side]} digits={digits} />)}
-        <span aria-hidden="true" className={`box-content w-[1ch] shrink-0 ps-1.5 select-none ${look.margin}`}>{look.sign}</span>
+        {numbers.map((side) => (
+          <LineNumber key={side} value={cell[side]} digits={digits} />
+        ))}
+        <span aria-hidden="true" className={`box-content w-[1ch] shrink-0 ps-1.5 select-none ${look.margin}`}>
+          {look.sign}
+        </span>
         <HighlightedLine as={look.as} text={cell.content} markup={(cell.type === 'removed' ? oldMarkup : newMarkup)?.[cell.index]} />
       </div>
     )

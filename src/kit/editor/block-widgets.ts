@@ -24,7 +24,10 @@ export function placeOfWidget(places: WidgetPlaces, id: string): HTMLElement {
 const observers = new WeakMap<HTMLElement, ResizeObserver>()
 
 class HostWidget extends WidgetType {
-  constructor(private readonly id: string, private readonly place: HTMLElement) {
+  constructor(
+    private readonly id: string,
+    private readonly place: HTMLElement,
+  ) {
     super()
   }
 
@@ -48,15 +51,16 @@ class HostWidget extends WidgetType {
 export function blockWidgets(widgets: readonly BlockWidget[], places: WidgetPlaces): Extension {
   if (widgets.length === 0) return []
   return StateField.define<DecorationSet>({
-    create: ({ doc }) => Decoration.set(
-      widgets
-        .filter(({ afterLine }) => afterLine >= 1 && afterLine <= doc.lines)
-        .toSorted((one, other) => one.afterLine - other.afterLine)
-        .map(({ id, afterLine }) => {
-          const widget = new HostWidget(id, placeOfWidget(places, id))
-          return Decoration.widget({ widget, block: true, side: 1 }).range(doc.line(afterLine).to)
-        }),
-    ),
+    create: ({ doc }) =>
+      Decoration.set(
+        widgets
+          .filter(({ afterLine }) => afterLine >= 1 && afterLine <= doc.lines)
+          .toSorted((one, other) => one.afterLine - other.afterLine)
+          .map(({ id, afterLine }) => {
+            const widget = new HostWidget(id, placeOfWidget(places, id))
+            return Decoration.widget({ widget, block: true, side: 1 }).range(doc.line(afterLine).to)
+          }),
+      ),
     update: (set, { changes }) => set.map(changes),
     provide: (field) => EditorView.decorations.from(field),
   })

@@ -31,10 +31,14 @@ export function CommentEditorInput(props: CommentEditorInputProps) {
   const editorRef = useRef<ComposerEditorHandle>(null)
   const isMobile = useUIStore((state) => state.isMobile)
   const languageContext = useCommentLanguageContext(imagePaste.pendingFilenames)
-  const snippets = useSnippetTrigger(value, () => editorRef.current?.getSelection().start ?? 0, (from, to, text) => {
-    editorRef.current?.replaceRange(from, to, text)
-    editorRef.current?.focus({ preventScroll: true })
-  })
+  const snippets = useSnippetTrigger(
+    value,
+    () => editorRef.current?.getSelection().start ?? 0,
+    (from, to, text) => {
+      editorRef.current?.replaceRange(from, to, text)
+      editorRef.current?.focus({ preventScroll: true })
+    },
+  )
 
   useEffect(() => {
     if (takesFocus?.() ?? true) editorRef.current?.focus({ preventScroll: true })

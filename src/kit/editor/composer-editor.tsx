@@ -40,19 +40,31 @@ export type ComposerEditorProps = ComposerEditorHandlers & {
 
 /** Plain text that is shown as light markdown, with chips for what it mentions. */
 export function ComposerEditor(props: ComposerEditorProps) {
-  const { ref, value, languageContext, placeholder = '', editable = true, historyKey, 'aria-label': label, 'aria-describedby': description } = props
+  const {
+    ref,
+    value,
+    languageContext,
+    placeholder = '',
+    editable = true,
+    historyKey,
+    'aria-label': label,
+    'aria-describedby': description,
+  } = props
   const { spellCheck = false, autoCorrect = 'off', autoCapitalize = 'none', dataChatInput = 'true' } = props
   const { fillContainer = false, minLines = 1, maxLines = 8, boundSelector, boundGapPx = 0 } = props
   const wrapperRef = useRef<HTMLDivElement>(null)
   const viewRef = useRef<EditorView | null>(null)
   const latest = useRef(props)
   const hasOwnHistory = useRef(false)
-  // oxlint-disable-next-line react/refs -- they are read when a text is given
-  const [given] = useState(() => new GivenText({
-    getText: () => textOf(viewRef.current!.state),
-    isComposing: () => viewRef.current!.composing,
-    show: (text) => applyValue(viewRef.current!, text, hasOwnHistory.current, viewRef.current!.dom.contains(document.activeElement)),
-  }))
+  const [given] = useState(
+    // oxlint-disable-next-line react/refs -- they are read when a text is given
+    () =>
+      new GivenText({
+        getText: () => textOf(viewRef.current!.state),
+        isComposing: () => viewRef.current!.composing,
+        show: (text) => applyValue(viewRef.current!, text, hasOwnHistory.current, viewRef.current!.dom.contains(document.activeElement)),
+      }),
+  )
   const showValue = useCallback((text: string) => viewRef.current && given.show(text), [given])
 
   useLayoutEffect(() => {

@@ -19,20 +19,22 @@ export function createEditor(text: string, handlers: () => ComposerEditorHandler
     doc: text,
     selection: { anchor: EditorState.create({ doc: text }).doc.length },
     extensions: [
-      Prec.highest(EditorView.domEventHandlers({
-        keydown(event) {
-          deferredEnter.restore(event, handlers().preserveDeferredEnterShift !== false)
-          return handlers().onKeyDown?.(event) === true
-        },
-        keyup: (event) => void handlers().onKeyUp?.(event),
-        focus: (event) => void handlers().onFocus?.(event),
-        blur: (event) => void handlers().onBlur?.(event),
-        paste: (event) => void handlers().onPaste?.(event),
-        drop(event) {
-          // Files and paths are for whoever holds the editor, which would write their content into the text.
-          return event.dataTransfer?.types.some((type) => type === 'Files' || type.startsWith('application/x-morvalen-')) ?? false
-        },
-      })),
+      Prec.highest(
+        EditorView.domEventHandlers({
+          keydown(event) {
+            deferredEnter.restore(event, handlers().preserveDeferredEnterShift !== false)
+            return handlers().onKeyDown?.(event) === true
+          },
+          keyup: (event) => void handlers().onKeyUp?.(event),
+          focus: (event) => void handlers().onFocus?.(event),
+          blur: (event) => void handlers().onBlur?.(event),
+          paste: (event) => void handlers().onPaste?.(event),
+          drop(event) {
+            // Files and paths are for whoever holds the editor, which would write their content into the text.
+            return event.dataTransfer?.types.some((type) => type === 'Files' || type.startsWith('application/x-morvalen-')) ?? false
+          },
+        }),
+      ),
       keymap.of([
         ...standardKeymap.map((binding) => (binding.key?.startsWith('Page') ? { ...binding, preventDefault: true } : binding)),
         ...historyKeymap,

@@ -55,7 +55,10 @@ it('gives an Enter that the editor made up the Shift and the code of the real on
   const [first, second] = [press(false), press(false)]
   deferred.remember(press(true))
   for (const event of [first, second]) deferred.restore(event, true)
-  expect([first, second].map(({ code, shiftKey }) => [code, shiftKey])).toEqual([['', true], ['Enter', false]])
+  expect([first, second].map(({ code, shiftKey }) => [code, shiftKey])).toEqual([
+    ['', true],
+    ['Enter', false],
+  ])
 })
 
 it('opens the snippet list on the side with room, inside the window', () => {

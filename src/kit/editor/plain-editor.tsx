@@ -26,7 +26,13 @@ export function PlainEditor(props: PlainEditorProps) {
   })
 
   // oxlint-disable-next-line react/refs -- they are read when something happens
-  const [{ handle, given, report }] = useState(() => createPlainField(() => fieldRef.current, () => latest.current, () => isComposing.current))
+  const [{ handle, given, report }] = useState(() =>
+    createPlainField(
+      () => fieldRef.current,
+      () => latest.current,
+      () => isComposing.current,
+    ),
+  )
   useImperativeHandle(ref, () => handle, [handle])
 
   const shownKey = useRef(historyKey)

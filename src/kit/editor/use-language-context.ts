@@ -17,16 +17,19 @@ export function useCommentLanguageContext(pendingAttachmentFilenames?: ReadonlyS
   const snippets = useSnippetsStore((state) => state.snippets)
   const attachmentFilenames = useComposerInputStore(useShallow((state) => state.attachedFiles.map(({ filename }) => filename)))
   const fileIconVariant = useThemeSystem().currentTheme.metadata.variant
-  return useMemo(() => ({
-    inputMode: 'normal',
-    knownAgentNames: nothing,
-    confirmedMentions: nothing,
-    knownSlashNames: nothing,
-    knownSnippetTriggers: new Set(snippets.flatMap(({ name, aliases }) => [name, ...aliases]).map((name) => name.toLowerCase())),
-    attachmentFilenames,
-    pendingAttachmentFilenames,
-    fileIconVariant,
-  }), [snippets, attachmentFilenames, pendingAttachmentFilenames, fileIconVariant])
+  return useMemo(
+    () => ({
+      inputMode: 'normal',
+      knownAgentNames: nothing,
+      confirmedMentions: nothing,
+      knownSlashNames: nothing,
+      knownSnippetTriggers: new Set(snippets.flatMap(({ name, aliases }) => [name, ...aliases]).map((name) => name.toLowerCase())),
+      attachmentFilenames,
+      pendingAttachmentFilenames,
+      fileIconVariant,
+    }),
+    [snippets, attachmentFilenames, pendingAttachmentFilenames, fileIconVariant],
+  )
 }
 
 type ComposerWords = Pick<ComposerLanguageContext, 'inputMode' | 'confirmedMentions'> & { directory: string | null | undefined }
@@ -46,12 +49,15 @@ export function useLanguageContext({ inputMode, confirmedMentions, directory }: 
     void useSnippetsStore.getState().loadSnippets()
   }, [isReady, directory])
 
-  return useMemo(() => ({
-    ...common,
-    inputMode,
-    confirmedMentions,
-    knownAgentNames: new Set(mentionableAgents(agents).map(({ name }) => name)),
-    knownSlashNames: new Set([...listOwnCommands(), ...commands].map(({ name }) => name)),
-    knownSkillNames: new Set(skills.map(({ name }) => name)),
-  }), [common, inputMode, confirmedMentions, agents, commands, skills])
+  return useMemo(
+    () => ({
+      ...common,
+      inputMode,
+      confirmedMentions,
+      knownAgentNames: new Set(mentionableAgents(agents).map(({ name }) => name)),
+      knownSlashNames: new Set([...listOwnCommands(), ...commands].map(({ name }) => name)),
+      knownSkillNames: new Set(skills.map(({ name }) => name)),
+    }),
+    [common, inputMode, confirmedMentions, agents, commands, skills],
+  )
 }

@@ -32,15 +32,29 @@ const storedId = (commentId: string, name: string) => `${commentId}/${name}`
 
 function createKeeper(commentId: string): Parameters<typeof createPastedImages>[0] {
   return {
-    keep: (files) => void changeRecords(storedOwner, files.map((file): StoredImage => ({ id: storedId(commentId, file.name), commentId, file }))),
-    drop: (names) => void changeRecords(storedOwner, [], names.map((name) => storedId(commentId, name))),
+    keep: (files) =>
+      void changeRecords(
+        storedOwner,
+        files.map((file): StoredImage => ({ id: storedId(commentId, file.name), commentId, file })),
+      ),
+    drop: (names) =>
+      void changeRecords(
+        storedOwner,
+        [],
+        names.map((name) => storedId(commentId, name)),
+      ),
   }
 }
 
 async function loadStoredImages(): Promise<void> {
   const stored = await readRecords<StoredImage>(storedOwner)
   const givenUp = stored.filter(({ commentId }) => !isCommentOpen(commentId))
-  if (givenUp.length > 0) void changeRecords(storedOwner, [], givenUp.map(({ id }) => id))
+  if (givenUp.length > 0)
+    void changeRecords(
+      storedOwner,
+      [],
+      givenUp.map(({ id }) => id),
+    )
   for (const { commentId, file } of stored) if (isCommentOpen(commentId)) imagesOf(commentId).add(file)
 }
 

@@ -22,7 +22,8 @@ export function findChangedLines(text: string, own: TextChange[], others: TextCh
     const isInLastLine = start === text.length && changedTo === start
     while (part < inseparable.length && inseparable[part]!.to <= start) part += 1
     const isInSamePart = lines !== undefined && part < inseparable.length && reaches(lines, inseparable[part]!)
-    if (!lines || (start >= lines.to && !isBesideNewOnes && !isInLastLine && !isInSamePart)) found.push((lines = { from: start, to: end, own: [], others: [] }))
+    if (!lines || (start >= lines.to && !isBesideNewOnes && !isInLastLine && !isInSamePart))
+      found.push((lines = { from: start, to: end, own: [], others: [] }))
     lines.to = Math.max(lines.to, end)
     lines[ownOnes.has(one) ? 'own' : 'others'].push(one)
     changedTo = Math.max(changedTo, one.to)

@@ -1,6 +1,15 @@
 import {
-  fileExtension, isAudioFile, isBinaryFileName, isDelimitedTextFile, isDrawioFile, isExcalidrawFile, isFontFile, isImageFile,
-  isMermaidFile, isSvgFile, isVideoFile,
+  fileExtension,
+  isAudioFile,
+  isBinaryFileName,
+  isDelimitedTextFile,
+  isDrawioFile,
+  isExcalidrawFile,
+  isFontFile,
+  isImageFile,
+  isMermaidFile,
+  isSvgFile,
+  isVideoFile,
 } from '../../lib/file-kinds'
 
 // In which forms a file can be shown, by its name.

@@ -6,7 +6,13 @@ const long = 'a line that is long enough'
 it.each([
   ['lines apart', 'a\nb\nc\nd\n', 'MINE\na\nb\nc\nd\n', 'a\nb\nTHEIRS\n', 'MINE\na\nb\nTHEIRS\n'],
   ['neighbours', 'a\nb\n', 'A\nb\n', 'a\nB', 'A\nB'],
-  ['beside new lines and lines that are gone', `a\n${long}\nc\n`, `a\nmy ${long}\nc\n`, `new\na\nnew\n${long}\n`, `new\na\nnew\nmy ${long}\n`],
+  [
+    'beside new lines and lines that are gone',
+    `a\n${long}\nc\n`,
+    `a\nmy ${long}\nc\n`,
+    `new\na\nnew\n${long}\n`,
+    `new\na\nnew\nmy ${long}\n`,
+  ],
   ['the same change', 'a\nb\n', 'a\nnew\nb\n', 'a\nnew\nb\n', 'a\nnew\nb\n'],
 ])('joins the changes of two people: %s', (_name, base, mine, theirs, text) => {
   expect(mergeTexts(base, mine, theirs)).toEqual({ text, base: theirs, clashes: [] })
@@ -34,14 +40,35 @@ it.each([
 it('asks about the changed lines of a note that also has new ones', () => {
   const merge = keepAdditions(mergeTexts(`a\n${long}\nd`, `a\nmine\n${long}\nD`, `a\ntheirs\n${long}\ndd`))
   expect(merge.clashes.map(({ from, to, theirs }) => [merge.text.slice(from, to), theirs])).toEqual([['D', 'dd']])
-  expect([merge.text, merge.clashes.reduceRight(settleClash, merge.base)]).toEqual([`a\ntheirs\nmine\n${long}\nD`, `a\ntheirs\n${long}\ndd`])
+  expect([merge.text, merge.clashes.reduceRight(settleClash, merge.base)]).toEqual([
+    `a\ntheirs\nmine\n${long}\nD`,
+    `a\ntheirs\n${long}\ndd`,
+  ])
 })
 
 it.each([
-  ['indented by tabs', '  a\n  b\n    c\n  d\n', '  a\n  b mine\n    c\n    new\n  d\n', '\ta\n\tb\n\t\tc\n\td\n', '\ta\n\tb mine\n\t\tc\n\t\tnew\n\td\n'],
-  ['wrapped in a block', 'x {\n  a\n  b\n  c\n}\n', 'x {\n  a\n  mine\n  b\n  c\n}\n', 'x {\n  if {\n    a\n    b\n    c\n  }\n}\n', 'x {\n  if {\n    a\n    mine\n    b\n    c\n  }\n}\n'],
+  [
+    'indented by tabs',
+    '  a\n  b\n    c\n  d\n',
+    '  a\n  b mine\n    c\n    new\n  d\n',
+    '\ta\n\tb\n\t\tc\n\td\n',
+    '\ta\n\tb mine\n\t\tc\n\t\tnew\n\td\n',
+  ],
+  [
+    'wrapped in a block',
+    'x {\n  a\n  b\n  c\n}\n',
+    'x {\n  a\n  mine\n  b\n  c\n}\n',
+    'x {\n  if {\n    a\n    b\n    c\n  }\n}\n',
+    'x {\n  if {\n    a\n    mine\n    b\n    c\n  }\n}\n',
+  ],
   ['with the same line ends everywhere', 'a\r\nb\r\nc\n', 'a\r\nmine\r\nb\r\nc\n', 'a\nb\nc\n', 'a\nmine\nb\nc\n'],
-  ['indented more, below its last line', 'if a:\n  if b:\n    c\n', 'if a:\n  if b:\n    c\n    mine\n', 'if a:\n    if b:\n        c\n', 'if a:\n    if b:\n        c\n        mine\n'],
+  [
+    'indented more, below its last line',
+    'if a:\n  if b:\n    c\n',
+    'if a:\n  if b:\n    c\n    mine\n',
+    'if a:\n    if b:\n        c\n',
+    'if a:\n    if b:\n        c\n        mine\n',
+  ],
   ['set with spaces', 'a(b)\nc(d)\ne(f)\n', 'a(b)\nc(mine)\nmine\ne(f)\n', 'a( b )\nc(d)\ne( f )\n', 'a( b )\nc(mine)\nmine\ne( f )\n'],
 ])('takes a change into a text that somebody else has %s', (_name, base, mine, theirs, text) => {
   expect(mergeTexts(base, mine, theirs)).toEqual({ text, base: theirs, clashes: [] })
@@ -49,11 +76,39 @@ it.each([
 
 it.each([
   ['the same words', '  a\n  b\n  c\n', '  a\n  mine\n  c\n', '    a\n    theirs\n    c\n', '    mine\n', '    theirs\n'],
-  ['white space between the same words', '  a\n  f(b)\n  c\n', '  a\n  f(mine)\n  c\n', '    a\n    f( b )\n    c\n', '    f(mine)\n', '    f( b )\n'],
-  ['lines that could stand in two blocks', 'a\n  b\n  c\n', 'a\n  b\n  mine\n  c\n', 'a\n      b\n    c\n', '  b\n  mine\n  c\n', '      b\n    c\n'],
-  ['lines deeper than all others', '  a\n  b\n  c\n', '  a\n  b\n  x {\n    y\n  }\n  c\n', '    a\n    b\n    c\n', '  b\n  x {\n    y\n  }\n  c\n', '    b\n    c\n'],
+  [
+    'white space between the same words',
+    '  a\n  f(b)\n  c\n',
+    '  a\n  f(mine)\n  c\n',
+    '    a\n    f( b )\n    c\n',
+    '    f(mine)\n',
+    '    f( b )\n',
+  ],
+  [
+    'lines that could stand in two blocks',
+    'a\n  b\n  c\n',
+    'a\n  b\n  mine\n  c\n',
+    'a\n      b\n    c\n',
+    '  b\n  mine\n  c\n',
+    '      b\n    c\n',
+  ],
+  [
+    'lines deeper than all others',
+    '  a\n  b\n  c\n',
+    '  a\n  b\n  x {\n    y\n  }\n  c\n',
+    '    a\n    b\n    c\n',
+    '  b\n  x {\n    y\n  }\n  c\n',
+    '    b\n    c\n',
+  ],
   ['a line that I have put into a block', 'if a:\n  b\nc\nd\n', 'if a:\n  b\n  c\nd\n', 'if a:\n    b\nc\nd\n', '  b\n  c\n', '    b\nc\n'],
-  ['a line that they have put into a block', 'if a:\n  b\nc\nd\n', 'if a:\n    b\nc\nd\n', 'if a:\n  b\n  c\nd\n', '    b\nc\n', '  b\n  c\n'],
+  [
+    'a line that they have put into a block',
+    'if a:\n  b\nc\nd\n',
+    'if a:\n    b\nc\nd\n',
+    'if a:\n  b\n  c\nd\n',
+    '    b\nc\n',
+    '  b\n  c\n',
+  ],
   ['lines that both have indented', '  a\n  b\n', '    a\n    b mine\n', '\ta\n\tb\n', '    a\n    b mine\n', '\ta\n\tb\n'],
 ])('asks in a text that was indented anew only about %s', (_name, base, mine, theirs, my, their) => {
   const merge = mergeTexts(base, mine, theirs)

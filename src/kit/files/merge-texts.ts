@@ -36,7 +36,9 @@ function mergeLines(base: string, mine: string, theirs: string, unsure: readonly
   let end = 0
   const theirChanges = findChanges(base, theirs)
   // What a line belongs to is told by those above and below it: with other ones it could mean something else.
-  const inseparable = unsure.filter((part) => theirChanges.some((one) => one.from < part.to && one.to >= part.from && isOfIndents(base, one)))
+  const inseparable = unsure.filter((part) =>
+    theirChanges.some((one) => one.from < part.to && one.to >= part.from && isOfIndents(base, one)),
+  )
   for (const { from, to, own, others } of findChangedLines(base, findChanges(base, mine), theirChanges, inseparable)) {
     const unchanged = base.slice(end, from)
     end = to
@@ -80,7 +82,10 @@ export function keepAdditions({ text, base, clashes }: Merge): Merge {
     kept.base = settleClash(kept.base, clash)
     const [moved, movedBase] = [joined.length - (to - from), theirs.length - (old.to - old.from)]
     kept.clashes = kept.clashes.map((later) => ({
-      ...later, from: later.from + moved, to: later.to + moved, base: { from: later.base.from + movedBase, to: later.base.to + movedBase },
+      ...later,
+      from: later.from + moved,
+      to: later.to + moved,
+      base: { from: later.base.from + movedBase, to: later.base.to + movedBase },
     }))
   }
   return kept

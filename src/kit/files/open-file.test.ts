@@ -178,13 +178,7 @@ test('no typed word and no written line is lost, in whatever order people type, 
       const { status, text } = file.store.getState()
       if (status === 'text') file.type(write(text))
     }
-    const steps = [
-      typeWord,
-      () => void disk.put(path, write(disk.read(path)!)),
-      () => file.check(),
-      () => file.save(),
-      () => open(),
-    ]
+    const steps = [typeWord, () => void disk.put(path, write(disk.read(path)!)), () => file.check(), () => file.save(), () => open()]
     const story: number[] = []
     for (let count = 0; count < 12; count++) {
       story.push(pick(steps.length))
@@ -203,7 +197,10 @@ test('no typed word and no written line is lost, in whatever order people type, 
     }
     await file.check()
     const saved = disk.read(path)!
-    expect(words.filter((word) => !saved.includes(word)), `${round}: ${story.join(' ')}\n${saved}`).toEqual([])
+    expect(
+      words.filter((word) => !saved.includes(word)),
+      `${round}: ${story.join(' ')}\n${saved}`,
+    ).toEqual([])
     expect(stateOf()).toEqual(['text', saved, null, 'saved'])
   }
   expect(countOfDecisions).toBeGreaterThan(50)

@@ -40,7 +40,11 @@ export type OpenFileState = {
 }
 
 /** What unsaved text counts as a change to, before and after somebody has decided about a clash. To take it back, swap them. */
-export type Decision = { before: string; after: string; /** The file that the text was made from until then. */ version: FileVersion | undefined }
+export type Decision = {
+  before: string
+  after: string
+  /** The file that the text was made from until then. */ version: FileVersion | undefined
+}
 
 export type OpenFile = {
   store: StoreApi<OpenFileState>
@@ -70,7 +74,15 @@ export type OpenFile = {
 export function createOpenFile(directory: string, path: string): OpenFile {
   const runtime = captureRuntime()
   const store = createStore<OpenFileState>(() => ({
-    status: 'loading', text: '', isUtf8: true, isReadOnly: false, version: undefined, failure: null, obstacle: null, clashes: [], isSaving: false,
+    status: 'loading',
+    text: '',
+    isUtf8: true,
+    isReadOnly: false,
+    version: undefined,
+    failure: null,
+    obstacle: null,
+    clashes: [],
+    isSaving: false,
   }))
   const set = store.setState
   const access = accessTo(path, directory)
@@ -98,7 +110,9 @@ export function createOpenFile(directory: string, path: string): OpenFile {
 
   async function findWhetherReadOnly(): Promise<boolean> {
     if (!access.allowOutsideWorkspace) return false
-    const stat = await getFilesApi()?.statFile?.(path, access).catch(() => null)
+    const stat = await getFilesApi()
+      ?.statFile?.(path, access)
+      .catch(() => null)
     return stat?.isReadOnly ?? false
   }
 

@@ -30,7 +30,10 @@ export function takeOverForm(base: string, mine: string, theirs: string): Formed
   const formed: Formed = { base: '', mine: '', unsure: [] }
   let done = 0
   const copyTo = (end: number, isFormed: boolean) => {
-    const text = lines.slice(done, end).map(({ old, theirs: their = old }) => writeLine(isFormed ? their : old)).join('')
+    const text = lines
+      .slice(done, end)
+      .map(({ old, theirs: their = old }) => writeLine(isFormed ? their : old))
+      .join('')
     formed.base += text
     formed.mine += text
     done = end
@@ -51,7 +54,8 @@ export function takeOverForm(base: string, mine: string, theirs: string): Formed
     copyTo(changes.at(-1)!.below, isFormed)
     const around = lines.slice(changes[0]!.above, changes.at(-1)!.below)
     const isIndented = around.some(({ old, theirs: their }) => their && old.words && their.indent !== old.indent)
-    if (!isFormed && (isIndented || changes.some((change) => isIndentedAnew(change, lines)))) formed.unsure.push({ from, to: formed.base.length })
+    if (!isFormed && (isIndented || changes.some((change) => isIndentedAnew(change, lines))))
+      formed.unsure.push({ from, to: formed.base.length })
   }
   copyTo(lines.length, true)
   return formed

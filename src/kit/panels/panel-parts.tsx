@@ -10,7 +10,12 @@ import { useSecondTick } from '../../ui/use-ticker'
 // What all sections of the panel are made of.
 
 const tones = {
-  default: '', muted: 'text-muted-foreground', info: 'text-info', success: 'text-success', warning: 'text-warning', error: 'text-error',
+  default: '',
+  muted: 'text-muted-foreground',
+  info: 'text-info',
+  success: 'text-success',
+  warning: 'text-warning',
+  error: 'text-error',
 }
 
 export type Tone = keyof typeof tones
@@ -34,7 +39,9 @@ export function WorkStatusSection({ title, subject, tools, children }: SectionPr
   return (
     <section aria-labelledby={id}>
       <div data-work-status-heading="" className={headingClasses}>
-        <h3 id={id} className="shrink-0 font-medium">{title}</h3>
+        <h3 id={id} className="shrink-0 font-medium">
+          {title}
+        </h3>
         {subject && <bdi className="truncate text-muted-foreground">{subject}</bdi>}
         {tools && <span className="ms-auto flex shrink-0">{tools}</span>}
       </div>
@@ -54,7 +61,16 @@ type CollapsibleSectionProps = SectionProps & {
   isOpenAtFirst?: boolean
 }
 
-export function CollapsibleWorkStatusSection({ id, icon, iconSrc, title, summary, control, isOpenAtFirst = false, children }: CollapsibleSectionProps) {
+export function CollapsibleWorkStatusSection({
+  id,
+  icon,
+  iconSrc,
+  title,
+  summary,
+  control,
+  isOpenAtFirst = false,
+  children,
+}: CollapsibleSectionProps) {
   const isOpen = useIsSectionOpen(id, isOpenAtFirst)
   return (
     <section aria-label={title} data-work-status-section={id}>
@@ -104,7 +120,8 @@ export function WorkStatusRow(props: RowProps) {
       // The keyboard finds out what the tooltip says, too.
       tabIndex={tooltip && !onClick ? 0 : undefined}
       className={mergeClassNames(
-        'relative flex min-h-7 items-center gap-2 rounded-md px-2 text-ui', (onClick || leading) && 'pointer-coarse:min-h-touch',
+        'relative flex min-h-7 items-center gap-2 rounded-md px-2 text-ui',
+        (onClick || leading) && 'pointer-coarse:min-h-touch',
       )}
     >
       {onClick && (
@@ -124,7 +141,9 @@ export function WorkStatusRow(props: RowProps) {
   return (
     <Tooltip delayDuration={750}>
       <TooltipTrigger asChild>{row}</TooltipTrigger>
-      <TooltipContent side="left" sideOffset={4} className="max-w-80 wrap-anywhere">{tooltip}</TooltipContent>
+      <TooltipContent side="left" sideOffset={4} className="max-w-80 wrap-anywhere">
+        {tooltip}
+      </TooltipContent>
     </Tooltip>
   )
 }
@@ -149,7 +168,8 @@ export function WorkStatusProgressBar({ percent, tone }: { percent: number; tone
 }
 
 const pillTones = {
-  warning: 'bg-warning-background text-warning hover:bg-warning-border', error: 'bg-error-background text-error hover:bg-error-border',
+  warning: 'bg-warning-background text-warning hover:bg-warning-border',
+  error: 'bg-error-background text-error hover:bg-error-border',
 }
 
 type PillButtonProps = { tone: keyof typeof pillTones; isDisabled?: boolean; onClick: () => void; children: ReactNode }

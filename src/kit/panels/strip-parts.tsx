@@ -7,7 +7,10 @@ import { keepFocus } from '../../ui/keep-focus'
 
 export function StripRow({ icon, className, children, ...props }: ComponentProps<'div'> & { icon?: IconName }) {
   return (
-    <div className={mergeClassNames('flex min-h-8 pointer-coarse:min-h-10 items-center gap-2 ps-3.5 pe-1.5 text-muted-foreground', className)} {...props}>
+    <div
+      className={mergeClassNames('flex min-h-8 pointer-coarse:min-h-10 items-center gap-2 ps-3.5 pe-1.5 text-muted-foreground', className)}
+      {...props}
+    >
       {icon && <Icon name={icon} className="size-3.5" />}
       {children}
     </div>
@@ -15,18 +18,43 @@ export function StripRow({ icon, className, children, ...props }: ComponentProps
 }
 
 export function StripButton(props: ButtonProps) {
-  return <Button variant="ghost" size="xs" className="mv-touch-target pointer-coarse:h-9 pointer-coarse:min-w-touch" onMouseDown={keepFocus} {...props} />
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      className="mv-touch-target pointer-coarse:h-9 pointer-coarse:min-w-touch"
+      onMouseDown={keepFocus}
+      {...props}
+    />
+  )
 }
 
 export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
-  return <IconButton icon="close" iconClassName="size-3.5" className="mv-touch-target size-6 pointer-coarse:h-9 pointer-coarse:w-touch" onMouseDown={keepFocus} {...props} />
+  return (
+    <IconButton
+      icon="close"
+      iconClassName="size-3.5"
+      className="mv-touch-target size-6 pointer-coarse:h-9 pointer-coarse:w-touch"
+      onMouseDown={keepFocus}
+      {...props}
+    />
+  )
 }
 
 /** The look of a row's main part when it can be pressed. */
-export const stripMainClasses = 'mv-touch-target -ms-1.5 flex h-6 min-w-0 grow items-center gap-2 rounded-md px-1.5 text-start '
-  + 'hover:bg-hover hover:text-foreground active:bg-active'
+export const stripMainClasses =
+  'mv-touch-target -ms-1.5 flex h-6 min-w-0 grow items-center gap-2 rounded-md px-1.5 text-start ' +
+  'hover:bg-hover hover:text-foreground active:bg-active'
 
-type StripListProps = { icon: IconName; title: string; hint?: ReactNode; isOpen: boolean; onToggle(): void; action?: ReactNode; children: ReactNode }
+type StripListProps = {
+  icon: IconName
+  title: string
+  hint?: ReactNode
+  isOpen: boolean
+  onToggle(): void
+  action?: ReactNode
+  children: ReactNode
+}
 
 /** A header that opens a list of rows. */
 export function StripList({ icon, title, hint, isOpen, onToggle, action, children }: StripListProps) {
@@ -50,7 +78,11 @@ export function StripList({ icon, title, hint, isOpen, onToggle, action, childre
         </button>
         {action}
       </StripRow>
-      {isOpen && <div id={id} tabIndex={0} className="max-h-40 overflow-x-hidden overflow-y-auto -outline-offset-2">{children}</div>}
+      {isOpen && (
+        <div id={id} tabIndex={0} className="max-h-40 overflow-x-hidden overflow-y-auto -outline-offset-2">
+          {children}
+        </div>
+      )}
     </>
   )
 }
@@ -63,10 +95,12 @@ export function useStripAction(onFailure: (error: unknown) => void): [isBusy: bo
     if (isRunning.current) return
     isRunning.current = true
     setBusy(true)
-    void action().catch(onFailure).finally(() => {
-      isRunning.current = false
-      setBusy(false)
-    })
+    void action()
+      .catch(onFailure)
+      .finally(() => {
+        isRunning.current = false
+        setBusy(false)
+      })
   }
   return [isBusy, run]
 }

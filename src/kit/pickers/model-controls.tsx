@@ -41,7 +41,13 @@ type ModelControlsProps = {
 }
 
 /** The agent, model and thinking variant of the next prompt. */
-export const ModelControls = memo(function ModelControls({ className, selection, agentSelectable = false, hidesModel = false, ...props }: ModelControlsProps) {
+export const ModelControls = memo(function ModelControls({
+  className,
+  selection,
+  agentSelectable = false,
+  hidesModel = false,
+  ...props
+}: ModelControlsProps) {
   const { t } = useI18n()
   const scope = useChatScope()
   const { pinned } = useChatActions()
@@ -96,7 +102,11 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   )
 
   return (
-    <div ref={controlsRef} data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5 @max-[22rem]/footer:gap-0', className)}>
+    <div
+      ref={controlsRef}
+      data-slot="model-controls"
+      className={mergeClassNames('flex min-w-0 items-center gap-0.5 @max-[22rem]/footer:gap-0', className)}
+    >
       {(!selection || agentSelectable) && (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
       {hidesModel ? null : isMobile || needsProvider ? (
         trigger

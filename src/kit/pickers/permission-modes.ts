@@ -19,7 +19,9 @@ export function resolveNewSessionPermissionMode(
 export async function applyNewSessionPermissionMode(sessionId: string, chosen?: PermissionMode): Promise<void> {
   const mode = resolveNewSessionPermissionMode(chosen, useUIStore.getState().permissionDefaultMode)
   if (!mode) return
-  await usePermissionStore.getState().setSessionMode(sessionId, mode)
+  await usePermissionStore
+    .getState()
+    .setSessionMode(sessionId, mode)
     .catch((error: unknown) => console.warn('Failed to apply the permission mode to the new session:', error))
 }
 

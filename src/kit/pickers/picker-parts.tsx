@@ -13,7 +13,11 @@ import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { Spinner } from '../../ui/spinner'
 
 /** Of the controls under the prompt. */
-export const controlClasses = buttonClassNames('ghost', 'sm', 'min-w-0 shrink px-2 font-normal pointer-coarse:h-9 pointer-coarse:min-w-touch max-sm:gap-1 max-sm:px-1 @max-[22rem]/footer:px-1')
+export const controlClasses = buttonClassNames(
+  'ghost',
+  'sm',
+  'min-w-0 shrink px-2 font-normal pointer-coarse:h-9 pointer-coarse:min-w-touch max-sm:gap-1 max-sm:px-1 @max-[22rem]/footer:px-1',
+)
 /** Of those in a form. */
 export const fieldClasses = buttonClassNames('outline', 'default', 'min-w-0 shrink justify-start px-2.5 font-normal pointer-coarse:h-touch')
 
@@ -76,8 +80,17 @@ export function FavoriteStarButton({ favorite, label, isInOption = false, onTogg
     },
   }
   const star = <Icon name={favorite ? 'star-fill' : 'star'} className="size-3.5" />
-  if (isInOption) return <span aria-hidden="true" {...common}>{star}</span>
-  return <button type="button" aria-pressed={favorite} aria-label={label} {...common} {...props}>{star}</button>
+  if (isInOption)
+    return (
+      <span aria-hidden="true" {...common}>
+        {star}
+      </span>
+    )
+  return (
+    <button type="button" aria-pressed={favorite} aria-label={label} {...common} {...props}>
+      {star}
+    </button>
+  )
 }
 
 /** A choice in a sheet, with room for a finger. `after` holds further buttons. */

@@ -111,12 +111,21 @@ it.each([
   ['@c++ then @review.', { name: 'review', source: { value: '@review', start: 10, end: 17 } }],
   ['@reviewer me@review @review.md @review/a.ts @build', null],
 ])('finds the agent that %j calls in', (text, mention) => {
-  const agents = [{ name: 'build', mode: 'primary' }, { name: 'review', mode: 'subagent' }, { name: 'c++', mode: 'all' }] as const
+  const agents = [
+    { name: 'build', mode: 'primary' },
+    { name: 'review', mode: 'subagent' },
+    { name: 'c++', mode: 'all' },
+  ] as const
   expect(parseAgentMention(text, agents).mention).toEqual(mention)
 })
 
 it("sums up an agent's rules by the last that counts", () => {
-  const rules = [['*', '*', 'allow'], ['shell', 'ls', 'allow'], ['edit', '*.md', 'allow'], ['edit', '*', 'deny']] as const
+  const rules = [
+    ['*', '*', 'allow'],
+    ['shell', 'ls', 'allow'],
+    ['edit', '*.md', 'allow'],
+    ['edit', '*', 'deny'],
+  ] as const
   const permissions = rules.map(([action, resource, effect]) => ({ action, resource, effect }))
   expect(['webfetch', 'shell', 'edit'].map((action) => summarizePermission(permissions, action))).toEqual(['allow', 'custom', 'deny'])
 })

@@ -15,12 +15,21 @@ export type SessionChoice = { providerID: string; modelID: string; variant: stri
 
 /** What the window uses now. */
 export function readSessionChoice(): SessionChoice {
-  const { currentProviderId: providerID, currentModelId: modelID, currentVariant: variant = '', currentAgentName: agent = '' } = useConfigStore.getState()
+  const {
+    currentProviderId: providerID,
+    currentModelId: modelID,
+    currentVariant: variant = '',
+    currentAgentName: agent = '',
+  } = useConfigStore.getState()
   return { providerID, modelID, variant, agent }
 }
 
 /** The wish, and what the folder offers with it. Its catalogues may come later, so the wish itself stays as it was. */
-export function useOfferedChoice(wish: SessionChoice, directory: string | null, source: string): { choice: SessionChoice; variants: readonly string[] } {
+export function useOfferedChoice(
+  wish: SessionChoice,
+  directory: string | null,
+  source: string,
+): { choice: SessionChoice; variants: readonly string[] } {
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
   useEffect(() => {
     void Promise.allSettled([loadProviders({ directory, source }), loadAgents({ directory, source })])

@@ -38,7 +38,9 @@ export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
       {...(onOpenSheet && { onMouseDown: keepFocus, onClick: onOpenSheet })}
     >
       {!onOpenSheet && <Icon name="brain-ai-3" className={variant ? 'size-3.5 text-info' : 'size-3.5'} />}
-      <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>{variant ?? t('chat.modelControls.defaultThinking')}</span>
+      <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>
+        {variant ?? t('chat.modelControls.defaultThinking')}
+      </span>
     </button>
   )
   if (onOpenSheet) return button

@@ -66,9 +66,12 @@ type ControlProps<Control> = { preference: Extract<DrawnPreference, Control>; di
 
 function PreferenceControl({ preference, ...props }: ControlProps<{ control: string }>) {
   switch (preference.control) {
-    case 'switch': return <SwitchControl preference={preference} {...props} />
-    case 'number': return <NumberControl preference={preference} {...props} />
-    case 'choice': return <ChoiceControl preference={preference} {...props} />
+    case 'switch':
+      return <SwitchControl preference={preference} {...props} />
+    case 'number':
+      return <NumberControl preference={preference} {...props} />
+    case 'choice':
+      return <ChoiceControl preference={preference} {...props} />
   }
 }
 
@@ -114,7 +117,10 @@ function ChoiceControl({ preference, disabled, labels }: ControlProps<{ control:
         aria-label={t(label)}
         value={shown}
         options={options.map((option) => ({
-          value: option.value, label: t(option.label), disabled, tooltip: option.explanation && t(option.explanation),
+          value: option.value,
+          label: t(option.label),
+          disabled,
+          tooltip: option.explanation && t(option.explanation),
         }))}
         onChange={change}
       />
@@ -126,9 +132,15 @@ function ChoiceControl({ preference, disabled, labels }: ControlProps<{ control:
   }
   return (
     <Select value={shown} disabled={disabled} onValueChange={(next) => typeof next === 'string' && change(next)}>
-      <SelectTrigger {...labels}><SelectValue>{labelOf(shown)}</SelectValue></SelectTrigger>
+      <SelectTrigger {...labels}>
+        <SelectValue>{labelOf(shown)}</SelectValue>
+      </SelectTrigger>
       <SelectContent>
-        {options.map((option) => <SelectItem key={option.value} value={option.value}>{t(option.label)}</SelectItem>)}
+        {options.map((option) => (
+          <SelectItem key={option.value} value={option.value}>
+            {t(option.label)}
+          </SelectItem>
+        ))}
       </SelectContent>
     </Select>
   )

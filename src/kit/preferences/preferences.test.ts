@@ -12,7 +12,10 @@ function isSection(value: unknown): value is PreferenceSection {
 
 // A control saves shared ones by itself. Of the others only a store knows the value: most belong into `uiSettingKeys`.
 test('a store holds every setting that its control doesn’t save', () => {
-  const rows = Object.values(tables).flatMap((table) => Object.values(table).flat()).filter(isSection).flatMap((section) => section.rows)
+  const rows = Object.values(tables)
+    .flatMap((table) => Object.values(table).flat())
+    .filter(isSection)
+    .flatMap((section) => section.rows)
   const keys = rows.flatMap((row) => (row.control === 'own' ? [] : row.setting))
   expect(keys.length).toBeGreaterThan(50)
   expect(keys.filter((key) => settings[key].kind !== 'shared' && !isBoundSetting(key))).toEqual([])

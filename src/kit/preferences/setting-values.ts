@@ -3,9 +3,7 @@ import { create } from 'zustand'
 import { useConfigStore } from '../../config/config-store'
 import { settingKeys, settings, type SettingKey, type SettingsRecord, type SettingValue } from '../../contract/settings'
 import { isBoundSetting, readBoundSetting, type SettingsSyncedNotice, writeBoundSetting } from '../../runtime/settings/setting-bindings'
-import {
-  hasFailedSettings, loadSettings, subscribeToSettingsSaveState, updateSettings,
-} from '../../runtime/settings/settings-record'
+import { hasFailedSettings, loadSettings, subscribeToSettingsSaveState, updateSettings } from '../../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { usePromptHistoryStore } from '../../sessions/drafts/prompt-history-store'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
@@ -46,7 +44,11 @@ function read<Key extends SettingKey>(key: Key): SettingValue<Key> | undefined {
 export function useSetting<Key extends SettingKey>(key: Key): [SettingValue<Key> | undefined, (value: SettingValue<Key>) => void] {
   const value = useSyncExternalStore(subscribe, () => read(key))
   useEffect(() => {
-    if (!isBoundSetting(key)) loadSettings().then((record) => record && adoptRecord(record), () => {})
+    if (!isBoundSetting(key))
+      loadSettings().then(
+        (record) => record && adoptRecord(record),
+        () => {},
+      )
   }, [key])
   const change = useCallback((next: SettingValue<Key>) => changeSetting(key, next), [key])
   return [value, change]

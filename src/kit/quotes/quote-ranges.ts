@@ -17,7 +17,7 @@ export function messageAround(node: Node): HTMLElement | null {
 function listTexts(root: Node): Text[] {
   if (root instanceof Text) return [root]
   const skipControls = (node: Node) =>
-    (node instanceof Element && node.matches(controls) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT)
+    node instanceof Element && node.matches(controls) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT, skipControls)
   const texts: Text[] = []
   while (walker.nextNode()) if (walker.currentNode instanceof Text) texts.push(walker.currentNode)

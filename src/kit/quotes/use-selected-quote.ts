@@ -17,24 +17,36 @@ export function useSelectedQuote(container: HTMLElement | null): SelectedQuote |
     }
     const listeners = new AbortController()
     const options = { signal: listeners.signal, capture: true }
-    container.addEventListener('mousedown', ({ button }) => {
-      isDragging = button === 0
-      if (isDragging) setSelected(null)
-    }, options)
+    container.addEventListener(
+      'mousedown',
+      ({ button }) => {
+        isDragging = button === 0
+        if (isDragging) setSelected(null)
+      },
+      options,
+    )
     for (const type of ['mouseup', 'dragend']) {
-      window.addEventListener(type, () => {
-        if (isDragging) readAfter(0)
-        isDragging = false
-      }, options)
+      window.addEventListener(
+        type,
+        () => {
+          if (isDragging) readAfter(0)
+          isDragging = false
+        },
+        options,
+      )
     }
     let isAnything = true
-    document.addEventListener('selectionchange', () => {
-      const wasAnything = isAnything
-      isAnything = getSelection()?.isCollapsed === false
-      if (isAnything && !isDragging) readAfter(settleTime)
-      // Every letter that somebody types moves the caret.
-      else if (!isAnything && wasAnything) setSelected(null)
-    }, options)
+    document.addEventListener(
+      'selectionchange',
+      () => {
+        const wasAnything = isAnything
+        isAnything = getSelection()?.isCollapsed === false
+        if (isAnything && !isDragging) readAfter(settleTime)
+        // Every letter that somebody types moves the caret.
+        else if (!isAnything && wasAnything) setSelected(null)
+      },
+      options,
+    )
     return () => {
       listeners.abort()
       clearTimeout(timer)

@@ -13,5 +13,12 @@ export function BrowseCatalogButton() {
     setSettingsDialogOpen(false)
     setIntegrationsCatalogOpen(true)
   }
-  return hasCatalog && <Button variant="outline" size="sm" onClick={browse}><Icon name="puzzle" />{t('integrationsCatalog.page.browse')}</Button>
+  return (
+    hasCatalog && (
+      <Button variant="outline" size="sm" onClick={browse}>
+        <Icon name="puzzle" />
+        {t('integrationsCatalog.page.browse')}
+      </Button>
+    )
+  )
 }

@@ -56,5 +56,11 @@ function PageTitle({ title, titleLeading, titleAccessory }: SettingsPageFramePro
     </h1>
   )
   if (!titleLeading && !titleAccessory) return heading
-  return <div className="flex min-w-0 items-center gap-2">{titleLeading}{heading}{titleAccessory}</div>
+  return (
+    <div className="flex min-w-0 items-center gap-2">
+      {titleLeading}
+      {heading}
+      {titleAccessory}
+    </div>
+  )
 }

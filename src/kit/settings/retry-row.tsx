@@ -4,7 +4,13 @@ import { SettingsCardRow } from './settings-card'
 /** In place of rows that couldn't be loaded. */
 export function RetryRow({ problem, onRetry }: { problem: string; onRetry: () => unknown }) {
   return (
-    <SettingsCardRow label={<span role="alert" className="text-error">{problem}</span>}>
+    <SettingsCardRow
+      label={
+        <span role="alert" className="text-error">
+          {problem}
+        </span>
+      }
+    >
       <TryAgainButton onClick={onRetry} />
     </SettingsCardRow>
   )

@@ -1,7 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import {
-  getSettingsSaveState, hasFailedSettings, sendFailedSettings, subscribeToSettingsSaveState,
+  getSettingsSaveState,
+  hasFailedSettings,
+  sendFailedSettings,
+  subscribeToSettingsSaveState,
 } from '../../runtime/settings/settings-record'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
@@ -18,13 +21,17 @@ export function SettingsSaveStatus() {
   return (
     <div role="status" aria-live={state === 'error' ? 'assertive' : 'polite'} className="flex items-center gap-1.5 text-meta">
       {state === 'error' && (
-        <span className="flex items-center gap-1.5 text-error"><Icon name="error-warning" />{t('settings.common.status.saveFailed')}</span>
+        <span className="flex items-center gap-1.5 text-error">
+          <Icon name="error-warning" />
+          {t('settings.common.status.saveFailed')}
+        </span>
       )}
-      {state === 'error' && hasFailedSettings() && (
-        <LinkButton onClick={sendFailedSettings}>{t('common.tryAgain')}</LinkButton>
-      )}
+      {state === 'error' && hasFailedSettings() && <LinkButton onClick={sendFailedSettings}>{t('common.tryAgain')}</LinkButton>}
       {isSlow && (
-        <span className="flex items-center gap-1.5 text-muted-foreground"><Spinner className="size-3.5" />{t('settings.common.actions.saving')}</span>
+        <span className="flex items-center gap-1.5 text-muted-foreground">
+          <Spinner className="size-3.5" />
+          {t('settings.common.actions.saving')}
+        </span>
       )}
     </div>
   )

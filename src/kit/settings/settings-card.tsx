@@ -49,8 +49,14 @@ export function SettingsCardRow(props: SettingsCardRowProps) {
           className={mergeClassNames('flex min-w-0 flex-[1_1_12rem] flex-col gap-0.5', isMuted && 'text-muted-foreground')}
           onClick={pressSwitch}
         >
-          <span id={labelId} className="text-ui font-medium">{label}</span>
-          {description && <span id={descriptionId} className="text-meta text-muted-foreground">{description}</span>}
+          <span id={labelId} className="text-ui font-medium">
+            {label}
+          </span>
+          {description && (
+            <span id={descriptionId} className="text-meta text-muted-foreground">
+              {description}
+            </span>
+          )}
         </div>
         {children}
       </div>

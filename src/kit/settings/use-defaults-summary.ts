@@ -13,6 +13,9 @@ export function useDefaultsSummary(directory?: string): string | null {
     const { agentName, providerId, modelId, variant } = readSessionBeginning(directory)
     if (!agentName || !providerId || !modelId) return null
     const model = modelLabel(selectProvidersForDirectory(state, directory), { providerId, modelId }, t)
-    return t('settings.morvalen.defaults.summary', { model: variant ? `${model} (${formatVariantLabel(variant)})` : model, agent: capitalize(agentName) })
+    return t('settings.morvalen.defaults.summary', {
+      model: variant ? `${model} (${formatVariantLabel(variant)})` : model,
+      agent: capitalize(agentName),
+    })
   })
 }

@@ -5,10 +5,7 @@ export type CallableAgent = { name: string; mode?: string | null }
 export type AgentMention = { name: string; source: { value: string; start: number; end: number } }
 
 /** The agent that a prompt calls in with "@". Of several, the one that comes first in the list. */
-export function parseAgentMention(
-  text: string,
-  agents: readonly CallableAgent[],
-): { sanitizedText: string; mention: AgentMention | null } {
+export function parseAgentMention(text: string, agents: readonly CallableAgent[]): { sanitizedText: string; mention: AgentMention | null } {
   const candidates = text.includes('@') ? agents.filter(({ mode }) => mode && mode !== 'primary') : []
   for (const { name } of candidates) {
     // "@review-notes.md" and "@review/plan.md" are files.

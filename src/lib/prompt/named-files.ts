@@ -11,9 +11,11 @@ export function withoutNamedFiles<File>(text: string, files: readonly File[], ad
   const addresses = files.map((file) => withoutLastSlash(addressOf(file))).filter((address) => address.startsWith('file:'))
   addresses.sort((one, other) => one.length - other.length)
   const mentions = addresses.length > 0 ? classifyAtMentions(text, { knownAgentNames: new Set(), confirmedMentions: new Set() }) : []
-  const named = new Set(mentions.map(({ name }) => {
-    const end = withoutLastSlash(toFileUrl(`/${name}`)).slice('file://'.length)
-    return addresses.find((address) => address.endsWith(end))
-  }))
+  const named = new Set(
+    mentions.map(({ name }) => {
+      const end = withoutLastSlash(toFileUrl(`/${name}`)).slice('file://'.length)
+      return addresses.find((address) => address.endsWith(end))
+    }),
+  )
   return files.filter((file) => !named.has(withoutLastSlash(addressOf(file))))
 }

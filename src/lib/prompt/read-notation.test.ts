@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { readPromptNotation } from './read-notation'
 
 const known = {
-  agents: [{ name: 'plan', mode: 'primary' }, { name: 'explore', mode: 'subagent' }],
+  agents: [
+    { name: 'plan', mode: 'primary' },
+    { name: 'explore', mode: 'subagent' },
+  ],
   skills: ['css', 'ship'],
   isCommand: (name: string) => name === 'ship',
   folder: '/code',
@@ -12,7 +15,9 @@ const known = {
 test('each mentioned file counts once; outside of the folder only one that the user picked', () => {
   const { files } = readPromptNotation('@plan: @src/a.ts, @my notes.md, @src/a.ts, @../secret.env and @/etc/hosts.txt', known)
   expect(files).toEqual([
-    { path: '/code/src/a.ts', isPicked: false }, { path: '/code/my notes.md', isPicked: true }, { path: '/etc/hosts.txt', isPicked: true },
+    { path: '/code/src/a.ts', isPicked: false },
+    { path: '/code/my notes.md', isPicked: true },
+    { path: '/etc/hosts.txt', isPicked: true },
   ])
 })
 

@@ -7,11 +7,17 @@ import { acceptHello, createRelayHandshake, parseHandshakeMessage } from './hand
 
 // The key pairs of RFC 5903, 8.1. What follows from them was computed with another implementation (OpenSSL).
 const initiator = {
-  kty: 'EC', crv: 'P-256', x: '2tC2U5QiHPmwUeH-yleH0Jjf5jf8kLnvlF0MN3JYEYA', y: 'UnGgRhzbglLWHxxFb6PlmrH0WzOsz19YOJ4Fd7iZC7M',
+  kty: 'EC',
+  crv: 'P-256',
+  x: '2tC2U5QiHPmwUeH-yleH0Jjf5jf8kLnvlF0MN3JYEYA',
+  y: 'UnGgRhzbglLWHxxFb6PlmrH0WzOsz19YOJ4Fd7iZC7M',
   d: 'yI8B9RDZrD9wopLaojFt5UTpqriv6EBJxiqcV4YtFDM',
 }
 const responder = {
-  kty: 'EC', crv: 'P-256', x: '0S37UonI1PgSCLcCcDmMNCKWlwoLzLdMc2_HVUSUv2M', y: 'VvvzyjZswj6BV4VME8WNaqwj8Eatow-DU-dPMwOYcqs',
+  kty: 'EC',
+  crv: 'P-256',
+  x: '0S37UonI1PgSCLcCcDmMNCKWlwoLzLdMc2_HVUSUv2M',
+  y: 'VvvzyjZswj6BV4VME8WNaqwj8Eatow-DU-dPMwOYcqs',
   d: 'xu-cXXiuASoBEWSss5fOIIhoXY8Gv5vgsoOrRkdr7lM',
 }
 const nonce = Uint8Array.from({ length: 32 }, (_, index) => index)
@@ -35,8 +41,9 @@ test('both sides derive the keys and read the frames that another implementation
   expect(text(await createFrameDecryptor(client.hostToClient).decrypt(answer))).toBe('answer')
   // What a side has sent can't be sent back to it.
   await expect(createFrameDecryptor(host.clientToHost).decrypt(answer)).rejects.toThrow('frame decryption failed')
-  await expect(deriveRelayChannelKeys(await importPrivateKey(initiator), await importPublicKey(responder), nonce.subarray(1))).rejects
-    .toThrow('invalid handshake nonce length')
+  await expect(
+    deriveRelayChannelKeys(await importPrivateKey(initiator), await importPublicKey(responder), nonce.subarray(1)),
+  ).rejects.toThrow('invalid handshake nonce length')
 })
 
 test('frames are taken only as they were sent', async () => {
@@ -94,5 +101,7 @@ test('a server with another key comes to other keys, and no two connections to t
   const { readyText, channel } = await answerHello(other.helloText)
   const result = await other.handleText(readyText)
   if (result.type !== 'established') throw new Error('Not established')
-  await expect(channel.decryptor.decrypt(await result.channel.encryptor.encrypt(bytes('secret')))).rejects.toThrow('frame decryption failed')
+  await expect(channel.decryptor.decrypt(await result.channel.encryptor.encrypt(bytes('secret')))).rejects.toThrow(
+    'frame decryption failed',
+  )
 })

@@ -28,7 +28,7 @@ export function decodeFrameBatch(plaintext: Bytes): Bytes[] {
   if (tag === singleFrame) return [plaintext.subarray(1)]
   if (tag !== severalFrames) throw new Error(`unknown batch container tag ${tag}`)
   const frames: Bytes[] = []
-  for (let offset = 1; offset < plaintext.length; ) {
+  for (let offset = 1; offset < plaintext.length;) {
     const start = offset + lengthSize
     if (start > plaintext.length) throw new Error('truncated batch frame length')
     const end = start + viewOf(plaintext).getUint32(offset)

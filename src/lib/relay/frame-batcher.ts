@@ -25,7 +25,9 @@ type FrameBatcher = { enqueue(frame: Bytes): void; flush(): void; dispose(): voi
 export function createFrameBatcher(options: FrameBatcherOptions): FrameBatcher {
   const { sendBatch, windowMs = usualWindow, maxBatchBytes = 64 * 1024, maxBatchFrames = 64 } = options
   const {
-    now = () => Date.now(), setTimer = setTimeout, clearTimer = (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
+    now = () => Date.now(),
+    setTimer = setTimeout,
+    clearTimer = (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
   } = options
   let waiting: Bytes[] = []
   let waitingBytes = 0

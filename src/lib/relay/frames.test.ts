@@ -9,7 +9,11 @@ import { decodeTunnelFrame, encodeSocketMessage, encodeTunnelFrame, longestPaylo
 
 test.each([
   ['one frame', [Uint8Array.of(7, 8)], [0, 7, 8]],
-  ['several, of which one is empty', [Uint8Array.of(7), new Uint8Array(), Uint8Array.of(8, 9)], [1, 0, 0, 0, 1, 7, 0, 0, 0, 0, 0, 0, 0, 2, 8, 9]],
+  [
+    'several, of which one is empty',
+    [Uint8Array.of(7), new Uint8Array(), Uint8Array.of(8, 9)],
+    [1, 0, 0, 0, 1, 7, 0, 0, 0, 0, 0, 0, 0, 2, 8, 9],
+  ],
 ])('a batch of %s', (_name, frames, expected) => {
   expect([...encodeFrameBatch(frames)]).toEqual(expected)
   expect(decodeFrameBatch(Uint8Array.from(expected))).toEqual(frames)
@@ -52,10 +56,11 @@ test('long messages of several kinds and streams are put together again, up to a
   dropStream(1)
 })
 
-test.each([[[1, 0, 0, 0], 'too short'], [[14, 0, 0, 0, 1], 'unknown tunnel frame type 14'], [[0, 0, 0, 0, 1], 'unknown']])(
-  'the frame %j is refused',
-  (frame, message) => expect(() => decodeTunnelFrame(Uint8Array.from(frame))).toThrow(message),
-)
+test.each([
+  [[1, 0, 0, 0], 'too short'],
+  [[14, 0, 0, 0, 1], 'unknown tunnel frame type 14'],
+  [[0, 0, 0, 0, 1], 'unknown'],
+])('the frame %j is refused', (frame, message) => expect(() => decodeTunnelFrame(Uint8Array.from(frame))).toThrow(message))
 
 test('the first frame after a pause goes at once, a burst goes together, and nobody waits behind it for an order', () => {
   let time = 100
@@ -68,7 +73,8 @@ test('the first frame after a pause goes at once, a burst goes together, and nob
     setTimer: (callback) => (fire = callback),
     clearTimer: () => (fire = null),
   })
-  const send = (streamId: number, type: (typeof types)[keyof typeof types] = types.HttpBody) => batcher.enqueue(encodeTunnelFrame(type, streamId))
+  const send = (streamId: number, type: (typeof types)[keyof typeof types] = types.HttpBody) =>
+    batcher.enqueue(encodeTunnelFrame(type, streamId))
   send(1)
   send(2)
   send(3)

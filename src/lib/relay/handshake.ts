@@ -24,9 +24,11 @@ export type RelayHandshake = {
 }
 
 /** Each connection has keys of its own. Only the server with this key can come to the same ones, and so prove who it is. */
-export async function createRelayHandshake(
-  { hostEncPubJwk, batch = true, flowControl = true }: { hostEncPubJwk: JsonWebKey } & Partial<ChannelOptions>,
-): Promise<RelayHandshake> {
+export async function createRelayHandshake({
+  hostEncPubJwk,
+  batch = true,
+  flowControl = true,
+}: { hostEncPubJwk: JsonWebKey } & Partial<ChannelOptions>): Promise<RelayHandshake> {
   const [hostKey, pair] = await Promise.all([importPublicKey(hostEncPubJwk), makeKeyPair()])
   const nonce = crypto.getRandomValues(new Uint8Array(nonceLength))
   const { kty, crv, x, y } = await requireCryptography().exportKey('jwk', pair.publicKey)

@@ -17,7 +17,12 @@ export type TunnelFrame = { frameType: FrameType; streamId: number; hasMoreFragm
 
 const knownTypes = new Set<number>(Object.values(types))
 
-export function encodeTunnelFrame(frameType: FrameType, streamId: number, payload: Uint8Array = new Uint8Array(), hasMoreFragments = false): Bytes {
+export function encodeTunnelFrame(
+  frameType: FrameType,
+  streamId: number,
+  payload: Uint8Array = new Uint8Array(),
+  hasMoreFragments = false,
+): Bytes {
   const header = new Uint8Array(headerLength)
   header[0] = frameType | (hasMoreFragments ? moreFragments : 0)
   viewOf(header).setUint32(1, streamId)
@@ -57,7 +62,8 @@ export function* splitBytes(bytes: Uint8Array): Generator<Uint8Array> {
 
 /** A message of a socket, in pieces that the other side puts together again. An empty one is one piece, too. */
 export function encodeSocketMessage(streamId: number, message: string | Uint8Array): Bytes[] {
-  const [frameType, bytes] = typeof message === 'string' ? [types.WsText, encodeText(message)] as const : [types.WsBinary, message] as const
+  const [frameType, bytes] =
+    typeof message === 'string' ? ([types.WsText, encodeText(message)] as const) : ([types.WsBinary, message] as const)
   const pieces = bytes.length === 0 ? [bytes] : [...splitBytes(bytes)]
   return pieces.map((piece, index) => encodeTunnelFrame(frameType, streamId, piece, index < pieces.length - 1))
 }

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { readDiffLines } from './diff-lines'
 
 const signs = { added: '+', removed: '-', context: ' ', header: '#' }
-const kindsOf = (diff: string) => readDiffLines(diff).map(({ kind }) => signs[kind]).join('')
+const kindsOf = (diff: string) =>
+  readDiffLines(diff)
+    .map(({ kind }) => signs[kind])
+    .join('')
 
 test.each([
   ['a patch', 'diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -1,2 +1,2 @@ f()\n a\n-b\n+c\n', '#### -+'],

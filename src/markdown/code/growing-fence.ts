@@ -76,7 +76,10 @@ export async function highlightGrowingCode(fence: FencedCode, id: string): Promi
 export function continueGrowingCode(fence: FencedCode, id: string, forGood: boolean): PaintedCode {
   const state = findGrowing(fence)
   state.isHopeless ||= forGood
-  const added = fence.code.slice(state.code.length).split('\n').map((line) => `<span class="line">${escapeHtml(line)}</span>`)
+  const added = fence.code
+    .slice(state.code.length)
+    .split('\n')
+    .map((line) => `<span class="line">${escapeHtml(line)}</span>`)
   return paint(state, forGood ? fence.code : state.code, added, id)
 }
 

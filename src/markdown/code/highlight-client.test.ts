@@ -139,7 +139,14 @@ test('an error is not remembered, and a worker that broke is replaced by the nex
 
 test('where no worker can be made, code stays plain', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  vi.stubGlobal('Worker', class { constructor() { throw new Error('forbidden') } })
+  vi.stubGlobal(
+    'Worker',
+    class {
+      constructor() {
+        throw new Error('forbidden')
+      }
+    },
+  )
   expect(await client.requestHighlight('a', 'js')).toBeNull()
   expect(await client.requestHighlight('a', 'js', { transient: true })).toBeNull()
   vi.stubGlobal('Worker', TestWorker)
@@ -151,7 +158,15 @@ test('in an editor the worker starts from an object, which loads the script from
   const addresses: string[] = []
   vi.stubGlobal('__VSCODE_CONFIG__', {})
   vi.stubGlobal('location', new URL('http://files.example/page/'))
-  vi.stubGlobal('Worker', class extends TestWorker { constructor(address: string) { super(); addresses.push(address) } })
+  vi.stubGlobal(
+    'Worker',
+    class extends TestWorker {
+      constructor(address: string) {
+        super()
+        addresses.push(address)
+      }
+    },
+  )
   const load = vi.fn(async () => new Response('', { status: 404 }))
   vi.stubGlobal('fetch', load)
   expect(await client.requestHighlight('a', 'text')).toBeNull()

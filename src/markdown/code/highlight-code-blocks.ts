@@ -23,7 +23,9 @@ export async function highlightCodeBlocksInHtml(html: string, transient = false)
   const blocks = Array.from(html.matchAll(codeBlock))
   if (blocks.length === 0) return html
   const replacements = await Promise.all(
-    blocks.map(([block, language = '', code = '']) => highlightBlock(block, unescapeHtml(language).toLowerCase() || 'text', code, transient)),
+    blocks.map(([block, language = '', code = '']) =>
+      highlightBlock(block, unescapeHtml(language).toLowerCase() || 'text', code, transient),
+    ),
   )
   const pieces: string[] = []
   let end = 0

@@ -10,7 +10,13 @@ export type TokenRun = [length: number, color: string, fontStyle: number]
 export const fontStyles = { italic: 1, bold: 2, underline: 4 } as const
 
 export type HighlightRequest =
-  | { type: 'highlight'; id: number; code: string; lang: string; /** Leave the incremental highlighter out: what it makes has to look the same. */ fullPass?: boolean }
+  | {
+      type: 'highlight'
+      id: number
+      code: string
+      lang: string
+      /** Leave the incremental highlighter out: what it makes has to look the same. */ fullPass?: boolean
+    }
   | { type: 'highlightFrom'; id: number; code: string; lang: string; /** The first line wanted, counted from 0. */ fromLine: number }
   | {
       type: 'highlightTokens'

@@ -78,11 +78,21 @@ describe('what each request answers', () => {
   })
 
   test('runs of tokens in a theme that was sent once', async () => {
-    const theme = { name: 'Mine', settings: [{ settings: { foreground: '#111111' } }, { scope: 'string', settings: { foreground: '#222222' } }] }
+    const theme = {
+      name: 'Mine',
+      settings: [{ settings: { foreground: '#111111' } }, { scope: 'string', settings: { foreground: '#222222' } }],
+    }
     const tokens = { type: 'highlightTokens', code: 'a "b"', lang: 'js', themeName: 'Mine' } as const
     expect(await ask(tokens)).toMatchObject({ type: 'error', message: expect.stringContaining('Mine') })
     const answer = await ask({ ...tokens, theme })
-    expect(answer).toMatchObject({ lines: [[[2, '#111111', 0], [3, '#222222', 0]]] })
+    expect(answer).toMatchObject({
+      lines: [
+        [
+          [2, '#111111', 0],
+          [3, '#222222', 0],
+        ],
+      ],
+    })
     expect(await ask(tokens)).toEqual({ ...answer, id: expect.any(Number) })
   })
 })
@@ -120,8 +130,10 @@ test('a highlighter that could not start is tried again', async () => {
   const request = { type: 'highlightLines', code: 'a', lang: 'text' } as const
   receive({ ...request, id: 1 })
   receive({ ...request, id: 2 })
-  await expect.poll(() => received).toEqual([
-    { type: 'error', id: 1, message: 'offline' },
-    { type: 'highlightLines', id: 2, lines: ['<span>a</span>'] },
-  ])
+  await expect
+    .poll(() => received)
+    .toEqual([
+      { type: 'error', id: 1, message: 'offline' },
+      { type: 'highlightLines', id: 2, lines: ['<span>a</span>'] },
+    ])
 })

@@ -6,8 +6,16 @@ import { tokenColorsFromSyntax } from './textmate-theme'
 import { createVariableTheme } from './variable-theme'
 
 const base = {
-  background: 'background', foreground: 'foreground', comment: 'comment', keyword: 'keyword', string: 'string',
-  number: 'number', function: 'function', variable: 'variable', type: 'type', operator: 'operator',
+  background: 'background',
+  foreground: 'foreground',
+  comment: 'comment',
+  keyword: 'keyword',
+  string: 'string',
+  number: 'number',
+  function: 'function',
+  variable: 'variable',
+  type: 'type',
+  operator: 'operator',
 }
 
 test.each<[scope: string, tokens: Record<string, string>, color: string]>([

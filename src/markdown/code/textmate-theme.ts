@@ -14,7 +14,10 @@ export type TokenColor = { name: string; scope: string[]; settings: { foreground
 export function tokenColorsFromSyntax(syntax: SyntaxColors): TokenColor[] {
   const groups = { base: syntax.base, tokens: resolveSyntaxTokens(syntax) }
   return tokenRules.map(([name, colors, scope, fontStyle]) => {
-    const foreground = firstColor(groups, colors.map((color) => (color.includes('.') ? color : `tokens.${color}`)))
+    const foreground = firstColor(
+      groups,
+      colors.map((color) => (color.includes('.') ? color : `tokens.${color}`)),
+    )
     return { name, scope, settings: { ...(foreground && { foreground }), ...(fontStyle && { fontStyle }) } }
   })
 }

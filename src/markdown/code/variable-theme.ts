@@ -8,9 +8,22 @@ export const variableThemeName = 'morvalen-md'
 
 /** A terminal's own sixteen colours don't know whether they stand on light or dark; these do. */
 const terminalColors = {
-  Black: 'foreground', Red: 'deleted', Green: 'inserted', Yellow: 'number', Blue: 'function', Magenta: 'keyword', Cyan: 'type',
-  White: 'foreground', BrightBlack: 'comment', BrightRed: 'deleted', BrightGreen: 'inserted', BrightYellow: 'number',
-  BrightBlue: 'function', BrightMagenta: 'keyword', BrightCyan: 'type', BrightWhite: 'foreground',
+  Black: 'foreground',
+  Red: 'deleted',
+  Green: 'inserted',
+  Yellow: 'number',
+  Blue: 'function',
+  Magenta: 'keyword',
+  Cyan: 'type',
+  White: 'foreground',
+  BrightBlack: 'comment',
+  BrightRed: 'deleted',
+  BrightGreen: 'inserted',
+  BrightYellow: 'number',
+  BrightBlue: 'function',
+  BrightMagenta: 'keyword',
+  BrightCyan: 'type',
+  BrightWhite: 'foreground',
 }
 
 /** A theme whose colours are the variables of `markdownSyntaxVariables`: what it coloured follows every theme of the application. */

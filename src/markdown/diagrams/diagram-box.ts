@@ -8,7 +8,10 @@ const decimals = 6
 
 /** Null for a drawing that doesn't say how large it is. */
 export function parseSvgViewBox({ viewBox, width, height }: Record<'viewBox' | 'width' | 'height', string | null>): DiagramBox | null {
-  const [x = NaN, y = NaN, boxWidth = NaN, boxHeight = NaN, ...rest] = (viewBox ?? '').trim().split(/[\s,]+/).map(readNumber)
+  const [x = NaN, y = NaN, boxWidth = NaN, boxHeight = NaN, ...rest] = (viewBox ?? '')
+    .trim()
+    .split(/[\s,]+/)
+    .map(readNumber)
   if (rest.length === 0 && [x, y].every(Number.isFinite) && [boxWidth, boxHeight].every(isPositive)) {
     return { x, y, width: boxWidth, height: boxHeight }
   }

@@ -1,5 +1,12 @@
 import {
-  type DiagramBox, fitBoxToViewport, formatViewBox, panDiagramBox, parseSvgViewBox, type Point, type Size, zoomDiagramBox,
+  type DiagramBox,
+  fitBoxToViewport,
+  formatViewBox,
+  panDiagramBox,
+  parseSvgViewBox,
+  type Point,
+  type Size,
+  zoomDiagramBox,
 } from './diagram-box'
 
 export type DiagramViewportController = {

@@ -47,7 +47,10 @@ function renderWhole(source: string, options: RenderOptions): Element {
  */
 function inlineStyles(root: Element): void {
   const sheets = [...root.querySelectorAll('style')]
-  const css = sheets.map((sheet) => sheet.textContent).join('\n').replace(/\/\*[\s\S]*?\*\/|@import\s+url\([^)]*\);/g, '')
+  const css = sheets
+    .map((sheet) => sheet.textContent)
+    .join('\n')
+    .replace(/\/\*[\s\S]*?\*\/|@import\s+url\([^)]*\);/g, '')
   sheets.forEach((sheet) => sheet.remove())
 
   const variables = new Map<string, string>()

@@ -28,7 +28,12 @@ function tidyStatements(line: string): string[] {
 
 /** The longer ones only ask for more distance. */
 function shortenArrow(arrow: string): string {
-  return arrow.replace(/-{3,}>/, '-->').replace(/-{4,}/, '---').replace(/={3,}>/, '==>').replace(/={4,}/, '===').replace(/\.+/, '.')
+  return arrow
+    .replace(/-{3,}>/, '-->')
+    .replace(/-{4,}/, '---')
+    .replace(/={3,}>/, '==>')
+    .replace(/={4,}/, '===')
+    .replace(/\.+/, '.')
 }
 
 /** A bracket in quotes would end the label. These characters have no meaning to anybody. */
@@ -46,8 +51,33 @@ export function restoreBrackets(drawing: string): string {
 
 const silentLines = /^(?:classDef|class\s+[\w,]+\s+\w+$|cssClass|style|linkStyle|direction|autonumber|acc(?:Title|Descr))/
 const silentWords = new Set([
-  'subgraph', 'end', 'state', 'as', 'note', 'over', 'left', 'right', 'of', 'for', 'loop', 'alt', 'else', 'opt', 'par', 'and', 'critical',
-  'option', 'break', 'rect', 'box', 'activate', 'deactivate', 'participant', 'actor', 'class', 'o',
+  'subgraph',
+  'end',
+  'state',
+  'as',
+  'note',
+  'over',
+  'left',
+  'right',
+  'of',
+  'for',
+  'loop',
+  'alt',
+  'else',
+  'opt',
+  'par',
+  'and',
+  'critical',
+  'option',
+  'break',
+  'rect',
+  'box',
+  'activate',
+  'deactivate',
+  'participant',
+  'actor',
+  'class',
+  'o',
 ])
 
 /** Whether every word of the source is in the drawing, as a label or as a name. Charts draw their numbers as lengths. */
@@ -59,10 +89,16 @@ export function isDrawnWhole(source: string, drawing: Element): boolean {
     const label = element.localName === 'text' ? element.textContent : ''
     for (const word of wordsOf([label, ...names].join(' '))) drawn.add(word)
   }
-  const lines = source.split('\n').slice(1).filter((line) => !silentLines.test(line.trim()))
+  const lines = source
+    .split('\n')
+    .slice(1)
+    .filter((line) => !silentLines.test(line.trim()))
   // Tags, named characters, styles, and what an entity's attribute is for are not drawn as they are written.
   const comments = source.startsWith('erDiagram') ? /"[^"]*"$/gm : /(?!)/g
-  const labels = lines.join('\n').replace(comments, '').replace(/<[^>\n]*>|&#?\w+;|\\n|:::[\w-]+/g, ' ')
+  const labels = lines
+    .join('\n')
+    .replace(comments, '')
+    .replace(/<[^>\n]*>|&#?\w+;|\\n|:::[\w-]+/g, ' ')
   return wordsOf(labels).every((word) => drawn.has(word) || silentWords.has(word.toLowerCase()))
 }
 

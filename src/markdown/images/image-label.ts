@@ -9,7 +9,9 @@ export type ImageToken = { href: string; title?: string | null; text: string }
 function imageLabelFilename(source: string, alternativeText: string): string {
   const data = /^\s*data:image\/(png|jpeg|gif|webp)\b/i.exec(source)
   if (data) return alternativeText.trim() || `image.${data[1]?.toLowerCase().replace('jpeg', 'jpg') ?? 'png'}`
-  const segment = sourcePath(source).split('/').findLast((part) => part.trim())
+  const segment = sourcePath(source)
+    .split('/')
+    .findLast((part) => part.trim())
   return segment ? decodeAddress(segment) : alternativeText.trim()
 }
 

@@ -59,7 +59,9 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     if (grant?.status !== 'ready') throw new Error('Image is not available')
     await ensureRealtimeAuthToken(apiBaseUrl)
     const { path, outsideFileGrant } = grant
-    return loadableAddress(getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path, directory: directory || undefined, outsideFileGrant }))
+    return loadableAddress(
+      getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path, directory: directory || undefined, outsideFileGrant }),
+    )
   }
 
   /** One request for all images of the text. */

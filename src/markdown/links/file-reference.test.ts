@@ -14,10 +14,13 @@ test.each<[string, FileReference | null]>([
   ['file:///C:/code/app.ts', { path: 'C:/code/app.ts' }],
   ['src/', { path: 'src/' }],
   ['src/app.ts#L5-L10', { path: 'src/app.ts', line: 5, endLine: 10 }],
-  ...['.env', '.gitignore', 'Makefile', '[id].tsx', 'app/(auth)/[id]/page.tsx', 'routes/$user.tsx']
-    .map((path): [string, FileReference] => [path, { path }]),
-  ...['', ';', 'npm test', '1.2.3', 'list[0].name', 'call(a.b)', 'https://x.test/a.ts', '#12', '--flag', 'a/b c', 'word', '/']
-    .map((text): [string, null] => [text, null]),
+  ...['.env', '.gitignore', 'Makefile', '[id].tsx', 'app/(auth)/[id]/page.tsx', 'routes/$user.tsx'].map((path): [string, FileReference] => [
+    path,
+    { path },
+  ]),
+  ...['', ';', 'npm test', '1.2.3', 'list[0].name', 'call(a.b)', 'https://x.test/a.ts', '#12', '--flag', 'a/b c', 'word', '/'].map(
+    (text): [string, null] => [text, null],
+  ),
 ])('%j', (text, reference) => {
   expect(parseFileReference(text)).toEqual(reference)
 })
@@ -27,8 +30,16 @@ test.each<[string, FileReference | null]>([
   ['docs/my%20file.md#usage', { path: 'docs/my file.md' }],
   ['src/app/%5Bid%5D/page.tsx#L5-L10', { path: 'src/app/[id]/page.tsx', line: 5, endLine: 10 }],
   ['./package.json:3', { path: 'package.json', line: 3 }],
-  ...['', '#usage', 'https://x.test/a.ts', 'mailto:a@x.test', 'editor://open/a.ts', '/?session=ses_1', '//host/a.ts', '%5C%5Chost%5Ca.ts']
-    .map((address): [string, null] => [address, null]),
+  ...[
+    '',
+    '#usage',
+    'https://x.test/a.ts',
+    'mailto:a@x.test',
+    'editor://open/a.ts',
+    '/?session=ses_1',
+    '//host/a.ts',
+    '%5C%5Chost%5Ca.ts',
+  ].map((address): [string, null] => [address, null]),
 ])('the address %j', (address, reference) => {
   expect(parseFileAddress(address)).toEqual(reference)
 })

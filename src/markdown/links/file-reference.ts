@@ -26,7 +26,11 @@ function splitPlace(text: string): FileReference | null {
 
 /** Without blanks and quotes around it. */
 function normalizeReference(text: string): string {
-  return text.trim().replace(/^(["'`])(.*)\1$/, '$2').replace(/^file:\/\/(?:\/(?=[a-z]:[\\/])|(?=\/))/i, '').trim()
+  return text
+    .trim()
+    .replace(/^(["'`])(.*)\1$/, '$2')
+    .replace(/^file:\/\/(?:\/(?=[a-z]:[\\/])|(?=\/))/i, '')
+    .trim()
 }
 
 /**

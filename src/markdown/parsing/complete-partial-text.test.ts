@@ -25,8 +25,9 @@ test.each([
   expect(parser.parse(completePartialText(text), { async: false }).trim()).toBe(html)
 })
 
-test.each([
-  'x < y', 'a\\*b', 'costs $5', '- > 25', '20~25', '| a |\n| --- |\n| 1', 'see [1, 2]: yes',
-])('leaves alone what is complete: %s', (text) => {
-  expect(completePartialText(text)).toBe(text)
-})
+test.each(['x < y', 'a\\*b', 'costs $5', '- > 25', '20~25', '| a |\n| --- |\n| 1', 'see [1, 2]: yes'])(
+  'leaves alone what is complete: %s',
+  (text) => {
+    expect(completePartialText(text)).toBe(text)
+  },
+)

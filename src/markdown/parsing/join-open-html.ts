@@ -2,7 +2,8 @@ import { digestText } from '../text-digest'
 import type { MarkdownSegment } from './segment-markdown'
 
 /** Without those that need no end, or that the browser ends by itself before the next block. */
-const tag = /<(\/?)(?!(?:area|br|col|dd|dt|embed|hr|img|input|li|link|meta|option|p|source|t[dhr]|tbody|tfoot|thead|track|wbr)\b)[a-z][\w-]*(?=[\s/>])[^<>]*?(\/?)>/gi
+const tag =
+  /<(\/?)(?!(?:area|br|col|dd|dt|embed|hr|img|input|li|link|meta|option|p|source|t[dhr]|tbody|tfoot|thead|track|wbr)\b)[a-z][\w-]*(?=[\s/>])[^<>]*?(\/?)>/gi
 const withoutTags = /<!--[\s\S]*?(?:-->|$)|<(script|style)\b[\s\S]*?<\/\1\s*>/gi
 
 /** HTML may begin in one block and end in a later one. Only together they can be rendered. */

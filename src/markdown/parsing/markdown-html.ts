@@ -103,11 +103,7 @@ function renderPlainBlock(plan: MarkdownBlockPlan, options: BlockOptions): Rende
   return keep(plan, createBlock(isFinished(html) ? id : id + unfinished, html))
 }
 
-async function finishBlock(
-  plan: MarkdownBlockPlan,
-  options: BlockOptions,
-  block: RenderedMarkdownBlock,
-): Promise<RenderedMarkdownBlock> {
+async function finishBlock(plan: MarkdownBlockPlan, options: BlockOptions, block: RenderedMarkdownBlock): Promise<RenderedMarkdownBlock> {
   if (!block.id.endsWith(unfinished)) return block
   if (hasFormulas(block.html) && !isTypesetterLoaded()) await loadTypesetter()
   const html = await highlightCodeBlocksInHtml(typesetFormulas(block.html), plan.mode === 'live')

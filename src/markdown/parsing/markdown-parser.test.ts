@@ -42,7 +42,8 @@ test.each<[ImageMode, string, string]>([
   ['label', '<b>x</b>', '<p>&lt;b&gt;x&lt;/b&gt;</p>'],
   ['label', '[a](https://x.test "t")', `<p><a href="https://x.test" title="t" ${external}>a</a></p>`],
   [
-    'label', `[x](${skillMentionHref('tidy up')})`,
+    'label',
+    `[x](${skillMentionHref('tidy up')})`,
     '<p><a href="#morvalen-skill:tidy%20up" data-skill-name="tidy up" title="$tidy up">tidy up</a></p>',
   ],
   [
@@ -61,7 +62,8 @@ test.each<[ImageMode, string, string]>([
   ['label', '[![](a.png)](https://x.test)', `<p><a href="https://x.test" ${external}>${label}>a.png</span></a></p>`],
   ['label', '![](https://x.test/a.mp4)', '<p><video src="https://x.test/a.mp4" controls preload="none"></video></p>'],
   [
-    'local', '![a](b.png) ![](\\\\\\\\x.test/c.png)',
+    'local',
+    '![a](b.png) ![](\\\\\\\\x.test/c.png)',
     `<p><img src="b.png" alt="a"> <a href="\\\\x.test/c.png" ${external}>${label}>c.png</span></a></p>`,
   ],
   ['label', 'From $5 to $10, or $x^2$.', '<p>From $5 to $10, or <span data-md-math="inline">$x^2$</span>.</p>'],
@@ -73,12 +75,14 @@ test.each<[ImageMode, string, string]>([
 test.each([
   [
     'the one that belongs to it',
-    '<details open>\n<summary>*S*</summary>\nin <details><summary>n</summary>deep</details>\n\n</details>\n\nout', true,
+    '<details open>\n<summary>*S*</summary>\nin <details><summary>n</summary>deep</details>\n\n</details>\n\nout',
+    true,
   ],
   ['none within a fence', '<details><summary>S</summary>\n\n```\n</details>\n```\nin\n</details>\nout', true],
   [
     'none in code, quotes or behind a backslash',
-    '<details><summary>S</summary>\n`</details>` \\</details>\n> </details>\n\n    </details>\n\nin\n</details>\nout', true,
+    '<details><summary>S</summary>\n`</details>` \\</details>\n> </details>\n\n    </details>\n\nin\n</details>\nout',
+    true,
   ],
   ['the one behind code that begins a line', '<details><summary>S</summary>\n```a``` in\n</details>\nout', true],
   ['the end of the text without any', '<details><summary>S</summary>\nin\n\nout', false],

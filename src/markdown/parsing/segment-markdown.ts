@@ -28,11 +28,7 @@ export const segmentationCounters = { lexedChars: 0 }
 const blockRules = createMarkdownParser().defaults
 
 /** `earlier` are the blocks before `start`. Null: read from there, the text can't be cut, and only a look at all of it will tell. */
-export function segmentMarkdown(
-  text: string,
-  start = 0,
-  earlier: readonly MarkdownSegment[] = [],
-): MarkdownSegmentation | null {
+export function segmentMarkdown(text: string, start = 0, earlier: readonly MarkdownSegment[] = []): MarkdownSegmentation | null {
   const whole = (plainText: boolean): MarkdownSegmentation | null => (start === 0 ? { text, kind: 'whole', plainText } : null)
   // The parser needs many seconds for such lists, and nobody can read them.
   if (isNestedTooDeeply(text)) return whole(true)
@@ -54,7 +50,12 @@ export function segmentMarkdown(
       const links = hasLinks ? collectLinks([token]) : null
       let from = offset
       for (const piece of type === 'paragraph' ? cutParagraph(raw) : [raw]) {
-        segments.push({ start: from, end: from + piece.length, ...(links?.size && { links }), fingerprint: digestText(piece.replace(/\n+$/, '')) })
+        segments.push({
+          start: from,
+          end: from + piece.length,
+          ...(links?.size && { links }),
+          fingerprint: digestText(piece.replace(/\n+$/, '')),
+        })
         from += piece.length
       }
       isCode = type === 'code'
@@ -125,7 +126,11 @@ function collectLinks(tokens: readonly Token[], links = new Map<string, string>(
       const { tag, href, title } = token as Tokens.Def
       const written = `[${tag}]: <${escapeMarks(href)}>${title ? ` "${escapeMarks(title)}"` : ''}`
       if (!links.has(tag)) links.set(tag, written)
-    } else collectLinks([...('tokens' in token ? (token.tokens ?? []) : []), ...(token.type === 'list' ? (token as Tokens.List).items : [])], links)
+    } else
+      collectLinks(
+        [...('tokens' in token ? (token.tokens ?? []) : []), ...(token.type === 'list' ? (token as Tokens.List).items : [])],
+        links,
+      )
   }
   return links
 }

@@ -277,7 +277,10 @@ export function markdownTableText(table: Element, format: TableFormat): string {
   const headers = Array.from(table.querySelectorAll('thead th'), (cell) => readCell(cell, format))
   const readRow = (row: Element) => Array.from(row.querySelectorAll('td'), (cell) => readCell(cell, format))
   const rows = Array.from(table.querySelectorAll('tbody tr'), readRow)
-  return writers[format](headers, rows.filter((cells) => cells.length > 0))
+  return writers[format](
+    headers,
+    rows.filter((cells) => cells.length > 0),
+  )
 }
 
 const writers: { [format in TableFormat]: (headers: Values, rows: Values[]) => string } = {

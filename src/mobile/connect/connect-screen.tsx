@@ -37,7 +37,9 @@ export function ConnectScreen() {
               onCancel={() => setTyping(false)}
             />
           ) : (
-            <Button variant="ghost" size="touch" onClick={() => setTyping(true)}>{t('mobile.connect.typeAddress')}</Button>
+            <Button variant="ghost" size="touch" onClick={() => setTyping(true)}>
+              {t('mobile.connect.typeAddress')}
+            </Button>
           )}
           <ConnectionLogButton size="touch" />
         </div>

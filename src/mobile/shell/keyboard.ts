@@ -42,7 +42,8 @@ function followShrinkingPage(): () => void {
 function followCoveringKeyboard(): () => void {
   let height = 0
   let timer: ReturnType<typeof setTimeout> | undefined
-  const findDock = () => document.activeElement?.closest<HTMLElement>('.mv-chat-dock') ?? document.querySelector<HTMLElement>('.mv-chat-dock')
+  const findDock = () =>
+    document.activeElement?.closest<HTMLElement>('.mv-chat-dock') ?? document.querySelector<HTMLElement>('.mv-chat-dock')
   const layOut = (inset: number) => {
     markOpen(inset > 0)
     root().style.setProperty('--mv-keyboard-inset', `${inset}px`)

@@ -115,11 +115,12 @@ const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { 
     if (page && useSettingsPages.getState()[page as SettingsPageSlug]) setSettingsPage(page)
     setSettingsDialogOpen(true)
   },
-  changes: ({ path, isStaged }) => showPanel((directory) => {
-    if (path) useUIStore.getState().openContextDiff(directory, path, directory, { scope: isStaged ? 'staged' : undefined })
-    else if (isStaged) useUIStore.getState().openContextPanelTab(directory, { mode: 'diff', diffScope: 'staged', stagedDiff: true })
-    else useUIStore.getState().showContextSurface(directory, 'diff')
-  }),
+  changes: ({ path, isStaged }) =>
+    showPanel((directory) => {
+      if (path) useUIStore.getState().openContextDiff(directory, path, directory, { scope: isStaged ? 'staged' : undefined })
+      else if (isStaged) useUIStore.getState().openContextPanelTab(directory, { mode: 'diff', diffScope: 'staged', stagedDiff: true })
+      else useUIStore.getState().showContextSurface(directory, 'diff')
+    }),
   files: () => showPanel((directory) => useUIStore.getState().showContextSurface(directory, 'file')),
 }
 

@@ -9,7 +9,10 @@ let tellOfLink: (event: { url: string }) => void
 beforeEach(() => {
   vi.useFakeTimers()
   const stored = new Map<string, string>()
-  vi.stubGlobal('sessionStorage', { getItem: (key: string) => stored.get(key) ?? null, setItem: (key: string, value: string) => stored.set(key, value) })
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  })
   const App = {
     getLaunchUrl: async () => ({ url: link }),
     async addListener(_event: string, handler: typeof tellOfLink) {

@@ -19,8 +19,11 @@ export function followOpenedLinks(open: (url: string) => void): () => void {
   const isReload = sessionStorage.getItem(startedKey) !== null
   sessionStorage.setItem(startedKey, 'true')
   const stop = followPhone<{ url?: string }>('App', 'appUrlOpen', ({ url }) => tell(url))
-  callPhone('App', 'getLaunchUrl').then((launch) => {
-    if (!isReload && isRecord(launch)) tell(launch.url)
-  }, () => {})
+  callPhone('App', 'getLaunchUrl').then(
+    (launch) => {
+      if (!isReload && isRecord(launch)) tell(launch.url)
+    },
+    () => {},
+  )
   return stop
 }

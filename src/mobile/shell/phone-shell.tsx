@@ -19,7 +19,16 @@ export function PhoneShell() {
   useMobileUpdateToast()
   useFontsOfServer()
   useEffect(() => {
-    const stops = [followBackButton(), followKeyboard(), subscribeHardwareKeyboard(), followLinks(), followShortcuts(), followReturn(), followStatusBar(), feedHomeScreen()]
+    const stops = [
+      followBackButton(),
+      followKeyboard(),
+      subscribeHardwareKeyboard(),
+      followLinks(),
+      followShortcuts(),
+      followReturn(),
+      followStatusBar(),
+      feedHomeScreen(),
+    ]
     return () => {
       for (const stop of stops) stop()
     }

@@ -15,12 +15,15 @@ const keyForm = /^[A-Za-z\d+/]{43}=$/
 
 async function readPushKey(): Promise<string | undefined> {
   const answer = await callPhone('PushKey', 'get').catch(() => null)
-  return [readHostGlobal('__MORVALEN_PUSH_KEY__'), isRecord(answer) ? answer.key : null]
-    .find((key): key is string => typeof key === 'string' && keyForm.test(key))
+  return [readHostGlobal('__MORVALEN_PUSH_KEY__'), isRecord(answer) ? answer.key : null].find(
+    (key): key is string => typeof key === 'string' && keyForm.test(key),
+  )
 }
 
 async function describePhone(token: string): Promise<PhoneRegistration> {
-  const environment = { development: 'sandbox', production: 'production' }[String(readHostGlobal('__MORVALEN_APNS_ENV__'))] as PhoneRegistration['environment']
+  const environment = { development: 'sandbox', production: 'production' }[
+    String(readHostGlobal('__MORVALEN_APNS_ENV__'))
+  ] as PhoneRegistration['environment']
   const pushKey = await readPushKey()
   return { token, platform: isAndroid() ? 'android' : 'ios', ...(environment && { environment }), ...(pushKey && { pushKey }) }
 }
@@ -44,7 +47,9 @@ function registerPhone(): () => void {
     followPhone('PushNotifications', 'registrationError', (error) => console.warn('The phone takes no notices:', error)),
   ]
   const ask = async () => {
-    const isAllowed = isGranted(await callPhone('PushNotifications', 'checkPermissions')) || isGranted(await callPhone('PushNotifications', 'requestPermissions'))
+    const isAllowed =
+      isGranted(await callPhone('PushNotifications', 'checkPermissions')) ||
+      isGranted(await callPhone('PushNotifications', 'requestPermissions'))
     if (isAllowed) await callPhone('PushNotifications', 'register')
   }
   ask().catch(() => {})

@@ -34,7 +34,9 @@ async function takeShortcut(isForThisServer: boolean): Promise<void> {
   const projectId = typeof request.projectId === 'string' ? request.projectId.trim() : ''
   const text = typeof request.text === 'string' ? request.text.trim() : ''
   const findProject = () => useProjectsStore.getState().projects.find(({ id }) => id === projectId)
-  const isTold = await untilKnown(() => (projectId ? useProjectsStore.getState().hasServerSnapshot || findProject() !== undefined : hasProjects()))
+  const isTold = await untilKnown(() =>
+    projectId ? useProjectsStore.getState().hasServerSnapshot || findProject() !== undefined : hasProjects(),
+  )
   const place = projectId ? placeOf(findProject()) : isTold ? placeOfNewSession() : null
   if (text && place && isForThisServer && runtime.isCurrent()) return begin(place, text)
   window.dispatchEvent(new CustomEvent('morvalen:open-draft-session', { detail: { projectId: findProject()?.id ?? null } }))
@@ -57,5 +59,6 @@ async function begin(place: WorkPlace, text: string): Promise<void> {
   const { sessionId, placed } = startWork({ place, choice: null, prompt: { text, isVerbatim: true } })
   const directory = await placed
   // Else the text is back in a composer, and the user knows.
-  if (directory !== null && (await returnToChat())) openSessionFor(attention, { id: sessionId, directory }, t('chat.messageBody.toast.newSessionStarted'))
+  if (directory !== null && (await returnToChat()))
+    openSessionFor(attention, { id: sessionId, directory }, t('chat.messageBody.toast.newSessionStarted'))
 }

@@ -17,7 +17,14 @@ test.each([
   { scrollers: [{ scrollLeft: 0, least: 0, most: 200 }], edge: 'left', touch: 'at-end' },
   { scrollers: [{ scrollLeft: 0, least: 0, most: 200 }], edge: 'right', touch: 'scrolls' },
   // Written from right to left.
-  { scrollers: [{ scrollLeft: -200, least: -200, most: 0 }, { scrollLeft: 0, least: 0, most: 9 }], edge: 'left', touch: 'at-end' },
+  {
+    scrollers: [
+      { scrollLeft: -200, least: -200, most: 0 },
+      { scrollLeft: 0, least: 0, most: 9 },
+    ],
+    edge: 'left',
+    touch: 'at-end',
+  },
 ] as const)('a finger at the $edge edge over $scrollers is $touch', ({ scrollers, edge, touch }) => {
   expect(classifyEdgeTouch(scrollers, edge)).toBe(touch)
 })

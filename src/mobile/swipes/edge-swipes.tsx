@@ -49,21 +49,30 @@ function watchSwipes(act: (edge: Edge) => void): () => void {
   const forget = () => {
     swipe = null
   }
-  document.addEventListener('touchstart', ({ touches, target }) => {
-    forget()
-    const [finger] = touches
-    const place = target instanceof Element && !target.closest(movedByFinger) ? target.closest(swipedPlaces) : null
-    if (!place || !finger || touches.length > 1 || isSelecting()) return
-    const edge = findEdge(finger.clientX, window.innerWidth, isAndroid)
-    if (edge) swipe = { edge, touch: classifyEdgeTouch(listScrollers(target as Element, place), edge), x: finger.clientX, y: finger.clientY }
-  }, options)
-  document.addEventListener('touchend', ({ changedTouches: [finger], defaultPrevented }) => {
-    const started = swipe
-    forget()
-    // The terminal has taken the finger for its own: it marks text there.
-    if (!started || !finger || defaultPrevented || isSelecting()) return
-    if (isSwipe(started.edge, started.touch, { x: finger.clientX - started.x, y: finger.clientY - started.y })) act(started.edge)
-  }, options)
+  document.addEventListener(
+    'touchstart',
+    ({ touches, target }) => {
+      forget()
+      const [finger] = touches
+      const place = target instanceof Element && !target.closest(movedByFinger) ? target.closest(swipedPlaces) : null
+      if (!place || !finger || touches.length > 1 || isSelecting()) return
+      const edge = findEdge(finger.clientX, window.innerWidth, isAndroid)
+      if (edge)
+        swipe = { edge, touch: classifyEdgeTouch(listScrollers(target as Element, place), edge), x: finger.clientX, y: finger.clientY }
+    },
+    options,
+  )
+  document.addEventListener(
+    'touchend',
+    ({ changedTouches: [finger], defaultPrevented }) => {
+      const started = swipe
+      forget()
+      // The terminal has taken the finger for its own: it marks text there.
+      if (!started || !finger || defaultPrevented || isSelecting()) return
+      if (isSwipe(started.edge, started.touch, { x: finger.clientX - started.x, y: finger.clientY - started.y })) act(started.edge)
+    },
+    options,
+  )
   document.addEventListener('touchcancel', forget, options)
   return () => stopped.abort()
 }

@@ -96,7 +96,8 @@ export function updateRun(run: AutoReviewRun, change: Partial<AutoReviewRun>): v
 /** By the user, who means it however far another window has gone on. */
 export function stopRun({ id, originalSessionID }: AutoReviewRun): void {
   const stored = readRuns()[originalSessionID]
-  if (stored?.id === id) write({ ...readRuns(), [originalSessionID]: { ...stored, status: 'stopped', reason: undefined, revision: stored.revision + 1 } })
+  if (stored?.id === id)
+    write({ ...readRuns(), [originalSessionID]: { ...stored, status: 'stopped', reason: undefined, revision: stored.revision + 1 } })
 }
 
 export const isStoppedByUser = ({ status, reason }: AutoReviewRun) => status === 'stopped' && reason === undefined

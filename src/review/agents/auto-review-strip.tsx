@@ -16,7 +16,9 @@ import { openReviewSide } from './open-review-side'
 export function AutoReviewStrip({ sessionId }: StripProps) {
   const run = useAutoReviewStore(({ runsByOriginalSessionID: runs }) => {
     const own = runs[sessionId]
-    return own && !isStoppedByUser(own) ? own : Object.values(runs).find(({ reviewSessionID, status }) => reviewSessionID === sessionId && status === 'running')
+    return own && !isStoppedByUser(own)
+      ? own
+      : Object.values(runs).find(({ reviewSessionID, status }) => reviewSessionID === sessionId && status === 'running')
   })
   if (!run || run.runtimeKey !== getRuntimeKey()) return null
   return run.status === 'running' ? <RunningReview run={run} sessionId={sessionId} /> : <EndedReview run={run} />
@@ -41,22 +43,29 @@ function RunningReview({ run, sessionId }: { run: AutoReviewRun; sessionId: stri
     <StripRow role="status">
       {isAsking || isReverted ? null : <Spinner className="size-3.5" />}
       <span className="min-w-0 grow truncate">
-        <span className="text-foreground">{t('chat.autoReview.title')}</span> · <span className={isAsking || isReverted ? 'text-warning' : ''}>{state}</span>
+        <span className="text-foreground">{t('chat.autoReview.title')}</span> ·{' '}
+        <span className={isAsking || isReverted ? 'text-warning' : ''}>{state}</span>
       </span>
       {(hasReviewer || !isOriginal) && (
-        <StripButton aria-label={t(isOriginal ? 'chat.autoReview.actions.openReviewAria' : 'chat.autoReview.actions.openOriginalAria')} onClick={() => openReviewSide(run, other)}>
+        <StripButton
+          aria-label={t(isOriginal ? 'chat.autoReview.actions.openReviewAria' : 'chat.autoReview.actions.openOriginalAria')}
+          onClick={() => openReviewSide(run, other)}
+        >
           {t('chat.autoReview.actions.open')}
         </StripButton>
       )}
-      <StripButton className="text-error" aria-label={t('chat.autoReview.actions.stopAria')} onClick={stop}>{t('chat.autoReview.actions.stop')}</StripButton>
+      <StripButton className="text-error" aria-label={t('chat.autoReview.actions.stopAria')} onClick={stop}>
+        {t('chat.autoReview.actions.stop')}
+      </StripButton>
     </StripRow>
   )
 }
 
 /** The reviewer works for nothing else, and out of sight. This window may not know yet that it has begun. */
 async function stopReviewer({ reviewSessionID, directory }: AutoReviewRun): Promise<void> {
-  const isAtWork = getSessionStatusType(reviewSessionID) === 'busy'
-    || reviewSessionID in ((await opencodeClient.getActiveSessionStatuses(directory).catch(() => null)) ?? {})
+  const isAtWork =
+    getSessionStatusType(reviewSessionID) === 'busy' ||
+    reviewSessionID in ((await opencodeClient.getActiveSessionStatuses(directory).catch(() => null)) ?? {})
   if (isAtWork) abortSessionRun(reviewSessionID)
 }
 
@@ -66,9 +75,13 @@ function EndedReview({ run }: { run: AutoReviewRun }) {
   const colors = { success: '', warning: 'text-warning', error: 'text-error' }
   return (
     <StripRow role="status" icon={tone === 'success' ? 'check' : 'error-warning'} className={colors[tone]}>
-      <span className="min-w-0 grow truncate" title={text}>{text}</span>
+      <span className="min-w-0 grow truncate" title={text}>
+        {text}
+      </span>
       {run.lastPrompts.review && (
-        <StripButton aria-label={t('chat.autoReview.actions.openReviewAria')} onClick={() => openReviewSide(run, 'review')}>{t('chat.autoReview.actions.open')}</StripButton>
+        <StripButton aria-label={t('chat.autoReview.actions.openReviewAria')} onClick={() => openReviewSide(run, 'review')}>
+          {t('chat.autoReview.actions.open')}
+        </StripButton>
       )}
       <StripCloseButton label={t('chat.autoReview.actions.dismiss')} onClick={() => forgetRun(run)} />
     </StripRow>

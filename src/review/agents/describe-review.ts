@@ -19,11 +19,17 @@ const ends: Record<ReviewEnd, TranslationKey> = {
 export function describePhase({ phase, autoReview, iteration, maxIterations }: AutoReviewRun, t: Translate): string {
   const text = t(phases[phase])
   const hasRounds = autoReview && (phase === 'waiting_for_reviewer' || phase === 'waiting_for_implementer')
-  return hasRounds ? `${text} · ${t('chat.autoReview.round', { round: Math.min(iteration + 1, maxIterations), count: maxIterations })}` : text
+  return hasRounds
+    ? `${text} · ${t('chat.autoReview.round', { round: Math.min(iteration + 1, maxIterations), count: maxIterations })}`
+    : text
 }
 
-export function describeEnd({ status, reason, error, autoReview, maxIterations }: AutoReviewRun, t: Translate): { text: string; tone: 'success' | 'warning' | 'error' } {
-  if (status === 'completed') return { text: t(autoReview ? 'chat.autoReview.end.completed' : 'chat.autoReview.end.begun'), tone: 'success' }
+export function describeEnd(
+  { status, reason, error, autoReview, maxIterations }: AutoReviewRun,
+  t: Translate,
+): { text: string; tone: 'success' | 'warning' | 'error' } {
+  if (status === 'completed')
+    return { text: t(autoReview ? 'chat.autoReview.end.completed' : 'chat.autoReview.end.begun'), tone: 'success' }
   if (status === 'error') {
     return { text: error ? t('chat.autoReview.end.failedWith', { reason: error }) : t('chat.autoReview.end.failed'), tone: 'error' }
   }

@@ -12,7 +12,10 @@ export function openReviewSide({ directory, originalSessionID, reviewSessionID }
   const hasPanel = !useUIStore.getState().isMobile && !isVSCodeWebView() && useContextSurfaceViews.getState().surfaces.chat !== undefined
   if (!hasPanel) return show(reviewSessionID, directory)
   useUIStore.getState().openContextPanelTab(directory, {
-    mode: 'chat', dedupeKey: `session:${reviewSessionID}`, label: translateNow('chat.autoReview.reviewSessionLabel'), targetDirectory: directory,
+    mode: 'chat',
+    dedupeKey: `session:${reviewSessionID}`,
+    label: translateNow('chat.autoReview.reviewSessionLabel'),
+    targetDirectory: directory,
   })
 }
 

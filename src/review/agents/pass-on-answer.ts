@@ -15,7 +15,11 @@ import { withoutEndMark } from './end-mark'
 import { createReviewWorld, writeMessage } from './review-world'
 
 /** Sends an answer to the other session of a review, and shows that. Each answer goes once. Never rejects. */
-export async function passOnAnswer({ id, sessionID, time }: AssistantMessage, text: string, direction: ReviewTransferDirection): Promise<void> {
+export async function passOnAnswer(
+  { id, sessionID, time }: AssistantMessage,
+  text: string,
+  direction: ReviewTransferDirection,
+): Promise<void> {
   const attention = noteAttention()
   const { originalSessionID, reviewSessionID } = readMorvalenMetadata(findSession(sessionID))
   const otherId = direction === 'review-to-original' ? originalSessionID : reviewSessionID
@@ -31,7 +35,10 @@ export async function passOnAnswer({ id, sessionID, time }: AssistantMessage, te
     if (await opencodeClient.hasSessionMessage(otherId, messageId, other.directory)) return refuse('chat.autoReview.transfer.again')
     if (other.revert) return refuse('chat.autoReview.transfer.reverted')
     if (await world.isAtWork(otherId)) return refuse('chat.autoReview.transfer.working')
-    const message = await writeMessage({ kind: direction === 'review-to-original' ? 'review' : 'response', text: withoutEndMark(text) }, false)
+    const message = await writeMessage(
+      { kind: direction === 'review-to-original' ? 'review' : 'response', text: withoutEndMark(text) },
+      false,
+    )
     await opencodeClient.sendMessage({ runtimeKey, id: otherId, directory: other.directory, text: message.text, messageId })
     openSessionFor(attention, other, translateNow('chat.autoReview.transfer.done'))
   } catch (error) {

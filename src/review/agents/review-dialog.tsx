@@ -59,7 +59,9 @@ function ReviewForm({ sessionId, projectDirectory, isSubmitting, onSubmittingCha
     const { providerID, modelID, variant, agent } = choice
     try {
       await startReviewFlow(sessionId, directory, {
-        choice: { providerID, modelID, ...(variant && { variant }), ...(agent && { agent }) }, generateHandoff, autoReview,
+        choice: { providerID, modelID, ...(variant && { variant }), ...(agent && { agent }) },
+        generateHandoff,
+        autoReview,
       })
       onClose()
     } catch (error) {
@@ -85,11 +87,23 @@ function ReviewForm({ sessionId, projectDirectory, isSubmitting, onSubmittingCha
 
   return (
     <fieldset disabled={isSubmitting} className="flex min-w-0 flex-col gap-3">
-      <Switch label={t('diffView.reviewDialog.generateHandoff')} hint={t('diffView.reviewDialog.generateHandoffHint')} isOn={generateHandoff} onChange={setGenerateHandoff} />
-      <Switch label={t('diffView.reviewDialog.autoReview')} hint={t('diffView.reviewDialog.autoReviewHint')} isOn={autoReview} onChange={setAutoReview} />
+      <Switch
+        label={t('diffView.reviewDialog.generateHandoff')}
+        hint={t('diffView.reviewDialog.generateHandoffHint')}
+        isOn={generateHandoff}
+        onChange={setGenerateHandoff}
+      />
+      <Switch
+        label={t('diffView.reviewDialog.autoReview')}
+        hint={t('diffView.reviewDialog.autoReviewHint')}
+        isOn={autoReview}
+        onChange={setAutoReview}
+      />
       <SessionChoiceRows {...{ choice, variants, directory }} onChange={(change) => setWished((held) => ({ ...held, ...change }))} />
       <DialogFooter>
-        <Button size="sm" variant="outline" onClick={onClose}>{t('diffView.reviewDialog.actions.cancel')}</Button>
+        <Button size="sm" variant="outline" onClick={onClose}>
+          {t('diffView.reviewDialog.actions.cancel')}
+        </Button>
         <Button size="sm" disabled={!canStart} onClick={() => void start()}>
           {t(isSubmitting ? 'diffView.reviewDialog.actions.starting' : 'diffView.reviewDialog.actions.start')}
         </Button>

@@ -126,5 +126,8 @@ function tellEnd(run: AutoReviewRun): void {
   const { text, tone } = describeEnd(run, translateNow)
   // Before it was asked anything there is no reviewer.
   const side = run.lastPrompts.review ? 'review' : 'original'
-  toast[tone](text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: () => void openInChat(() => openReviewSide(run, side)) } })
+  toast[tone](text, {
+    duration: 10_000,
+    action: { label: translateNow('common.open'), onClick: () => void openInChat(() => openReviewSide(run, side)) },
+  })
 }

@@ -7,7 +7,13 @@ import type { ReviewMessage, ReviewWorld, StepResult } from './review-steps'
 
 // Several windows over one storage, with an OpenCode that is as unreliable as the way to it.
 
-type Session = { messages: MessageWithParts[]; isWorking: boolean; outcome: SessionRecord['outcome']; revert?: { messageID: string }; idle?: number }
+type Session = {
+  messages: MessageWithParts[]
+  isWorking: boolean
+  outcome: SessionRecord['outcome']
+  revert?: { messageID: string }
+  idle?: number
+}
 
 class FakeOpenCode {
   clock = 1_000
@@ -15,7 +21,10 @@ class FakeOpenCode {
   /** What each of them got, beside the answers. */
   readonly sent: string[] = []
   /** What a session answers to its messages, one after the other. */
-  answers: Record<string, string[]> = { original: ['handoff', 'mended 1', 'mended 2', 'mended 3'], review: ['finding 1', 'finding 2', `fine\n\n${endMark}`] }
+  answers: Record<string, string[]> = {
+    original: ['handoff', 'mended 1', 'mended 2', 'mended 3'],
+    review: ['finding 1', 'finding 2', `fine\n\n${endMark}`],
+  }
   /** Before and after each call. */
   chance: (call?: 'send') => void | Promise<void> = () => {}
 
@@ -72,25 +81,33 @@ async function openWindow() {
     change: store.updateRun,
     wasStopped: store.wasStopped,
     interrupt: (id) => void (opencode.sessions.get(id)!.isWorking = false),
-    readSession: (id) => call(() => {
-      const session = opencode.sessions.get(id)
-      return session ? ({ outcome: session.outcome, revert: session.revert, time: { idle: session.idle } } as unknown as SessionRecord) : null
-    }),
+    readSession: (id) =>
+      call(() => {
+        const session = opencode.sessions.get(id)
+        return session
+          ? ({ outcome: session.outcome, revert: session.revert, time: { idle: session.idle } } as unknown as SessionRecord)
+          : null
+      }),
     isAtWork: (id) => call(() => opencode.sessions.get(id)?.isWorking ?? false),
-    readSince: (id, messageId) => call(() => {
-      const messages = opencode.sessions.get(id)?.messages ?? []
-      const index = messages.findIndex(({ info }) => info.id === messageId)
-      return index < 0 ? null : messages.slice(index)
-    }),
-    prepareReviewer: ({ reviewSessionID }) => call(() => {
-      if (!opencode.sessions.has(reviewSessionID)) opencode.sessions.set(reviewSessionID, { messages: [], isWorking: false, outcome: 'succeeded' })
-    }),
-    discardReviewer: ({ reviewSessionID }) => call(() => {
-      if (opencode.sessions.get(reviewSessionID)?.messages.length === 0) opencode.sessions.delete(reviewSessionID)
-    }),
-    send: ({ originalSessionID, reviewSessionID }, side, ids, message) => call(() => {
-      opencode.prompt(side === 'original' ? originalSessionID : reviewSessionID, ids.message, describeMessage(message))
-    }, 'send'),
+    readSince: (id, messageId) =>
+      call(() => {
+        const messages = opencode.sessions.get(id)?.messages ?? []
+        const index = messages.findIndex(({ info }) => info.id === messageId)
+        return index < 0 ? null : messages.slice(index)
+      }),
+    prepareReviewer: ({ reviewSessionID }) =>
+      call(() => {
+        if (!opencode.sessions.has(reviewSessionID))
+          opencode.sessions.set(reviewSessionID, { messages: [], isWorking: false, outcome: 'succeeded' })
+      }),
+    discardReviewer: ({ reviewSessionID }) =>
+      call(() => {
+        if (opencode.sessions.get(reviewSessionID)?.messages.length === 0) opencode.sessions.delete(reviewSessionID)
+      }),
+    send: ({ originalSessionID, reviewSessionID }, side, ids, message) =>
+      call(() => {
+        opencode.prompt(side === 'original' ? originalSessionID : reviewSessionID, ids.message, describeMessage(message))
+      }, 'send'),
   }
   const read = () => (JSON.parse(browser.values.get('auto-review-store') ?? '{}') as Record<string, AutoReviewRun>).original
   return {
@@ -110,26 +127,47 @@ type TestWindow = Awaited<ReturnType<typeof openWindow>>
 
 function begin({ upsertRun }: TestWindow, change: Partial<AutoReviewRun> = {}): void {
   upsertRun({
-    id: 'run', revision: 0, startedAt: 1, originalSessionID: 'original', reviewSessionID: 'review', directory: '/p', runtimeKey: '', choice: { providerID: 'p', modelID: 'm' },
-    generateHandoff: true, autoReview: true, status: 'running', phase: 'waiting_to_start', iteration: 0, maxIterations: 5, lastPrompts: {}, ...change,
+    id: 'run',
+    revision: 0,
+    startedAt: 1,
+    originalSessionID: 'original',
+    reviewSessionID: 'review',
+    directory: '/p',
+    runtimeKey: '',
+    choice: { providerID: 'p', modelID: 'm' },
+    generateHandoff: true,
+    autoReview: true,
+    status: 'running',
+    phase: 'waiting_to_start',
+    iteration: 0,
+    maxIterations: 5,
+    lastPrompts: {},
+    ...change,
   })
 }
 
 async function finish(...windows: TestWindow[]): Promise<AutoReviewRun | undefined> {
   // Each goes at its own pace: a slow one may still act on what is long past.
-  await Promise.all(windows.map(async ({ step }) => {
-    for (let round = 0; round < 500; round += 1) {
-      const result = await step()
-      if (result === 'over') return
-      if (result === 'wait') opencode.work()
-    }
-  }))
+  await Promise.all(
+    windows.map(async ({ step }) => {
+      for (let round = 0; round < 500; round += 1) {
+        const result = await step()
+        if (result === 'over') return
+        if (result === 'wait') opencode.work()
+      }
+    }),
+  )
   return windows[0]!.read()
 }
 
 const wholeReview = [
-  'original: handoff-request', 'review: first-review handoff', 'original: review finding 1', 'review: response mended 1',
-  'original: review finding 2', 'review: response mended 2', 'original: review fine',
+  'original: handoff-request',
+  'review: first-review handoff',
+  'original: review finding 1',
+  'review: response mended 1',
+  'original: review finding 2',
+  'review: response mended 2',
+  'original: review fine',
 ]
 
 test('answers go to and fro until the reviewer has nothing left to say', async () => {
@@ -176,8 +214,15 @@ test('a stop in one window holds in all, whatever another one is just doing', as
     while ((await other.step()) === 'again') if (other.read()?.status === 'running') opencode.work()
     expect(opencode.sent.length, `moment ${moment}`).toBeLessThanOrEqual(sentBefore)
     await other.clearUp()
-    expect([...opencode.sessions].filter(([id, { messages }]) => id !== 'original' && messages.length === 0), `moment ${moment}`).toEqual([])
-    if (sentBefore < Infinity) expect([...opencode.sessions.values()].some(({ isWorking }) => isWorking), `moment ${moment}`).toBe(false)
+    expect(
+      [...opencode.sessions].filter(([id, { messages }]) => id !== 'original' && messages.length === 0),
+      `moment ${moment}`,
+    ).toEqual([])
+    if (sentBefore < Infinity)
+      expect(
+        [...opencode.sessions.values()].some(({ isWorking }) => isWorking),
+        `moment ${moment}`,
+      ).toBe(false)
   }
 })
 
@@ -189,11 +234,23 @@ test('by hand only the reviewer is asked', async () => {
 })
 
 test.each<[string, (window: TestWindow) => void, Partial<AutoReviewRun>]>([
-  ['the rounds are over', ({ updateRun, read }) => void updateRun(read()!, { maxIterations: 1 }), { status: 'stopped', reason: 'limit', iteration: 1 }],
-  ['an agent is stopped', () => void (opencode.sessions.get('review')!.outcome = 'interrupted'), { status: 'stopped', reason: 'interrupted' }],
+  [
+    'the rounds are over',
+    ({ updateRun, read }) => void updateRun(read()!, { maxIterations: 1 }),
+    { status: 'stopped', reason: 'limit', iteration: 1 },
+  ],
+  [
+    'an agent is stopped',
+    () => void (opencode.sessions.get('review')!.outcome = 'interrupted'),
+    { status: 'stopped', reason: 'interrupted' },
+  ],
   ['an agent fails', () => void (opencode.sessions.get('review')!.outcome = 'failed'), { status: 'error' }],
   ['a session is deleted', () => void opencode.sessions.delete('review'), { status: 'stopped', reason: 'gone' }],
-  ['somebody else writes to the one that is awaited', () => opencode.add('review', 'user', 'and the tests?'), { status: 'stopped', reason: 'taken-over' }],
+  [
+    'somebody else writes to the one that is awaited',
+    () => opencode.add('review', 'user', 'and the tests?'),
+    { status: 'stopped', reason: 'taken-over' },
+  ],
 ])('it ends, and says why, when %s', async (_case, act, expected) => {
   const window = await openWindow()
   begin(window)
@@ -248,8 +305,16 @@ test('after a reload it goes on by itself unless somebody else has written meanw
 
 test('the end mark counts only as the last line', async () => {
   const { hasEndMark, withoutEndMark } = await import('./end-mark')
-  const texts = [`All fine.\n\n${endMark}\n`, `**${endMark}**`, `I don't write ${endMark} yet: one thing is left.`, `${endMark}\nOne more thing.`]
+  const texts = [
+    `All fine.\n\n${endMark}\n`,
+    `**${endMark}**`,
+    `I don't write ${endMark} yet: one thing is left.`,
+    `${endMark}\nOne more thing.`,
+  ]
   expect(texts.map((text) => [hasEndMark(text), withoutEndMark(text)])).toEqual([
-    [true, 'All fine.'], [true, ''], [false, texts[2]], [false, texts[3]],
+    [true, 'All fine.'],
+    [true, ''],
+    [false, texts[2]],
+    [false, texts[3]],
   ])
 })

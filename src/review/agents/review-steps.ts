@@ -72,7 +72,8 @@ export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<
   }
   const { text } = answer
   if (run.phase === 'waiting_for_handoff') return pass(run, world, { kind: 'first-review', handoff: text }, answer)
-  if (run.phase === 'waiting_for_reviewer') return pass(run, world, { kind: 'review', text: withoutEndMark(text) }, answer, hasEndMark(text))
+  if (run.phase === 'waiting_for_reviewer')
+    return pass(run, world, { kind: 'review', text: withoutEndMark(text) }, answer, hasEndMark(text))
   if (run.iteration >= run.maxIterations) {
     world.change(run, { status: 'stopped', reason: 'limit' })
     return 'again'
@@ -97,7 +98,10 @@ export async function hasBeenLeft(run: AutoReviewRun, world: ReviewWorld): Promi
 }
 
 /** A message may have left although nobody noted it any more. */
-const isForeignPrompt = (run: AutoReviewRun) => ({ info }: MessageWithParts) => info.role === 'user' && !info.id.endsWith(markOf(run))
+const isForeignPrompt =
+  (run: AutoReviewRun) =>
+  ({ info }: MessageWithParts) =>
+    info.role === 'user' && !info.id.endsWith(markOf(run))
 
 /** All ids that a run derives end alike. */
 const markOf = ({ id }: AutoReviewRun) => deriveMessageId(0, id).slice(-6)
@@ -166,7 +170,8 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
   }
   const isOver = isLast || (message.kind === 'first-review' && !run.autoReview)
   world.change(run, {
-    phase: message.kind === 'handoff-request' ? 'waiting_for_handoff' : side === 'review' ? 'waiting_for_reviewer' : 'waiting_for_implementer',
+    phase:
+      message.kind === 'handoff-request' ? 'waiting_for_handoff' : side === 'review' ? 'waiting_for_reviewer' : 'waiting_for_implementer',
     lastPrompts: { ...run.lastPrompts, [side]: ids.message },
     ...(message.kind === 'response' && { iteration: run.iteration + 1 }),
     ...(isOver && { status: 'completed' }),

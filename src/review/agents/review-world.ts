@@ -63,7 +63,9 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
       const { originalSessionID, reviewSessionID: id, choice } = run
       if (!(await opencodeClient.getSession(id, directory).catch(nullWhenUnknown))) {
         const original = await opencodeClient.getSession(originalSessionID, directory)
-        const title = translateNow('chat.autoReview.sessionTitle', { title: original.title || translateNow('sessions.sidebar.session.untitled') })
+        const title = translateNow('chat.autoReview.sessionTitle', {
+          title: original.title || translateNow('sessions.sidebar.session.untitled'),
+        })
         const { model, agent } = resolveSendSelection(choice)
         const metadata = withMorvalenMetadata({}, { kind: 'review', originalSessionID })
         await createSession({ id, title, directory, metadata, model, agent, mode: 'background' })
@@ -95,7 +97,13 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
       if (message.kind === 'first-review') rememberSessionChoice(id, run.choice)
       const selection = message.kind === 'first-review' ? resolveSendSelection(run.choice) : {}
       await opencodeClient.sendMessage({
-        runtimeKey, directory, id, text, ...selection, messageId: ids.message, context: note ? [{ id: ids.note, text: note }] : [],
+        runtimeKey,
+        directory,
+        id,
+        text,
+        ...selection,
+        messageId: ids.message,
+        context: note ? [{ id: ids.note, text: note }] : [],
       })
     },
   }
@@ -117,13 +125,17 @@ export async function writeMessage(message: ReviewMessage, isAutomatic: boolean)
       }
     case 'first-review':
       return {
-        text: message.handoff === null
-          ? await renderMagicPrompt('session.reviewSessionWithoutHandoff.visible')
-          : await renderMagicPrompt('session.reviewSession.visible', { handoff: message.handoff }),
+        text:
+          message.handoff === null
+            ? await renderMagicPrompt('session.reviewSessionWithoutHandoff.visible')
+            : await renderMagicPrompt('session.reviewSession.visible', { handoff: message.handoff }),
         note: reviewerNote,
       }
     case 'response':
-      return { text: await renderMagicPrompt('session.implementationResponseToReviewer.visible', { implementation_response: message.text }), note: reviewerNote }
+      return {
+        text: await renderMagicPrompt('session.implementationResponseToReviewer.visible', { implementation_response: message.text }),
+        note: reviewerNote,
+      }
     case 'review':
       return { text: await renderMagicPrompt('session.reviewResponseToImplementer.visible', { review_response: message.text }), note: null }
   }

@@ -15,7 +15,10 @@ export const useShownPull = () => useContext(PullContext)
 export function ChangesOfPull({ pull, children }: { pull: ComparedPull | null; children: ReactNode }) {
   const value = useMemo(() => {
     if (!pull) return null
-    const { context: { provider }, number } = pull
+    const {
+      context: { provider },
+      number,
+    } = pull
     return { label: `${provider === 'gitlab' ? '' : 'PR '}${pullLabel({ provider, number })}`, provider }
   }, [pull])
   return <PullContext value={value}>{children}</PullContext>

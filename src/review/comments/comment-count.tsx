@@ -22,7 +22,8 @@ export function CommentCount({ file, folder }: { file: ChangedPlace; folder: str
   const label = t(byCount(count, 'inlineComment.count.one', 'inlineComment.count.many'), { count })
   return (
     <span role="img" aria-label={label} title={label} className="me-1 flex shrink-0 items-center gap-0.5 text-meta text-info tabular-nums">
-      <Icon name="chat-1" className="size-3.5" />{count}
+      <Icon name="chat-1" className="size-3.5" />
+      {count}
     </span>
   )
 }

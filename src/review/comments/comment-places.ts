@@ -42,7 +42,9 @@ export function followLines(places: readonly CommentPlace[], { follow }: Pick<In
 }
 
 function findNearestLine(stretches: readonly Stretch[], wanted: number): { start: number; end: number } | null {
-  const ends = stretches.filter(({ lines }) => lines.length > 0).map(({ start, lines }) => Math.max(start, Math.min(wanted, start + lines.length - 1)))
+  const ends = stretches
+    .filter(({ lines }) => lines.length > 0)
+    .map(({ start, lines }) => Math.max(start, Math.min(wanted, start + lines.length - 1)))
   const [line] = ends.toSorted((one, other) => Math.abs(one - wanted) - Math.abs(other - wanted))
   return line === undefined ? null : { start: line, end: line }
 }

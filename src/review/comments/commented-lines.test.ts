@@ -5,7 +5,8 @@ const textOf = (...lines: string[]): Stretch[] => [{ start: 1, lines }]
 const file = ['function one() {', '  return 1', '}', '', 'function two() {', '  return 2', '}', '', 'function three() {', '  return 3', '}']
 
 /** A comment on these lines of the file above, looked for in another text. */
-const follow = (start: number, end: number, text: Stretch[]) => findCommentedLines(text, readCommentedLines(textOf(...file), { start, end })!)
+const follow = (start: number, end: number, text: Stretch[]) =>
+  findCommentedLines(text, readCommentedLines(textOf(...file), { start, end })!)
 
 test.each([
   ['nothing has changed', 7, 7, file, [7, 7]],
@@ -31,13 +32,24 @@ test.each([
 
 test('a diff shows only parts of the file: what is around the lines may be missing', () => {
   expect(follow(7, 7, [{ start: 7, lines: ['}'] }])).toEqual({ start: 7, end: 7 })
-  expect(follow(7, 7, [{ start: 1, lines: file.slice(0, 3) }, { start: 17, lines: file.slice(5, 8) }])).toEqual({ start: 18, end: 18 })
+  expect(
+    follow(7, 7, [
+      { start: 1, lines: file.slice(0, 3) },
+      { start: 17, lines: file.slice(5, 8) },
+    ]),
+  ).toEqual({ start: 18, end: 18 })
 })
 
 test('a range given from below ends where lines are left out', () => {
-  const parts = [{ start: 3, lines: ['three', 'four'] }, { start: 8, lines: ['eight', 'nine'] }]
+  const parts = [
+    { start: 3, lines: ['three', 'four'] },
+    { start: 8, lines: ['eight', 'nine'] },
+  ]
   expect(readCommentedLines(parts, { start: 8, end: 4 })).toEqual({
-    startLine: 8, endLine: 8, code: 'eight', around: { before: [], after: ['nine'] },
+    startLine: 8,
+    endLine: 8,
+    code: 'eight',
+    around: { before: [], after: ['nine'] },
   })
 })
 

@@ -34,27 +34,38 @@ export function findCommentedLines(stretches: readonly Stretch[], comment: Comme
   const { startLine, around } = comment
   const code = comment.code.split('\n')
   const found = stretches.flatMap(({ start, lines }) => {
-    return lines.flatMap((_line, index) => (standsAt(lines, index, code, around === undefined) ? { line: start + index, ...compareSurroundings(lines, index, code.length, around) } : []))
+    return lines.flatMap((_line, index) =>
+      standsAt(lines, index, code, around === undefined)
+        ? { line: start + index, ...compareSurroundings(lines, index, code.length, around) }
+        : [],
+    )
   })
   const isTelling = code.some((line) => /\w{3}/.test(line))
-  const likely = found.filter(({ line, alike, differs }) => alike > 0 || (!differs && line === startLine) || (isTelling && found.length === 1))
+  const likely = found.filter(
+    ({ line, alike, differs }) => alike > 0 || (!differs && line === startLine) || (isTelling && found.length === 1),
+  )
   const best = pickLikeliest(likely, startLine)
   return best ? { start: best.line, end: best.line + code.length - 1 } : null
 }
 
 /** Where lines stood that say something else now, by what is around them. Null when that can't be told. */
-export function findEditedLines(stretches: readonly Stretch[], { startLine, endLine, around }: CommentedLines): { start: number; end: number } | null {
+export function findEditedLines(
+  stretches: readonly Stretch[],
+  { startLine, endLine, around }: CommentedLines,
+): { start: number; end: number } | null {
   if (!around) return null
   const length = endLine - startLine + 1
-  const found = stretches.flatMap(({ start, lines }) => lines.flatMap((_line, index) => {
-    const [isBelow, isAbove] = [lines[index - 1] === around.before.at(-1), lines[index + length] === around.after[0]]
-    // Most lines need no closer look.
-    if (!isBelow && !isAbove) return []
-    const { alike } = compareSurroundings(lines, index, length, around)
-    // What follows on one side only may also stand elsewhere.
-    const isTelling = alike >= (isBelow && isAbove ? 2 : reach)
-    return isTelling ? { line: start + index, end: start + Math.min(index + length, lines.length) - 1, alike } : []
-  }))
+  const found = stretches.flatMap(({ start, lines }) =>
+    lines.flatMap((_line, index) => {
+      const [isBelow, isAbove] = [lines[index - 1] === around.before.at(-1), lines[index + length] === around.after[0]]
+      // Most lines need no closer look.
+      if (!isBelow && !isAbove) return []
+      const { alike } = compareSurroundings(lines, index, length, around)
+      // What follows on one side only may also stand elsewhere.
+      const isTelling = alike >= (isBelow && isAbove ? 2 : reach)
+      return isTelling ? { line: start + index, end: start + Math.min(index + length, lines.length) - 1, alike } : []
+    }),
+  )
   const best = pickLikeliest(found, startLine)
   return best ? { start: best.line, end: best.end } : null
 }
@@ -77,7 +88,12 @@ function standsAt(lines: readonly string[], index: number, code: readonly string
 }
 
 /** How many of the lines next to it are the same. Only those that say something count. */
-function compareSurroundings(lines: readonly string[], index: number, length: number, { before, after }: NonNullable<CommentedLines['around']> = { before: [], after: [] }) {
+function compareSurroundings(
+  lines: readonly string[],
+  index: number,
+  length: number,
+  { before, after }: NonNullable<CommentedLines['around']> = { before: [], after: [] },
+) {
   let alike = 0
   let differs = false
   const compare = (known: readonly string[], own: readonly string[]) => {

@@ -46,15 +46,25 @@ export function CommentsElsewhere({ files }: CommentsElsewhereProps) {
   if (comments.length === 0) return null
   return (
     <div className="shrink-0 border-b px-2 py-1">
-      <Button variant="ghost" size="xs" aria-expanded={isUnfolded} className="mv-touch-target max-w-full px-1" onClick={() => setUnfolded(!isUnfolded)}>
+      <Button
+        variant="ghost"
+        size="xs"
+        aria-expanded={isUnfolded}
+        className="mv-touch-target max-w-full px-1"
+        onClick={() => setUnfolded(!isUnfolded)}
+      >
         <Icon name={isUnfolded ? 'arrow-down-s' : 'arrow-right-s'} />
-        <span className="truncate">{t(byCount(comments.length, 'inlineComment.elsewhere.one', 'inlineComment.elsewhere.many'), { count: comments.length })}</span>
+        <span className="truncate">
+          {t(byCount(comments.length, 'inlineComment.elsewhere.one', 'inlineComment.elsewhere.many'), { count: comments.length })}
+        </span>
       </Button>
       {isUnfolded && (
         <ul className="flex max-h-[40vh] flex-col gap-3 overflow-y-auto p-1">
           {comments.map((comment) => (
             <li key={comment.id} className="max-w-[46rem]">
-              <bdi className="block truncate text-meta font-medium" title={comment.fileLabel}>{revealHiddenCharacters(comment.fileLabel)}</bdi>
+              <bdi className="block truncate text-meta font-medium" title={comment.fileLabel}>
+                {revealHiddenCharacters(comment.fileLabel)}
+              </bdi>
               <PlacedComment place={{ comment, lines: null, isLost: true }} reason="notShown" controller={actions} />
             </li>
           ))}

@@ -27,11 +27,15 @@ export function useDiffComments(diff: ParsedFileDiff | null): DiffComments | nul
   const places = useMemo(() => {
     if (!controller) return []
     const sides = new Map<DiffSide, Stretch[]>()
-    return placeComments(controller, (comment) => {
-      const side = sideOf(comment)
-      if (!sides.has(side)) sides.set(side, diff ? readDiffSide(diff, side) : [])
-      return sides.get(side)!
-    }, isOnDisk)
+    return placeComments(
+      controller,
+      (comment) => {
+        const side = sideOf(comment)
+        if (!sides.has(side)) sides.set(side, diff ? readDiffSide(diff, side) : [])
+        return sides.get(side)!
+      },
+      isOnDisk,
+    )
   }, [diff, controller, isOnDisk])
   const follow = useEffectEvent(() => isOnDisk && controller && followLines(places, controller))
   useEffect(() => void follow(), [diff])
@@ -43,7 +47,9 @@ export function useDiffComments(diff: ParsedFileDiff | null): DiffComments | nul
     const lost = places.filter(({ lines }) => !lines)
     const last = places.findLast(({ comment, isLost }) => isOpen(comment) && !isLost)
     return {
-      notes: places.flatMap((place) => (place.lines ? { id: place.comment.id, side: sideOf(place.comment), lineNumber: place.lines.end, content: draw(place) } : [])),
+      notes: places.flatMap((place) =>
+        place.lines ? { id: place.comment.id, side: sideOf(place.comment), lineNumber: place.lines.end, content: draw(place) } : [],
+      ),
       above: lost.length > 0 && <div className="flex flex-col gap-2 border-b border-border/60 p-2">{lost.map(draw)}</div>,
       selected: last?.lines ? { ...last.lines, side: sideOf(last.comment) } : null,
       begin(range, options) {

@@ -59,7 +59,10 @@ export function PassageComments({ container, source, label, content }: PassageCo
 
   const begin = (text: string) => {
     if (!selected) return
-    const { range, quote: { markdownText: code } } = selected
+    const {
+      range,
+      quote: { markdownText: code },
+    } = selected
     // A comment on a plan always names lines: where nobody can tell them, it is somewhere in the whole.
     const lines = locateSelection(content, code) ?? (source === 'plan' ? { start: 1, end: content.split('\n').length } : null)
     const anchor = anchorOfRange(range, container)
@@ -71,23 +74,33 @@ export function PassageComments({ container, source, label, content }: PassageCo
     <>
       {lost.length > 0 && (
         <div className="flex max-h-[40%] shrink-0 flex-col gap-3 overflow-y-auto border-b p-2">
-          {lost.map((comment) => <PlacedComment key={comment.id} place={{ comment, lines: null, isLost: true }} reason="changed" controller={controller} />)}
+          {lost.map((comment) => (
+            <PlacedComment key={comment.id} place={{ comment, lines: null, isLost: true }} reason="changed" controller={controller} />
+          ))}
         </div>
       )}
       {selected && <SelectionCommentButton range={selected.range} onComment={begin} />}
-      {comments.filter((comment) => isOpen(comment) || comment.id === pressedId).map((comment) => {
-        const passage = passages.get(comment.id)
-        return passage && (
-          <PassageLayer key={comment.id} range={passage}>
-            <PlacedComment place={{ comment, lines: null, isLost: false }} reason="changed" controller={controller} />
-          </PassageLayer>
-        )
-      })}
+      {comments
+        .filter((comment) => isOpen(comment) || comment.id === pressedId)
+        .map((comment) => {
+          const passage = passages.get(comment.id)
+          return (
+            passage && (
+              <PassageLayer key={comment.id} range={passage}>
+                <PlacedComment place={{ comment, lines: null, isLost: false }} reason="changed" controller={controller} />
+              </PassageLayer>
+            )
+          )
+        })}
     </>
   )
 }
 
 function PassageLayer({ range, children }: { range: Range; children: ReactNode }) {
   const getAnchorRect = useCallback(() => rectOfRange(range), [range])
-  return <AnchoredLayer className="w-105 max-w-[calc(100vw-1rem)] *:w-full bg-transparent p-0" getAnchorRect={getAnchorRect}>{children}</AnchoredLayer>
+  return (
+    <AnchoredLayer className="w-105 max-w-[calc(100vw-1rem)] *:w-full bg-transparent p-0" getAnchorRect={getAnchorRect}>
+      {children}
+    </AnchoredLayer>
+  )
 }

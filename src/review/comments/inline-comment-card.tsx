@@ -44,7 +44,9 @@ export function InlineCommentCard({ draft, onEdit, onDelete }: InlineCommentCard
         <IconButton icon="pencil" label={t('inlineComment.actions.editComment')} {...buttonProps} onClick={onEdit} />
         <IconButton icon="close" label={t('inlineComment.actions.deleteComment')} {...buttonProps} onClick={onDelete} />
       </div>
-      <p dir="auto" className={`pe-2 pb-1 wrap-anywhere whitespace-pre-wrap ${isLong && !isWhole ? 'line-clamp-3' : ''}`}>{draft.text}</p>
+      <p dir="auto" className={`pe-2 pb-1 wrap-anywhere whitespace-pre-wrap ${isLong && !isWhole ? 'line-clamp-3' : ''}`}>
+        {draft.text}
+      </p>
       {isLong && (
         <Button variant="link" size="xs" className="px-0" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
           {t(isWhole ? 'inlineComment.actions.showLess' : 'inlineComment.actions.showMore')}

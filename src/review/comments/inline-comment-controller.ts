@@ -7,7 +7,13 @@ import { focusChatInput, useChatScope } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import {
-  closeOpenComment, getOpenCommentText, moveOpenComment, type OpenComment, openCommentsKey, openNewComment, openSavedComment,
+  closeOpenComment,
+  getOpenCommentText,
+  moveOpenComment,
+  type OpenComment,
+  openCommentsKey,
+  openNewComment,
+  openSavedComment,
   useOpenCommentsStore,
 } from '../../sessions/drafts/open-comments-store'
 import { isSentUnchanged, saveOpenComment } from '../../sessions/drafts/save-open-comments'
@@ -49,13 +55,19 @@ const nothing: readonly never[] = []
 const waysBack = new Map<string, () => void>()
 
 /** The comments of the present chat on one file in one kind of view. */
-export function useInlineCommentController(target: ContextDraftTarget, { source, fileLabel, language, provider }: Commented): InlineCommentController {
+export function useInlineCommentController(
+  target: ContextDraftTarget,
+  { source, fileLabel, language, provider }: Commented,
+): InlineCommentController {
   const key = openCommentsKey(target)
   const other = source === 'diff' ? 'file' : source === 'file' ? 'diff' : null
   const isHere = (comment: InlineCommentDraft | OpenComment) => comment.fileLabel === fileLabel && [source, other].includes(comment.source)
   const saved = useContextDraftsStore(useShallow((state) => (state.drafts[key] ?? nothing).filter(isHere)))
   const written = useOpenCommentsStore(useShallow((state) => (state.comments[key] ?? nothing).filter(isHere)))
-  const actions = useMemo(() => commentActions(target, { source, fileLabel, language, provider }), [target, source, fileLabel, language, provider])
+  const actions = useMemo(
+    () => commentActions(target, { source, fileLabel, language, provider }),
+    [target, source, fileLabel, language, provider],
+  )
   return useMemo(() => {
     const isBeingChanged = ({ id }: InlineCommentDraft) => written.some((comment) => comment.id === id)
     const drafts = saved.filter((draft) => draft.text.trim() && !isBeingChanged(draft))

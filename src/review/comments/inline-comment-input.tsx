@@ -4,7 +4,13 @@ import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isHardwareKey, useDeviceInfo } from '../../runtime/platform'
 import {
-  isCommentOpen, isCommentWanted, noteCommentFocused, type OpenComment, useOpenCommentsStore, wantComment, writeOpenComment,
+  isCommentOpen,
+  isCommentWanted,
+  noteCommentFocused,
+  type OpenComment,
+  useOpenCommentsStore,
+  wantComment,
+  writeOpenComment,
 } from '../../sessions/drafts/open-comments-store'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { Button } from '../../ui/button'
@@ -97,7 +103,9 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
       />
       <div className="mv-touch-buttons flex items-center gap-1.5 ps-3 pe-1.5 pb-1.5">
         <span className="min-w-0 flex-1 truncate text-meta text-muted-foreground">{range}</span>
-        <Button variant="ghost" size="xs" onClick={onCancel}>{t('inlineComment.actions.cancel')}</Button>
+        <Button variant="ghost" size="xs" onClick={onCancel}>
+          {t('inlineComment.actions.cancel')}
+        </Button>
         <Button size="xs" disabled={isEmpty} onClick={save}>
           {t(savedText === undefined ? 'inlineComment.actions.comment' : 'inlineComment.actions.save')}
         </Button>

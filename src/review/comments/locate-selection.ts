@@ -6,7 +6,10 @@ export function locateSelection(content: string, selected: string): { start: num
   const lineAt = (index: number) => content.slice(0, index).split('\n').length
   const whole = selected.length >= shortestPiece ? content.indexOf(selected) : -1
   if (whole >= 0) return { start: lineAt(whole), end: lineAt(whole + selected.length) }
-  const lines = selected.split('\n').map((line) => line.trim()).filter(Boolean)
+  const lines = selected
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
   const first = lines.length > 0 ? findPiece(content, lines[0]!, 0) : -1
   if (first < 0) return null
   const start = lineAt(first)

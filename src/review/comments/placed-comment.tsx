@@ -22,13 +22,21 @@ export function PlacedComment({ place: { comment: written, lines, isLost, isEdit
         <div className="mb-1 text-meta text-muted-foreground">
           {t(isEdited || reason === 'changed' ? 'inlineComment.lost.changed' : 'inlineComment.lost.notShown')}
           {comment.code.trim() && (
-            <pre dir="ltr" className="max-h-16 overflow-auto border-s-2 border-border-strong ps-2 font-mono text-meta">{comment.code}</pre>
+            <pre dir="ltr" className="max-h-16 overflow-auto border-s-2 border-border-strong ps-2 font-mono text-meta">
+              {comment.code}
+            </pre>
           )}
         </div>
       )}
-      {isOpen(comment)
-        ? <InlineCommentInput comment={comment} onSave={(text) => controller.saveComment(comment, text)} onCancel={() => controller.cancel(comment)} />
-        : <InlineCommentCard draft={comment} onEdit={() => controller.startEdit(comment)} onDelete={() => controller.deleteDraft(comment)} />}
+      {isOpen(comment) ? (
+        <InlineCommentInput
+          comment={comment}
+          onSave={(text) => controller.saveComment(comment, text)}
+          onCancel={() => controller.cancel(comment)}
+        />
+      ) : (
+        <InlineCommentCard draft={comment} onEdit={() => controller.startEdit(comment)} onDelete={() => controller.deleteDraft(comment)} />
+      )}
     </div>
   )
 }

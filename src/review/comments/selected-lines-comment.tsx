@@ -18,17 +18,25 @@ export function SelectedLinesComment({ container, onComment }: SelectedLinesComm
     const listeners = new AbortController()
     const { signal } = listeners
     let isPressed = false
-    container.addEventListener('pointerdown', () => {
-      isPressed = true
-      setSelected(null)
-    }, { signal })
+    container.addEventListener(
+      'pointerdown',
+      () => {
+        isPressed = true
+        setSelected(null)
+      },
+      { signal },
+    )
     // The press may end anywhere, and for a finger that selects by resting there it ends as a cancelled one.
     for (const type of ['pointerup', 'pointercancel']) {
-      document.addEventListener(type, () => {
-        // The browser selects after it has told so.
-        if (isPressed) setTimeout(() => setSelected(readSelection(container)))
-        isPressed = false
-      }, { signal })
+      document.addEventListener(
+        type,
+        () => {
+          // The browser selects after it has told so.
+          if (isPressed) setTimeout(() => setSelected(readSelection(container)))
+          isPressed = false
+        },
+        { signal },
+      )
     }
     return () => listeners.abort()
   }, [container])

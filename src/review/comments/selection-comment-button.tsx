@@ -25,9 +25,19 @@ export function SelectionCommentButton({ range, onComment }: { range: Range; onC
       {t('chat.textSelection.comment')}
     </Button>
   )
-  if (!isMobile) return <AnchoredLayer getAnchorRect={getAnchorRect} {...bar}>{button}</AnchoredLayer>
+  if (!isMobile)
+    return (
+      <AnchoredLayer getAnchorRect={getAnchorRect} {...bar}>
+        {button}
+      </AnchoredLayer>
+    )
   return createPortal(
-    <div {...bar} className="fixed inset-x-0 bottom-0 z-50 flex justify-center border-t bg-popover p-1 pb-[max(0.25rem,env(safe-area-inset-bottom))] shadow-popup">{button}</div>,
+    <div
+      {...bar}
+      className="fixed inset-x-0 bottom-0 z-50 flex justify-center border-t bg-popover p-1 pb-[max(0.25rem,env(safe-area-inset-bottom))] shadow-popup"
+    >
+      {button}
+    </div>,
     document.body,
   )
 }

@@ -24,11 +24,18 @@ test.each([
 ])('a comment on a file that %s', async (_name, status, expected) => {
   disk.clear()
   for (const path of ['b/list.ts', 'b/names.ts', 'c/list.ts']) disk.set(`/shop/${path}`, 'first\nsecond\n')
-  const files = status.map((line) => ({ index: line[0]!, working_dir: line[1]!, path: line.slice(3).split(' ')[0]!, from: line.slice(3).split(' ')[1] }))
+  const files = status.map((line) => ({
+    index: line[0]!,
+    working_dir: line[1]!,
+    path: line.slice(3).split(' ')[0]!,
+    from: line.slice(3).split(' ')[1],
+  }))
   changed.splice(0, changed.length, ...files)
   const draft = { source: 'file', fileLabel: 'a/list.ts', startLine: 1, endLine: 1, code: 'second' } as InlineCommentDraft
   const [updated] = await updateCommentedLines([draft], '/shop')
-  expect(updated).toMatchObject(expected === 'a/list.ts' ? { fileLabel: expected, isOutdated: true } : { fileLabel: expected, startLine: 2 })
+  expect(updated).toMatchObject(
+    expected === 'a/list.ts' ? { fileLabel: expected, isOutdated: true } : { fileLabel: expected, startLine: 2 },
+  )
 })
 
 test.each([

@@ -43,12 +43,15 @@ export async function updateCommentedLines(drafts: readonly InlineCommentDraft[]
 async function bringIntoCheckout(draft: InlineCommentDraft, directory: string): Promise<UpdatedComment> {
   const path = resolvePath(directory, draft.fileLabel)
   // Worth a longer wait: the agent would change the file in the other checkout.
-  const [own, other] = (await inTime(Promise.all([directory, parentDirectory(path) ?? path].map(readRepository)), longestSearch))
-    ?.map(({ repository }) => repository) ?? []
+  const [own, other] =
+    (await inTime(Promise.all([directory, parentDirectory(path) ?? path].map(readRepository)), longestSearch))?.map(
+      ({ repository }) => repository,
+    ) ?? []
   if (!own || own.projectDirectory !== other?.projectDirectory || own.worktreeRoot === other.worktreeRoot) return draft
   const place = resolvePath(own.worktreeRoot, relativePath(path, other.worktreeRoot))
   const [here, there] = await Promise.all([
-    readLinesOnDisk(place, own.worktreeRoot, longestSearch), readLinesOnDisk(path, other.worktreeRoot, longestSearch),
+    readLinesOnDisk(place, own.worktreeRoot, longestSearch),
+    readLinesOnDisk(path, other.worktreeRoot, longestSearch),
   ])
   const isSame = here !== null && here.join('\n') === there?.join('\n')
   const found = isSame ? { start: draft.startLine, end: draft.endLine } : here && findCommentedLines([{ start: 1, lines: here }], draft)
@@ -64,7 +67,9 @@ async function findMovedFile(label: string, directory: string): Promise<string |
   // The file is still there, and somebody has emptied it.
   if (files.some(({ path, index, working_dir: working }) => placeOf(path) === former && index !== 'D' && working !== 'D')) return null
   const [moved, ...others] = files.filter(({ path, from, index }) => {
-    return from ? placeOf(from) === former : ['?', 'A'].includes(index) && placeOf(path) !== former && pathBaseName(path) === pathBaseName(former)
+    return from
+      ? placeOf(from) === former
+      : ['?', 'A'].includes(index) && placeOf(path) !== former && pathBaseName(path) === pathBaseName(former)
   })
   return moved && others.length === 0 ? relativePath(placeOf(moved.path), directory) : null
 }
@@ -72,7 +77,12 @@ async function findMovedFile(label: string, directory: string): Promise<string |
 async function readLinesOnDisk(path: string, directory: string, longest = longestWait): Promise<readonly string[] | null> {
   if (!isPathWithin(path, directory)) return null
   const reading = getRuntimeApis()?.files?.readFile?.(path, { directory, optional: true })
-  return reading ? inTime(reading.then(({ content }) => content.split(/\r?\n/)), longest) : null
+  return reading
+    ? inTime(
+        reading.then(({ content }) => content.split(/\r?\n/)),
+        longest,
+      )
+    : null
 }
 
 function inTime<Result>(work: Promise<Result>, longest = longestWait): Promise<Result | null> {

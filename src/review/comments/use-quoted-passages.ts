@@ -17,7 +17,9 @@ export function useQuotedPassages(container: HTMLElement, comments: readonly Any
     let frame = 0
     const look = () => {
       frame = 0
-      const found = comments.map(({ id, code, anchor }) => [id, resolveQuoteAnchorRange(anchor ?? quoteAnchorFromText(code), container)] as const)
+      const found = comments.map(
+        ({ id, code, anchor }) => [id, resolveQuoteAnchorRange(anchor ?? quoteAnchorFromText(code), container)] as const,
+      )
       setPassages(found.length > 0 ? new Map(found) : noPassages)
     }
     look()
@@ -35,7 +37,11 @@ export function useQuotedPassages(container: HTMLElement, comments: readonly Any
 
   useEffect(() => {
     const focused = focusedId ? passages.get(focusedId) : undefined
-    setHighlight('mv-comment-mark', owner, [...passages.values()].filter((range) => range !== null))
+    setHighlight(
+      'mv-comment-mark',
+      owner,
+      [...passages.values()].filter((range) => range !== null),
+    )
     setHighlight('mv-comment-focus', owner, focused ? [focused] : [])
     return () => {
       setHighlight('mv-comment-mark', owner, [])

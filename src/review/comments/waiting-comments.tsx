@@ -13,7 +13,9 @@ import { useCommentTarget } from './inline-comment-controller'
 export function WaitingComments({ directory }: { directory: string }) {
   const { t } = useI18n()
   const key = openCommentsKey(useCommentTarget())
-  const count = useContextDraftsStore(({ drafts }) => drafts[key]?.filter(({ source, text }) => ['diff', 'file'].includes(source) && text.trim()).length ?? 0)
+  const count = useContextDraftsStore(
+    ({ drafts }) => drafts[key]?.filter(({ source, text }) => ['diff', 'file'].includes(source) && text.trim()).length ?? 0,
+  )
   const isMobile = useUIStore((state) => state.isMobile)
   const zone = useUIStore(({ contextSurfaceZones }) => zoneOfSurface(contextSurfaceZones, 'diff'))
   const isExpanded = useUIStore(({ contextPanelByDirectory }) => {
@@ -28,9 +30,14 @@ export function WaitingComments({ directory }: { directory: string }) {
     requestAnimationFrame(focusChatInput)
   }
   return (
-    <div role="status" className="mv-touch-buttons flex shrink-0 items-center gap-2 border-t py-1 ps-3 pe-1.5 text-meta text-muted-foreground">
+    <div
+      role="status"
+      className="mv-touch-buttons flex shrink-0 items-center gap-2 border-t py-1 ps-3 pe-1.5 text-meta text-muted-foreground"
+    >
       <span className="min-w-0 grow">{t(byCount(count, 'inlineComment.waiting.one', 'inlineComment.waiting.many'), { count })}</span>
-      <Button data-write-message size="xs" onClick={goToMessage}>{t('inlineComment.waiting.write')}</Button>
+      <Button data-write-message size="xs" onClick={goToMessage}>
+        {t('inlineComment.waiting.write')}
+      </Button>
     </div>
   )
 }

@@ -10,7 +10,8 @@ type Overrides = { overrides: Record<string, string> }
 /** The bases that somebody chose, by server, folder and branch. */
 export const useBaseBranchOverrideStore = create<Overrides>()(
   persist((): Overrides => ({ overrides: {} }), {
-    name: 'morvalen.git-base-branch', storage: createWindowStorage<Overrides>({ overrides: joinEntries }),
+    name: 'morvalen.git-base-branch',
+    storage: createWindowStorage<Overrides>({ overrides: joinEntries }),
   }),
 )
 

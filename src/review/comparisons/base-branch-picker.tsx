@@ -18,10 +18,13 @@ export function BaseBranchPicker({ directory: path, branch, base }: BaseBranchPi
   const directory = normalizePath(path)
   const [query, setQuery] = useState('')
   const all = useGitStore((state) => state.directories.get(directory)?.branches)?.all ?? []
-  const options = all.filter((name) => name !== branch).sort().map((name) => {
-    const ref = name.startsWith('remotes/') ? `refs/${name}` : `refs/heads/${name}`
-    return { ref, label: formatBranchRefLabel(ref) }
-  })
+  const options = all
+    .filter((name) => name !== branch)
+    .sort()
+    .map((name) => {
+      const ref = name.startsWith('remotes/') ? `refs/${name}` : `refs/heads/${name}`
+      return { ref, label: formatBranchRefLabel(ref) }
+    })
   const found = fuzzyFilter(options, query, ({ label }) => [label])
   const label = base.ref ? formatBranchRefLabel(base.ref) : t('gitView.pr.field.baseBranch')
   return (

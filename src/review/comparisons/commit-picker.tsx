@@ -22,7 +22,9 @@ export function CommitPicker({ commits, selectedHash, isLoading, error, refresh,
     <ComparisonPicker
       icon="git-commit"
       label={label}
-      description={selectedHash ? t('common.labelled', { label: t('commitComparison.mode'), value: `${label} (${selectedHash.slice(0, 8)})` }) : label}
+      description={
+        selectedHash ? t('common.labelled', { label: t('commitComparison.mode'), value: `${label} (${selectedHash.slice(0, 8)})` }) : label
+      }
       searchLabel={t('commitComparison.search')}
       onOpen={isLoading ? undefined : refresh}
       {...{ query, setQuery }}
@@ -31,7 +33,9 @@ export function CommitPicker({ commits, selectedHash, isLoading, error, refresh,
         if (isLoading && commits.length === 0) return <Spinner className="m-4" />
         if (error) {
           return (
-            <FailureLine className="p-3" onTryAgain={refresh}>{t('commitComparison.loadError')} {error}</FailureLine>
+            <FailureLine className="p-3" onTryAgain={refresh}>
+              {t('commitComparison.loadError')} {error}
+            </FailureLine>
           )
         }
         return (
@@ -50,7 +54,8 @@ export function CommitPicker({ commits, selectedHash, isLoading, error, refresh,
                   <span className="flex min-w-0 flex-1 flex-col">
                     <bdi className="truncate">{message}</bdi>
                     <span className="truncate text-meta text-muted-foreground">
-                      <bdi>{author}</bdi> · {formatMessageTime(Date.parse(date), timeFormat)} · <span className="font-mono">{hash.slice(0, 8)}</span>
+                      <bdi>{author}</bdi> · {formatMessageTime(Date.parse(date), timeFormat)} ·{' '}
+                      <span className="font-mono">{hash.slice(0, 8)}</span>
                     </span>
                   </span>
                   {hash === selectedHash && <Icon name="check" className="shrink-0" />}

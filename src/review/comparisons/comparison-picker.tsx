@@ -33,13 +33,7 @@ export function ComparisonPicker({ icon, label, description, searchLabel, query,
   if (isOpen && !isInteractive) setOpen(false)
   const { isMobile } = useDeviceInfo()
   const trigger = (
-    <Button
-      variant="ghost"
-      size="sm"
-      aria-label={description}
-      title={description}
-      className="min-w-0 shrink gap-1 px-2 text-foreground"
-    >
+    <Button variant="ghost" size="sm" aria-label={description} title={description} className="min-w-0 shrink gap-1 px-2 text-foreground">
       <Icon name={icon} className="text-muted-foreground" />
       <bdi className="truncate">{label}</bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />
@@ -50,12 +44,18 @@ export function ComparisonPicker({ icon, label, description, searchLabel, query,
       // A sheet takes a press with the mouse for the start of a swipe, and the item would never hear of the click.
       data-base-ui-swipe-ignore
       shouldFilter={false}
-      className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent'}
+      className={
+        isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent'
+      }
     >
       {/* On a phone the keys would cover the list. */}
       <CommandInput value={query} onValueChange={setQuery} placeholder={searchLabel} autoFocus={!isMobile} />
       <CommandList>{isOpen && children(() => open(false))}</CommandList>
     </Command>
   )
-  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={description} className="w-96 max-w-[calc(100vw-2rem)]">{list}</PopoverOrSheet>
+  return (
+    <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={description} className="w-96 max-w-[calc(100vw-2rem)]">
+      {list}
+    </PopoverOrSheet>
+  )
 }

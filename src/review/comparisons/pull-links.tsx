@@ -23,8 +23,18 @@ export function PullLinks({ directory, ...pull }: PullLinksProps) {
   }
   return (
     <>
-      <Button variant="outline" size="xs" className="pointer-coarse:h-touch" onClick={() => review(directory, pull)}>{t('diffView.pull.review')}</Button>
-      {hasWalkthrough && <IconButton icon="route" label={t('walkthrough.action.open')} className="size-6 pointer-coarse:size-touch" iconClassName="size-3.5" onClick={explain} />}
+      <Button variant="outline" size="xs" className="pointer-coarse:h-touch" onClick={() => review(directory, pull)}>
+        {t('diffView.pull.review')}
+      </Button>
+      {hasWalkthrough && (
+        <IconButton
+          icon="route"
+          label={t('walkthrough.action.open')}
+          className="size-6 pointer-coarse:size-touch"
+          iconClassName="size-3.5"
+          onClick={explain}
+        />
+      )}
     </>
   )
 }
@@ -35,7 +45,11 @@ export function PullFileLink({ directory, path, children, context, number, headS
     goToFile(readingListOf(directory, 'pr', { kind: 'pull', ...pull }), path)
     review(directory, pull)
   }
-  return <LinkButton isAlone className="max-w-full font-normal text-muted-foreground hover:text-foreground" onClick={open}>{children}</LinkButton>
+  return (
+    <LinkButton isAlone className="max-w-full font-normal text-muted-foreground hover:text-foreground" onClick={open}>
+      {children}
+    </LinkButton>
+  )
 }
 
 function review(directory: string, pull: Omit<PullLinksProps, 'directory'>): void {
@@ -48,6 +62,9 @@ function openPanel(directory: string, mode: 'diff' | 'walkthrough'): void {
   const panel = normalizePath(getChatDirectory()) || normalizePath(directory)
   closeMainSurfaces()
   openContextPanelTab(panel, {
-    mode, targetPath: null, targetDirectory: normalizePath(directory) === panel ? null : directory, ...(mode === 'diff' && { diffScope: 'pr', stagedDiff: false }),
+    mode,
+    targetPath: null,
+    targetDirectory: normalizePath(directory) === panel ? null : directory,
+    ...(mode === 'diff' && { diffScope: 'pr', stagedDiff: false }),
   })
 }

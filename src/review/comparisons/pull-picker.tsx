@@ -43,29 +43,52 @@ export function PullPicker({ folder, context, label }: PullPickerProps) {
 function Pulls({ folder, context, label, query, close }: PullPickerProps & { query: string; close(): void }) {
   const { t } = useI18n()
   const words = useDebouncedValue(query.trim(), typingPause)
-  const { value, failure, reload, loadMore, isLoading } = useReferences({ context, filter: { kind: 'pull', state: 'open', people: 'any', query: words } })
-  if (!value) return failure ? <FailureLine className="p-3" onTryAgain={reload}>{failure}</FailureLine> : <Spinner className="m-4" />
+  const { value, failure, reload, loadMore, isLoading } = useReferences({
+    context,
+    filter: { kind: 'pull', state: 'open', people: 'any', query: words },
+  })
+  if (!value)
+    return failure ? (
+      <FailureLine className="p-3" onTryAgain={reload}>
+        {failure}
+      </FailureLine>
+    ) : (
+      <Spinner className="m-4" />
+    )
   return (
     <>
-      <CommandEmpty>{t(words ? 'references.picker.empty.search' : 'references.picker.empty.pulls', { provider: context.provider })}</CommandEmpty>
+      <CommandEmpty>
+        {t(words ? 'references.picker.empty.search' : 'references.picker.empty.pulls', { provider: context.provider })}
+      </CommandEmpty>
       <CommandGroup>
-        {value.items.map((item) => item.kind === 'pull' && (
-          <CommandItem
-            key={referenceKey(item)}
-            value={referenceKey(item)}
-            aria-checked={itemLabel(item) === label}
-            onSelect={() => {
-              comparePull(folder, { context: placeOfItem(context, item.sourceRepo), number: item.number, headSha: item.headSha })
-              close()
-            }}
-          >
-            <span className="flex min-w-0 flex-1 flex-col">
-              <bdi className="truncate">{itemLabel(item)} {item.title}</bdi>
-              <span dir="ltr" className="truncate text-start text-meta text-muted-foreground">{item.head} → {item.base}</span>
-            </span>
+        {value.items.map(
+          (item) =>
+            item.kind === 'pull' && (
+              <CommandItem
+                key={referenceKey(item)}
+                value={referenceKey(item)}
+                aria-checked={itemLabel(item) === label}
+                onSelect={() => {
+                  comparePull(folder, { context: placeOfItem(context, item.sourceRepo), number: item.number, headSha: item.headSha })
+                  close()
+                }}
+              >
+                <span className="flex min-w-0 flex-1 flex-col">
+                  <bdi className="truncate">
+                    {itemLabel(item)} {item.title}
+                  </bdi>
+                  <span dir="ltr" className="truncate text-start text-meta text-muted-foreground">
+                    {item.head} → {item.base}
+                  </span>
+                </span>
+              </CommandItem>
+            ),
+        )}
+        {value.cursor !== null && (
+          <CommandItem value="more" disabled={isLoading} onSelect={() => void loadMore()}>
+            {t('diffView.pull.more')}
           </CommandItem>
-        ))}
-        {value.cursor !== null && <CommandItem value="more" disabled={isLoading} onSelect={() => void loadMore()}>{t('diffView.pull.more')}</CommandItem>}
+        )}
       </CommandGroup>
     </>
   )

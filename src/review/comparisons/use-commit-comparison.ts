@@ -30,7 +30,8 @@ export function useCommitComparison(directory: string, branch: string | null, is
     let isOver = false
     const runtime = captureRuntime()
     const store = (news: Pick<Answer, 'error'> & Partial<Answer>) => {
-      if (!isOver && runtime.isCurrent()) setAnswer((known) => ({ key, attempt, commits: known?.key === key ? known.commits : [], ...news }))
+      if (!isOver && runtime.isCurrent())
+        setAnswer((known) => ({ key, attempt, commits: known?.key === key ? known.commits : [], ...news }))
     }
     getGitLog(directory, { maxCount: mostCommits, to: branch ? `refs/heads/${branch}` : undefined }).then(
       ({ all }) => store({ commits: all, error: null }),

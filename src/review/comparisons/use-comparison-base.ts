@@ -30,9 +30,11 @@ export function useComparisonBase(path: string, branch: string | null, isWanted:
     void fetchBranches(directory)
     let isOver = false
     const runtime = captureRuntime()
-    fetchBranchCreatedFromBase(directory, branch).catch(() => null).then((base) => {
-      if (!isOver && runtime.isCurrent()) setOrigin({ branch, base })
-    })
+    fetchBranchCreatedFromBase(directory, branch)
+      .catch(() => null)
+      .then((base) => {
+        if (!isOver && runtime.isCurrent()) setOrigin({ branch, base })
+      })
     return () => {
       isOver = true
     }
@@ -50,7 +52,9 @@ export function useComparisonBase(path: string, branch: string | null, isWanted:
   const name = known ?? (isResolved ? usual.ref : '')
   if (!name) return { ref: null, refs: [], isChosen: false, isResolved }
   const plain = name.replace(/^remotes\/[^/]+\//, '')
-  const others = name.startsWith('remotes/') ? [plain] : [branches?.branches[name]?.tracking ? `remotes/${branches.branches[name].tracking}` : '']
+  const others = name.startsWith('remotes/')
+    ? [plain]
+    : [branches?.branches[name]?.tracking ? `remotes/${branches.branches[name].tracking}` : '']
   const refs = [name, ...others.filter((other) => other !== name && other !== branch && all.includes(other))]
   return { ref: asRef(name), refs: refs.map(asRef), isChosen: false, isResolved }
 }

@@ -24,7 +24,12 @@ export type ComparisonFiles = {
 }
 
 /** The files of a comparison, read again when `version` changes. */
-export function useComparisonFiles(directory: string, repository: RepositoryPlace | null, wanted: WantedComparison | null, version: unknown): ComparisonFiles {
+export function useComparisonFiles(
+  directory: string,
+  repository: RepositoryPlace | null,
+  wanted: WantedComparison | null,
+  version: unknown,
+): ComparisonFiles {
   const [answer, setAnswer] = useState<Answer | null>(null)
   const newest = useRef<object | null>(null)
   const key = JSON.stringify(wanted)
@@ -34,18 +39,21 @@ export function useComparisonFiles(directory: string, repository: RepositoryPlac
     const own = (newest.current = {})
     const runtime = captureRuntime()
     const read = async (): Promise<Answer> => {
-      if ('commit' in request) return { key, point: { commit: request.commit }, files: (await getCommitDetails(directory, request.commit)).files }
+      if ('commit' in request)
+        return { key, point: { commit: request.commit }, files: (await getCommitDetails(directory, request.commit)).files }
       const { start, files } = await getRangeFiles(directory, request.bases)
       return { key, point: { since: start }, files }
     }
-    void read().catch((error: unknown): Answer => ({ key, failure: explainFailure(error) })).then((next) => {
-      if (newest.current !== own || !runtime.isCurrent()) return
-      // What was read before is better than nothing.
-      setAnswer((known) => {
-        const before = known?.key === key ? known : undefined
-        return next.failure ? { ...before, ...next } : keepIfSame(before, next)
+    void read()
+      .catch((error: unknown): Answer => ({ key, failure: explainFailure(error) }))
+      .then((next) => {
+        if (newest.current !== own || !runtime.isCurrent()) return
+        // What was read before is better than nothing.
+        setAnswer((known) => {
+          const before = known?.key === key ? known : undefined
+          return next.failure ? { ...before, ...next } : keepIfSame(before, next)
+        })
       })
-    })
   }, [key, directory])
   // A commit stays what it is.
   const occasion = wanted && 'commit' in wanted ? null : version

@@ -49,14 +49,30 @@ export function useComparison({ scope, folder, repository, branch, version }: Op
   if (scope === 'branch') {
     const baseName = base.ref ? formatBranchRefLabel(base.ref) : ''
     const draw = () => {
-      if (!branch) return <Placeholder icon="git-branch" title={t('diffView.branch.noBranchTitle')}>{t('diffView.branch.noBranch')}</Placeholder>
+      if (!branch)
+        return (
+          <Placeholder icon="git-branch" title={t('diffView.branch.noBranchTitle')}>
+            {t('diffView.branch.noBranch')}
+          </Placeholder>
+        )
       if (!wanted && !base.isResolved) return <Placeholder isBusy>{t('diffView.branch.resolvingBase')}</Placeholder>
-      if (!wanted) return <Placeholder icon="git-branch" title={t('diffView.branch.noBaseTitle')}>{t('gitView.pr.toast.baseBranchRequired')}</Placeholder>
-      if (failure) return <LoadFailure title={t('diffView.branch.loadError')} onTryAgain={reload}>{failure}</LoadFailure>
+      if (!wanted)
+        return (
+          <Placeholder icon="git-branch" title={t('diffView.branch.noBaseTitle')}>
+            {t('gitView.pr.toast.baseBranchRequired')}
+          </Placeholder>
+        )
+      if (failure)
+        return (
+          <LoadFailure title={t('diffView.branch.loadError')} onTryAgain={reload}>
+            {failure}
+          </LoadFailure>
+        )
       return <Placeholder isBusy>{t('diffView.branch.loadingFiles')}</Placeholder>
     }
     return {
-      files, point,
+      files,
+      point,
       source: branch && point && 'since' in point ? { kind: 'branch', baseRef: point.since, headRef: `refs/heads/${branch}` } : null,
       picker: branch && <BaseBranchPicker directory={folder} branch={branch} base={base} />,
       notice: !files && draw(),
@@ -64,13 +80,24 @@ export function useComparison({ scope, folder, repository, branch, version }: Op
     }
   }
   const draw = () => {
-    if (failure) return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>{failure}</LoadFailure>
-    if (!wanted && commit.error) return <LoadFailure title={t('commitComparison.loadError')} onTryAgain={commit.refresh}>{commit.error}</LoadFailure>
+    if (failure)
+      return (
+        <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>
+          {failure}
+        </LoadFailure>
+      )
+    if (!wanted && commit.error)
+      return (
+        <LoadFailure title={t('commitComparison.loadError')} onTryAgain={commit.refresh}>
+          {commit.error}
+        </LoadFailure>
+      )
     if (!wanted && !commit.isLoading) return <Placeholder icon="git-commit" title={t('gitView.history.noCommits')} />
     return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
   }
   return {
-    files, point,
+    files,
+    point,
     source: commit.selectedHash ? { kind: 'commit', hash: commit.selectedHash } : null,
     picker: <CommitPicker {...commit} />,
     notice: !files && draw(),

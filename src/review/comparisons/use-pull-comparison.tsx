@@ -27,7 +27,13 @@ type Options = {
 }
 
 /** What a pull request changes, as its host tells it: that of the checked out branch until somebody chooses another one. */
-export function usePullComparison({ isWanted, folder, host, repository, branch }: Options): (ShownComparison & { pull: ComparedPull | null }) | null {
+export function usePullComparison({
+  isWanted,
+  folder,
+  host,
+  repository,
+  branch,
+}: Options): (ShownComparison & { pull: ComparedPull | null }) | null {
   const { t } = useI18n()
   const place = useBranchPlace(folder, isWanted ? branch : null, isWanted)
   const isBranchKnown = place.state === 'ready'
@@ -45,22 +51,38 @@ export function usePullComparison({ isWanted, folder, host, repository, branch }
     if (!value || !repository) return null
     const found = listPatchedFiles(value.diff)
     const patches = new Map(found.map(({ path, patch }) => [path, patch]))
-    return listComparedFiles(found.map((file) => ({ ...file, isBinary: false })), repository).map((file) => ({ ...file, patch: patches.get(file.path) }))
+    return listComparedFiles(
+      found.map((file) => ({ ...file, isBinary: false })),
+      repository,
+    ).map((file) => ({ ...file, patch: patches.get(file.path) }))
   }, [value, repository])
   if (!isWanted) return null
 
   const draw = () => {
     if (!context) return <HostObstacle place={host} />
     if (!pull && place.state === 'loading' && branch) return <Placeholder isBusy title={t('references.picker.loading')} />
-    if (!pull) return <Placeholder icon="git-pull-request" title={t('diffView.pull.none', { provider: context.provider })}>{t('diffView.pull.noneHint')}</Placeholder>
-    if (failure) return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>{failure}</LoadFailure>
+    if (!pull)
+      return (
+        <Placeholder icon="git-pull-request" title={t('diffView.pull.none', { provider: context.provider })}>
+          {t('diffView.pull.noneHint')}
+        </Placeholder>
+      )
+    if (failure)
+      return (
+        <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>
+          {failure}
+        </LoadFailure>
+      )
     return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
   }
   return {
-    files, pull,
+    files,
+    pull,
     point: null,
     source: pull && { kind: 'pull', ...pull },
-    picker: context && <PullPicker folder={folder} context={context} label={pull && pullLabel({ provider: context.provider, number: pull.number })} />,
+    picker: context && (
+      <PullPicker folder={folder} context={context} label={pull && pullLabel({ provider: context.provider, number: pull.number })} />
+    ),
     notice: !files && draw(),
     emptyText: t(value?.isCut ? 'references.picker.changes.tooLarge' : 'references.picker.changes.none'),
   }

@@ -21,7 +21,9 @@ export function listDrawnNotes(container: HTMLElement): string[] {
  * them: the browser would paint them anew. Here they keep their places.
  */
 export function keepPlaces(container: Element, hasEvenRows: boolean): void {
-  const left = [...(container.shadowRoot?.children ?? [])].find((element) => element instanceof HTMLElement && element.dataset.virtualizerBuffer === 'before')
+  const left = [...(container.shadowRoot?.children ?? [])].find(
+    (element) => element instanceof HTMLElement && element.dataset.virtualizerBuffer === 'before',
+  )
   const height = hasEvenRows && left instanceof HTMLElement ? left.style.height : ''
   for (const column of listColumns(container).flatMap(({ numbers, lines }) => [numbers, lines])) {
     if (column.style.paddingTop !== height) column.style.paddingTop = height

@@ -42,7 +42,15 @@ type DiffFileViewerProps = {
 const noNotes: DiffComments['notes'] = []
 
 /** The diff of one file. It stays where it is read while the file changes. */
-export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = false, loadWholeFiles, renderHunkActions, comments = null }: DiffFileViewerProps) {
+export function DiffFileViewer({
+  fileDiff,
+  isSplit,
+  wrapsLines,
+  reachesEnd = false,
+  loadWholeFiles,
+  renderHunkActions,
+  comments = null,
+}: DiffFileViewerProps) {
   const { lineWindow, steadyScroll } = useDiffScroller()
   const { currentTheme } = useThemeSystem()
   const colors = useMemo(() => markdownSyntaxVariables(currentTheme) as CSSProperties, [currentTheme])
@@ -111,11 +119,15 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
         // The scroll area may still be moved in this step.
         queueMicrotask(() => steadyScroll.noteDrawing(isOther))
       },
-      loadDiffFiles: canExpand ? async ({ name }) => {
-        container.ariaBusy = 'true'
-        const { before, after } = await loader.current!().catch(reportMissingLines).finally(() => (container.ariaBusy = null))
-        return { oldFile: { name, contents: before }, newFile: { name, contents: after } }
-      } : undefined,
+      loadDiffFiles: canExpand
+        ? async ({ name }) => {
+            container.ariaBusy = 'true'
+            const { before, after } = await loader.current!()
+              .catch(reportMissingLines)
+              .finally(() => (container.ariaBusy = null))
+            return { oldFile: { name, contents: before }, newFile: { name, contents: after } }
+          }
+        : undefined,
     }
     const known = renderer.current
     const drawn = (renderer.current ??= new FileDiffRenderer(options, lineWindow.open(), measureRows(container), getDiffWorkers()))
@@ -128,35 +140,53 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
     drawn.keepUnfolded(fileDiff)
     drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
     steadyScroll.renderers.set(container, drawn)
-  }, [fileDiff, isSplit, wrapsLines, reachesEnd, canExpand, hasActions, hasEvenRows, annotations, commenting, container, lineWindow, steadyScroll])
+  }, [
+    fileDiff,
+    isSplit,
+    wrapsLines,
+    reachesEnd,
+    canExpand,
+    hasActions,
+    hasEvenRows,
+    annotations,
+    commenting,
+    container,
+    lineWindow,
+    steadyScroll,
+  ])
   useMarkedLines({ container, renderer, comments }, fileDiff)
   useEffect(() => (hasActions ? followPointedHunk(container, fileDiff) : undefined), [hasActions, container, fileDiff])
 
   return (
     <div ref={frame} dir="ltr" className="mv-diff" style={colors}>
       {/* Together they stay in the order of the lines. */}
-      {renderHunkActions && createPortal(
-        drawnAnchors.map(({ key, index, ...line }) => (
-          <div
-            key={key}
-            slot={slotOf(line)}
-            data-hunk={index}
-            className="mv-diff-hunk-actions"
-            onPointerEnter={() => frameLines(index)}
-            onPointerLeave={() => frameLines(null)}
-            onFocus={() => frameLines(index)}
-            onBlur={() => frameLines(null)}
-          >
-            {renderHunkActions(index)}
-          </div>
-        )),
-        container,
+      {renderHunkActions &&
+        createPortal(
+          drawnAnchors.map(({ key, index, ...line }) => (
+            <div
+              key={key}
+              slot={slotOf(line)}
+              data-hunk={index}
+              className="mv-diff-hunk-actions"
+              onPointerEnter={() => frameLines(index)}
+              onPointerLeave={() => frameLines(null)}
+              onFocus={() => frameLines(index)}
+              onBlur={() => frameLines(null)}
+            >
+              {renderHunkActions(index)}
+            </div>
+          )),
+          container,
+        )}
+      {notes.map(({ id, content, ...line }) =>
+        createPortal(
+          <div slot={slotOf(line)} className="mv-diff-comment">
+            {content}
+          </div>,
+          container,
+          id,
+        ),
       )}
-      {notes.map(({ id, content, ...line }) => createPortal(
-        <div slot={slotOf(line)} className="mv-diff-comment">{content}</div>,
-        container,
-        id,
-      ))}
       {comments && <SelectedLinesComment container={container} onComment={(range, text) => comments.begin(range, { text })} />}
     </div>
   )
@@ -186,5 +216,13 @@ function reportMissingLines(error: unknown): never {
 function measureRows(container: HTMLElement) {
   const lineHeight = Math.round(parseFloat(getComputedStyle(container).lineHeight)) || 20
   container.style.setProperty('--diffs-line-height', `${lineHeight}px`)
-  return { lineHeight, hunkLineCount: 25, hunkSeparatorHeight: separatorHeight, spacing: 0, paddingTop: 0, paddingBottom: 0, diffHeaderHeight: 0 }
+  return {
+    lineHeight,
+    hunkLineCount: 25,
+    hunkSeparatorHeight: separatorHeight,
+    spacing: 0,
+    paddingTop: 0,
+    paddingBottom: 0,
+    diffHeaderHeight: 0,
+  }
 }

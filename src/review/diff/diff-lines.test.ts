@@ -4,7 +4,9 @@ import { readDiffSide, toOneSide } from './diff-lines'
 globalThis.navigator ??= { userAgent: '' } as Navigator
 const { parsePatchFileDiff } = await import('./patch-file-diff')
 
-const diff = parsePatchFileDiff('a.txt', `--- a/a.txt
+const diff = parsePatchFileDiff(
+  'a.txt',
+  `--- a/a.txt
 +++ b/a.txt
 @@ -1,5 +1,7 @@
  one
@@ -15,7 +17,8 @@ const diff = parsePatchFileDiff('a.txt', `--- a/a.txt
 +drei
  four
  five
-`)!
+`,
+)!
 
 test.each([
   ['an unchanged line above all changes', { start: 1, end: 1 }, { side: 'additions', start: 1, end: 1 }],
@@ -28,7 +31,13 @@ test.each([
 
 test('a patch that was cut is read without complaint, as far as it goes', () => {
   const complain = vi.spyOn(console, 'error')
-  const cut = parsePatchFileDiff('a.txt', '--- a/a.txt\n+++ b/a.txt\n@@ -4 +4 @@\n-four\n+vier\n@@ -7,90 +7,91 @@\n seven\n-eight\n+acht\n+neun\n')!
-  expect(readDiffSide(cut, 'additions')).toEqual([{ start: 4, lines: ['vier'] }, { start: 7, lines: ['seven', 'acht', 'neun'] }])
+  const cut = parsePatchFileDiff(
+    'a.txt',
+    '--- a/a.txt\n+++ b/a.txt\n@@ -4 +4 @@\n-four\n+vier\n@@ -7,90 +7,91 @@\n seven\n-eight\n+acht\n+neun\n',
+  )!
+  expect(readDiffSide(cut, 'additions')).toEqual([
+    { start: 4, lines: ['vier'] },
+    { start: 7, lines: ['seven', 'acht', 'neun'] },
+  ])
   expect(complain).not.toHaveBeenCalled()
 })

@@ -8,9 +8,10 @@ export function readDiffSide(diff: ParsedFileDiff, side: DiffSide): { start: num
   const lines = (side === 'additions' ? diff.additionLines : diff.deletionLines).map((line) => line.replace(/\r?\n$/, ''))
   if (!diff.isPartial) return [{ start: 1, lines }]
   return diff.hunks.map((hunk) => {
-    const [start, index, count] = side === 'additions'
-      ? [hunk.additionStart, hunk.additionLineIndex, hunk.additionCount]
-      : [hunk.deletionStart, hunk.deletionLineIndex, hunk.deletionCount]
+    const [start, index, count] =
+      side === 'additions'
+        ? [hunk.additionStart, hunk.additionLineIndex, hunk.additionCount]
+        : [hunk.deletionStart, hunk.deletionLineIndex, hunk.deletionCount]
     return { start, lines: lines.slice(index, index + count) }
   })
 }
@@ -41,10 +42,13 @@ function findReplacement({ hunks }: ParsedFileDiff, removed: number): number {
 
 /** The new numbers of old lines. Null when one of them was removed. */
 function findKeptLines({ hunks }: ParsedFileDiff, start: number, end: number): { start: number; end: number } | null {
-  const removed = hunks.flatMap(({ deletionStart, deletionLineIndex, hunkContent }) => hunkContent.flatMap((run) => {
-    return run.type === 'change' ? { first: deletionStart + run.deletionLineIndex - deletionLineIndex, ...run } : []
-  }))
+  const removed = hunks.flatMap(({ deletionStart, deletionLineIndex, hunkContent }) =>
+    hunkContent.flatMap((run) => {
+      return run.type === 'change' ? { first: deletionStart + run.deletionLineIndex - deletionLineIndex, ...run } : []
+    }),
+  )
   if (removed.some(({ first, deletions }) => first <= end && first + deletions > start)) return null
-  const shift = (line: number) => removed.reduce((sum, { first, deletions, additions }) => (first <= line ? sum + additions - deletions : sum), line)
+  const shift = (line: number) =>
+    removed.reduce((sum, { first, deletions, additions }) => (first <= line ? sum + additions - deletions : sum), line)
   return { start: shift(start), end: shift(end) }
 }

@@ -12,7 +12,9 @@ export function useDiffTexts(): void {
       locale,
       messages: {
         // The viewer knows plural forms as well.
-        unmodifiedLines: several.includes(', plural,') ? several : `{count, plural, one {${one}} other {${several.replace('{count}', '#')}}}`,
+        unmodifiedLines: several.includes(', plural,')
+          ? several
+          : `{count, plural, one {${one}} other {${several.replace('{count}', '#')}}}`,
         unknownUnmodifiedLines: t('diffView.context.rest'),
         noNewlineAtEndOfFile: t('diffView.context.noLineEnd'),
         expandLine: t('diffView.context.wholeLine'),

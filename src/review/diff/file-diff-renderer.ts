@@ -75,9 +75,10 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
     if (diff === shown && known.isConnected) return known.getBoundingClientRect().top
     const now = diff === shown ? number : followLine(diff, shown, side, number)
     const isDeletion = '[data-line-type="change-deletion"]'
-    const row = side === 'deletions'
-      ? this.columns()[0]?.querySelector(`[data-line="${now}"]${isDeletion}`)
-      : this.columns().at(-1)?.querySelector(`[data-line="${now}"]:not(${isDeletion})`)
+    const row =
+      side === 'deletions'
+        ? this.columns()[0]?.querySelector(`[data-line="${now}"]${isDeletion}`)
+        : this.columns().at(-1)?.querySelector(`[data-line="${now}"]:not(${isDeletion})`)
     if (row) return row.getBoundingClientRect().top
     const place = this.getLinePosition(now, side)
     return place ? this.fileContainer.getBoundingClientRect().top + place.top : null

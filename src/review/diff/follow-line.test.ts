@@ -4,7 +4,8 @@ import { followLine } from './follow-line'
 globalThis.navigator ??= { userAgent: '' } as Navigator
 const { parsePatchFileDiff } = await import('./patch-file-diff')
 
-const added = (...lines: string[]) => parsePatchFileDiff('a.txt', `--- /dev/null\n+++ b/a.txt\n@@ -0,0 +1,${lines.length} @@\n${lines.map((line) => `+${line}\n`).join('')}`)!
+const added = (...lines: string[]) =>
+  parsePatchFileDiff('a.txt', `--- /dev/null\n+++ b/a.txt\n@@ -0,0 +1,${lines.length} @@\n${lines.map((line) => `+${line}\n`).join('')}`)!
 const before = added('one', 'two', '', 'three', 'four', '', 'five')
 
 test.each([

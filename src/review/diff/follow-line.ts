@@ -13,7 +13,11 @@ export function followLine(before: ParsedFileDiff, after: ParsedFileDiff, side: 
   if (same > index) return numberOf(after, side, index)
   let rest = 0
   while (rest < old.length - index && rest < fresh.length && old.at(-1 - rest) === fresh.at(-1 - rest)) rest += 1
-  return numberOf(after, side, rest === old.length - index ? index + grown : findNearest(old, fresh, index) ?? Math.min(index, fresh.length - 1))
+  return numberOf(
+    after,
+    side,
+    rest === old.length - index ? index + grown : (findNearest(old, fresh, index) ?? Math.min(index, fresh.length - 1)),
+  )
 }
 
 /** Changed above and below at once: where the line and those beside it stand now. */
@@ -26,9 +30,11 @@ function findNearest(old: readonly string[], fresh: readonly string[], index: nu
 }
 
 function rangesOf({ hunks }: ParsedFileDiff, side: Side) {
-  return hunks.map((hunk) => (side === 'additions'
-    ? { start: hunk.additionStart, count: hunk.additionCount, index: hunk.additionLineIndex }
-    : { start: hunk.deletionStart, count: hunk.deletionCount, index: hunk.deletionLineIndex }))
+  return hunks.map((hunk) =>
+    side === 'additions'
+      ? { start: hunk.additionStart, count: hunk.additionCount, index: hunk.additionLineIndex }
+      : { start: hunk.deletionStart, count: hunk.deletionCount, index: hunk.deletionLineIndex },
+  )
 }
 
 function indexOf(diff: ParsedFileDiff, side: Side, lineNumber: number): number | null {

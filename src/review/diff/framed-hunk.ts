@@ -6,7 +6,8 @@ import { holdsLine, type ParsedHunk } from './patch-file-diff'
 export function frameHunk(container: HTMLElement, hunk: ParsedHunk | null): void {
   for (const { lines } of listColumns(container)) {
     for (const row of lines.children) {
-      if (row instanceof HTMLElement && row.matches(lineSelector)) row.toggleAttribute('data-framed', hunk !== null && isChangedBy(hunk, row))
+      if (row instanceof HTMLElement && row.matches(lineSelector))
+        row.toggleAttribute('data-framed', hunk !== null && isChangedBy(hunk, row))
     }
   }
 }

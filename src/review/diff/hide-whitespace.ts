@@ -71,7 +71,10 @@ function pairLines(old: readonly string[], fresh: readonly string[]): [number, n
   while (end < shorter - start && old.at(-1 - end) === fresh.at(-1 - end)) end += 1
   return [
     ...Array.from({ length: start }, (_, index): [number, number] => [index, index]),
-    ...pairMiddle(old.slice(start, old.length - end), fresh.slice(start, fresh.length - end)).map(([one, other]): [number, number] => [start + one, start + other]),
+    ...pairMiddle(old.slice(start, old.length - end), fresh.slice(start, fresh.length - end)).map(([one, other]): [number, number] => [
+      start + one,
+      start + other,
+    ]),
     ...Array.from({ length: end }, (_, index): [number, number] => [old.length - end + index, fresh.length - end + index]),
   ]
 }
@@ -83,9 +86,10 @@ function pairMiddle(old: readonly string[], fresh: readonly string[]): [number, 
   const longestFrom = (row: number, column: number) => table[row * width + column]!
   for (let row = old.length - 1; row >= 0; row--) {
     for (let column = fresh.length - 1; column >= 0; column--) {
-      table[row * width + column] = old[row] === fresh[column]
-        ? longestFrom(row + 1, column + 1) + 1
-        : Math.max(longestFrom(row + 1, column), longestFrom(row, column + 1))
+      table[row * width + column] =
+        old[row] === fresh[column]
+          ? longestFrom(row + 1, column + 1) + 1
+          : Math.max(longestFrom(row + 1, column), longestFrom(row, column + 1))
     }
   }
   const pairs: [number, number][] = []
@@ -119,7 +123,12 @@ function regroupRuns(runs: readonly HunkContentRun[]): HunkContentRun[][] {
 
 function lastLines(run: ContextRun): ContextRun {
   const left = Math.max(0, run.lines - contextLines)
-  return { ...run, lines: run.lines - left, deletionLineIndex: run.deletionLineIndex + left, additionLineIndex: run.additionLineIndex + left }
+  return {
+    ...run,
+    lines: run.lines - left,
+    deletionLineIndex: run.deletionLineIndex + left,
+    additionLineIndex: run.additionLineIndex + left,
+  }
 }
 
 /** Headers count from 1, but name the line before where a side has no lines. */
@@ -140,12 +149,19 @@ function buildHunk(source: ParsedHunk, runs: HunkContentRun[]): ParsedHunk {
   const additionStart = startOfIndex(newFirst, additionCount)
   const isFirst = deletionLineIndex === source.deletionLineIndex && additionLineIndex === source.additionLineIndex
   const hunkContext = isFirst ? source.hunkContext : undefined
-  const isLast = deletionLineIndex + deletionCount === source.deletionLineIndex + source.deletionCount
-    && additionLineIndex + additionCount === source.additionLineIndex + source.additionCount
+  const isLast =
+    deletionLineIndex + deletionCount === source.deletionLineIndex + source.deletionCount &&
+    additionLineIndex + additionCount === source.additionLineIndex + source.additionCount
   return {
     ...source,
-    deletionStart, deletionCount, deletionLines, deletionLineIndex,
-    additionStart, additionCount, additionLines, additionLineIndex,
+    deletionStart,
+    deletionCount,
+    deletionLines,
+    deletionLineIndex,
+    additionStart,
+    additionCount,
+    additionLines,
+    additionLineIndex,
     hunkContent: runs,
     hunkContext,
     hunkSpecs: `@@ -${deletionStart},${deletionCount} +${additionStart},${additionCount} @@${hunkContext ? ` ${hunkContext}` : ''}\n`,
@@ -195,7 +211,10 @@ function keepShownLines(diff: ParsedFileDiff, hunks: readonly ParsedHunk[]) {
   })
   const count = (lines: readonly string[]) => lines.reduce((sum, line) => sum + line.length, 0)
   return {
-    hunks: moved, deletionLines, additionLines,
-    deletionCharacterCount: count(deletionLines), additionCharacterCount: count(additionLines),
+    hunks: moved,
+    deletionLines,
+    additionLines,
+    deletionCharacterCount: count(deletionLines),
+    additionCharacterCount: count(additionLines),
   }
 }

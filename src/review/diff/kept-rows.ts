@@ -46,7 +46,14 @@ function lighten(row: Row): Row {
   for (const word of row.children) {
     const style = word.type === 'element' ? word.properties.style : undefined
     if (word.type !== 'element' || typeof style !== 'string') continue
-    if (!light.has(style)) light.set(style, style.replaceAll(/--diffs-token-dark[^;]*;?/g, '').replaceAll('--diffs-token-light:', 'color:').replaceAll('--diffs-token-light-', ''))
+    if (!light.has(style))
+      light.set(
+        style,
+        style
+          .replaceAll(/--diffs-token-dark[^;]*;?/g, '')
+          .replaceAll('--diffs-token-light:', 'color:')
+          .replaceAll('--diffs-token-light-', ''),
+      )
     word.properties.style = light.get(style)
   }
   return row

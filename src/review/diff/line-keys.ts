@@ -79,19 +79,27 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
   }
   const listeners = new AbortController()
   container.addEventListener('keydown', takeKey, { signal: listeners.signal })
-  container.addEventListener('focusin', (event) => {
-    const element = lineOf(event)
-    focused = element && { line: readLine(element), element }
-  }, { signal: listeners.signal })
-  container.addEventListener('focusout', (event) => {
-    const element = lineOf(event)
-    queueMicrotask(() => {
-      if (focused?.element !== element) return
-      if (element?.isConnected) focused = null
-      // The element was replaced by one for the same line, in colour for instance.
-      else requestAnimationFrame(keepFocus)
-    })
-  }, { signal: listeners.signal })
+  container.addEventListener(
+    'focusin',
+    (event) => {
+      const element = lineOf(event)
+      focused = element && { line: readLine(element), element }
+    },
+    { signal: listeners.signal },
+  )
+  container.addEventListener(
+    'focusout',
+    (event) => {
+      const element = lineOf(event)
+      queueMicrotask(() => {
+        if (focused?.element !== element) return
+        if (element?.isConnected) focused = null
+        // The element was replaced by one for the same line, in colour for instance.
+        else requestAnimationFrame(keepFocus)
+      })
+    },
+    { signal: listeners.signal },
+  )
   return { keepFocus, end: () => listeners.abort() }
 }
 
@@ -125,7 +133,10 @@ const coveredHeight = 36
  */
 async function goFar(container: HTMLElement, way: number, from: HTMLElement | null): Promise<HTMLElement | undefined> {
   const area = findScroller(container)
-  const column = Math.max(0, listColumns(container).findIndex(({ lines }) => lines === from?.parentElement))
+  const column = Math.max(
+    0,
+    listColumns(container).findIndex(({ lines }) => lines === from?.parentElement),
+  )
   container.tabIndex = -1
   container.classList.add('outline-none')
   container.focus({ preventScroll: true })

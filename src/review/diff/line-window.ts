@@ -5,7 +5,10 @@ import type { NearWatch } from './near-watch'
 type Span = { top: number; bottom: number }
 
 /** What a diff asks and tells of the lines around the screen. */
-type DiffWindow = Pick<Virtualizer, 'type' | 'config' | 'getWindowSpecs' | 'isInstanceVisible' | 'getOffsetInScrollContainer' | 'markDOMDirty' | 'disconnect'> & {
+type DiffWindow = Pick<
+  Virtualizer,
+  'type' | 'config' | 'getWindowSpecs' | 'isInstanceVisible' | 'getOffsetInScrollContainer' | 'markDOMDirty' | 'disconnect'
+> & {
   connect(container: HTMLElement, diff: Diff): void
   instanceChanged(diff: Diff): void
   requestHeightReconcile(diff: Diff): void

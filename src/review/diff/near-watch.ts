@@ -43,7 +43,11 @@ export function createNearWatch(): NearWatch {
     const screen = area.getBoundingClientRect()
     const before = near
     near = new Set()
-    for (let place = findFirst(inOrder, (element) => element.getBoundingClientRect().bottom > screen.top - nearby + Math.min(0, ahead)); place < inOrder.length; place++) {
+    for (
+      let place = findFirst(inOrder, (element) => element.getBoundingClientRect().bottom > screen.top - nearby + Math.min(0, ahead));
+      place < inOrder.length;
+      place++
+    ) {
       const element = inOrder[place]!
       if (element.getBoundingClientRect().top > screen.bottom + nearby + Math.max(0, ahead)) break
       near.add(element)

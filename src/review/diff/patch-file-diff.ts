@@ -19,7 +19,13 @@ export function readPatchHead(patch: string): string {
 /** The head of a patch, and each hunk from its line "@@" on. */
 export function splitPatch(patch: string): { head: string; hunks: string[] } {
   const head = readPatchHead(patch)
-  return { head, hunks: patch.slice(head.length).split(/(?<=\n)(?=@@ )/).filter(Boolean) }
+  return {
+    head,
+    hunks: patch
+      .slice(head.length)
+      .split(/(?<=\n)(?=@@ )/)
+      .filter(Boolean),
+  }
 }
 
 /** Patches that hold no lines of text. */
@@ -39,16 +45,27 @@ export function parsePatchFileDiff(path: string, patch: string, { pairsLines = t
   const names = `--- ${isNew ? '/dev/null' : 'a/file'}\n+++ ${isDeleted ? '/dev/null' : 'b/file'}\n`
   const mode = isNew ? 'new file mode 100644\n' : isDeleted ? 'deleted file mode 100644\n' : ''
   // Git can be told to leave out the blank that marks an empty line as unchanged.
-  const body = hunks.with(-1, countLinesAnew(hunks.at(-1)!)).join('').replaceAll(/\n(?=\n)/g, '\n ')
+  const body = hunks
+    .with(-1, countLinesAnew(hunks.at(-1)!))
+    .join('')
+    .replaceAll(/\n(?=\n)/g, '\n ')
   // Whoever opens a file again finds its colours.
   const cacheKey = digestKey(digestText(`${path}\n${pairsLines}\n${patch}`))
-  const diff = processFile(`diff --git a/file b/file\n${mode}${names}${body}`, { cacheKey, isGitDiff: true, disableLineMatching: !pairsLines })
+  const diff = processFile(`diff --git a/file b/file\n${mode}${names}${body}`, {
+    cacheKey,
+    isGitDiff: true,
+    disableLineMatching: !pairsLines,
+  })
   return diff ? { ...diff, name: path, isPartial: !isWholeFile(diff) } : null
 }
 
 /** The last hunk of a long patch may be cut: then it has fewer lines than its head says. */
 function countLinesAnew(hunk: string): string {
-  const count = (other: string) => hunk.split('\n').slice(1, hunk.endsWith('\n') ? -1 : undefined).filter((line) => line[0] !== other && line[0] !== '\\').length
+  const count = (other: string) =>
+    hunk
+      .split('\n')
+      .slice(1, hunk.endsWith('\n') ? -1 : undefined)
+      .filter((line) => line[0] !== other && line[0] !== '\\').length
   return hunk.replace(/^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))?/, (_head, before: string, removed = '1', after: string, added = '1') => {
     return `@@ -${before},${Math.min(removed, count('+'))} +${after},${Math.min(added, count('-'))}`
   })
@@ -57,8 +74,13 @@ function countLinesAnew(hunk: string): string {
 /** Git leaves out unchanged lines only where there are three of them around a change. */
 function isWholeFile({ hunks: [first, ...others] }: ParsedFileDiff): boolean {
   const last = first?.hunkContent.at(-1)
-  return first !== undefined && others.length === 0 && first.deletionStart <= 1 && first.additionStart <= 1
-    && (last?.type === 'change' || (last?.lines ?? 0) < 3)
+  return (
+    first !== undefined &&
+    others.length === 0 &&
+    first.deletionStart <= 1 &&
+    first.additionStart <= 1 &&
+    (last?.type === 'change' || (last?.lines ?? 0) < 3)
+  )
 }
 
 /** Gives a diff the unchanged lines that its patch leaves out. */
@@ -82,25 +104,40 @@ export function getHunkAnchors({ hunks, deletionLines, additionLines }: ParsedFi
     const changes = hunk.hunkContent.filter((run) => run.type === 'change')
     const last = changes.at(-1)
     if (!last) return []
-    const text = changes.flatMap((run) => [
-      ...deletionLines.slice(run.deletionLineIndex, run.deletionLineIndex + run.deletions), '\0',
-      ...additionLines.slice(run.additionLineIndex, run.additionLineIndex + run.additions), '\0',
-    ]).join('')
+    const text = changes
+      .flatMap((run) => [
+        ...deletionLines.slice(run.deletionLineIndex, run.deletionLineIndex + run.deletions),
+        '\0',
+        ...additionLines.slice(run.additionLineIndex, run.additionLineIndex + run.additions),
+        '\0',
+      ])
+      .join('')
     const count = twins.get(text) ?? 0
     twins.set(text, count + 1)
     const lineOf = (start: number, first: number, line: number) => start + line - first
-    return [{
-      key: digestKey(digestText(`${count} ${text}`)),
-      index,
-      ...(last.additions > 0
-        ? { side: 'additions', lineNumber: lineOf(hunk.additionStart, hunk.additionLineIndex, last.additionLineIndex + last.additions - 1) }
-        : { side: 'deletions', lineNumber: lineOf(hunk.deletionStart, hunk.deletionLineIndex, last.deletionLineIndex + last.deletions - 1) }),
-    }]
+    return [
+      {
+        key: digestKey(digestText(`${count} ${text}`)),
+        index,
+        ...(last.additions > 0
+          ? {
+              side: 'additions',
+              lineNumber: lineOf(hunk.additionStart, hunk.additionLineIndex, last.additionLineIndex + last.additions - 1),
+            }
+          : {
+              side: 'deletions',
+              lineNumber: lineOf(hunk.deletionStart, hunk.deletionLineIndex, last.deletionLineIndex + last.deletions - 1),
+            }),
+      },
+    ]
   })
 }
 
 export function countChangedLines({ hunks }: ParsedFileDiff): { added: number; removed: number } {
-  return hunks.reduce(({ added, removed }, { additionLines, deletionLines }) => {
-    return { added: added + additionLines, removed: removed + deletionLines }
-  }, { added: 0, removed: 0 })
+  return hunks.reduce(
+    ({ added, removed }, { additionLines, deletionLines }) => {
+      return { added: added + additionLines, removed: removed + deletionLines }
+    },
+    { added: 0, removed: 0 },
+  )
 }

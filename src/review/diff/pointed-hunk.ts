@@ -11,12 +11,19 @@ export function followPointedHunk(container: HTMLElement, { hunks }: ParsedFileD
     buttons?.setAttribute(mark, '')
   }
   const follow = (mark: string, enter: string, leave: string) => {
-    container.addEventListener(enter, (event) => {
-      const line = event.composedPath().find((element) => element instanceof HTMLElement && element.matches(lineSelector))
-      if (!line) return
-      const { side, lineNumber } = readLine(line as HTMLElement)
-      move(mark, hunks.findIndex((hunk) => holdsLine(hunk, side, lineNumber)))
-    }, { signal: listeners.signal })
+    container.addEventListener(
+      enter,
+      (event) => {
+        const line = event.composedPath().find((element) => element instanceof HTMLElement && element.matches(lineSelector))
+        if (!line) return
+        const { side, lineNumber } = readLine(line as HTMLElement)
+        move(
+          mark,
+          hunks.findIndex((hunk) => holdsLine(hunk, side, lineNumber)),
+        )
+      },
+      { signal: listeners.signal },
+    )
     container.addEventListener(leave, () => move(mark, -1), { signal: listeners.signal })
     listeners.signal.addEventListener('abort', () => move(mark, -1))
   }

@@ -140,7 +140,8 @@ function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffR
   const place = Math.min(findFirst(sections, isRead), sections.length - 1)
   const section = sections[place]
   if (!section) return null
-  const container = section.getBoundingClientRect().top < edge ? [...section.querySelectorAll('diffs-container')].find(endsBelow) : undefined
+  const container =
+    section.getBoundingClientRect().top < edge ? [...section.querySelectorAll('diffs-container')].find(endsBelow) : undefined
   const renderer = container && renderers.get(container)
   const line = renderer?.findLine(edge + nameHeight)
   const anchor = { section, line: renderer && line ? { ...line, renderer } : null }

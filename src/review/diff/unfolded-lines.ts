@@ -11,11 +11,17 @@ const fewLines = 10
 /** What somebody has unfolded between the hunks of a file, in another version of it. Both must know all lines. */
 export function carryUnfolded(before: ParsedFileDiff, after: ParsedFileDiff, expanded: ExpandedHunksMap): ExpandedHunksMap {
   const follow = (line: number) => followLine(before, after, 'additions', line)
-  const unfolded = listGaps(before).flatMap((gap, index): Range[] => {
-    const { fromStart = 0, fromEnd = 0 } = expanded.get(index) ?? {}
-    if (fromStart + fromEnd >= gap.end - gap.start) return [gap]
-    return [{ start: gap.start, end: gap.start + fromStart }, { start: gap.end - fromEnd, end: gap.end }]
-  }).filter(({ start, end }) => start < end).map(({ start, end }): Range => ({ start: follow(start), end: follow(end - 1) + 1 }))
+  const unfolded = listGaps(before)
+    .flatMap((gap, index): Range[] => {
+      const { fromStart = 0, fromEnd = 0 } = expanded.get(index) ?? {}
+      if (fromStart + fromEnd >= gap.end - gap.start) return [gap]
+      return [
+        { start: gap.start, end: gap.start + fromStart },
+        { start: gap.end - fromEnd, end: gap.end },
+      ]
+    })
+    .filter(({ start, end }) => start < end)
+    .map(({ start, end }): Range => ({ start: follow(start), end: follow(end - 1) + 1 }))
 
   const carried: ExpandedHunksMap = new Map()
   for (const [index, gap] of listGaps(after).entries()) {

@@ -65,7 +65,8 @@ function takeTap(event: TouchEvent): void {
   // lose the focus.
   if (target.closest('[data-column-number], [data-utility-button]')) event.preventDefault()
   // A line shows its button to the mouse that is over it: a tap counts as that.
-  else if (target.closest(lineSelector)) target.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse', bubbles: true, composed: true }))
+  else if (target.closest(lineSelector))
+    target.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse', bubbles: true, composed: true }))
 }
 
 function markLines(drawn: FileDiffRenderer | null, selected: DiffComments['selected']): void {

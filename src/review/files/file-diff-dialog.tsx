@@ -65,10 +65,18 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
               ariaLabel={t(isStaged ? 'gitView.changes.unstageFileAria' : 'gitView.changes.stageFileAria', { path: viewed.path })}
             />
           )}
-          <DialogTitle className="min-w-0 px-0 text-ui" title={viewed.path}><FileNameAndFolder path={viewed.path} /></DialogTitle>
-          {lines && <span className="max-sm:hidden"><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>}
+          <DialogTitle className="min-w-0 px-0 text-ui" title={viewed.path}>
+            <FileNameAndFolder path={viewed.path} />
+          </DialogTitle>
+          {lines && (
+            <span className="max-sm:hidden">
+              <DiffCountsText added={lines.insertions} removed={lines.deletions} />
+            </span>
+          )}
           <span className="ms-auto flex shrink-0 items-center sm:gap-2">
-            {entry && !entry.file.nested && entry.file.working_dir !== 'D' && <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />}
+            {entry && !entry.file.nested && entry.file.working_dir !== 'D' && (
+              <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />
+            )}
             <IconButton
               icon="space"
               label={t('diffView.actions.hideWhitespace')}
@@ -80,15 +88,22 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
             <IconButton icon="arrow-right-s" label={t('gitView.diff.next')} disabled={!next} onClick={() => go(next)} />
           </span>
         </header>
-        {entry
-          ? <FileDiff key={`${entry.group} ${viewed.path}`} {...{ directory, lines, isStaged }} file={entry.file} />
-          : <Note>{t('gitView.diff.empty')}</Note>}
+        {entry ? (
+          <FileDiff key={`${entry.group} ${viewed.path}`} {...{ directory, lines, isStaged }} file={entry.file} />
+        ) : (
+          <Note>{t('gitView.diff.empty')}</Note>
+        )}
       </DialogContent>
     </Dialog>
   )
 }
 
-type FileDiffProps = { directory: string; file: ChangedFile; lines: { insertions: number; deletions: number } | undefined; isStaged: boolean }
+type FileDiffProps = {
+  directory: string
+  file: ChangedFile
+  lines: { insertions: number; deletions: number } | undefined
+  isStaged: boolean
+}
 
 /** As in a review: its parts can be staged one by one. */
 function FileDiff({ directory, file: change, lines, isStaged }: FileDiffProps) {
@@ -99,11 +114,21 @@ function FileDiff({ directory, file: change, lines, isStaged }: FileDiffProps) {
   const isNested = change.nested === 'repository'
   return (
     <DiffScrollerProvider element={scroller}>
-      <ScrollableOverlay ref={scroller} outerClassName="min-h-0 flex-1" className="bg-background [overflow-anchor:none]" preventOverscroll observeMutations={false} tabIndex={0} aria-label={path}>
+      <ScrollableOverlay
+        ref={scroller}
+        outerClassName="min-h-0 flex-1"
+        className="bg-background [overflow-anchor:none]"
+        preventOverscroll
+        observeMutations={false}
+        tabIndex={0}
+        aria-label={path}
+      >
         <div data-review-list>
-          {isNested
-            ? <NestedRepositoryChanges directory={normalizePath(`${directory}/${path}`)} isSplit={false} isVisible />
-            : <RepositoryFileDiff {...{ directory, file }} source={isStaged ? 'staged' : 'working'} isSeen isSplit={false} canChange />}
+          {isNested ? (
+            <NestedRepositoryChanges directory={normalizePath(`${directory}/${path}`)} isSplit={false} isVisible />
+          ) : (
+            <RepositoryFileDiff {...{ directory, file }} source={isStaged ? 'staged' : 'working'} isSeen isSplit={false} canChange />
+          )}
         </div>
       </ScrollableOverlay>
     </DiffScrollerProvider>

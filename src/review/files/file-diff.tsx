@@ -10,7 +10,14 @@ import { Spinner } from '../../ui/spinner'
 import { useDiffComments } from '../comments/diff-comments'
 import { DiffFileViewer } from '../diff/diff-file-viewer'
 import { hideWhitespaceChanges } from '../diff/hide-whitespace'
-import { addWholeFiles, countChangedLines, isBinaryPatch, parsePatchFileDiff, readPatchHead, type WholeFiles } from '../diff/patch-file-diff'
+import {
+  addWholeFiles,
+  countChangedLines,
+  isBinaryPatch,
+  parsePatchFileDiff,
+  readPatchHead,
+  type WholeFiles,
+} from '../diff/patch-file-diff'
 import { holdsSelection } from '../diff/text-selection'
 import { readWholeFiles } from '../diff/whole-files'
 import { useWrapsLines } from '../use-wraps-lines'
@@ -47,7 +54,17 @@ type RepositoryFileDiffProps = FileDiffProps & {
 }
 
 /** A file's change as git tells it. It follows whoever writes in the file. */
-export function RepositoryFileDiff({ directory, file, source, isSeen, canChange, menuPlace = null, isSplit, isWanted: isSought = false, onWant }: RepositoryFileDiffProps) {
+export function RepositoryFileDiff({
+  directory,
+  file,
+  source,
+  isSeen,
+  canChange,
+  menuPlace = null,
+  isSplit,
+  isWanted: isSought = false,
+  onWant,
+}: RepositoryFileDiffProps) {
   const { t } = useI18n()
   const frame = useRef<HTMLDivElement>(null)
   const { path, change, lines } = file
@@ -67,9 +84,12 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
     isUnfolded.current = true
     return readWholeFiles(await readFileDiff(directory, source, { path, from: change?.from, contextLines: 1_000_000 }), shown)
   }
-  const { answer, reload, change: makeChange } = useFilePatch(
-    { directory, path, from: change?.from, source, lines }, isSeen && isOpen, isHeld,
-    ({ diff }) => (isUnfolded.current ? readWhole(diff) : null),
+  const {
+    answer,
+    reload,
+    change: makeChange,
+  } = useFilePatch({ directory, path, from: change?.from, source, lines }, isSeen && isOpen, isHeld, ({ diff }) =>
+    isUnfolded.current ? readWhole(diff) : null,
   )
   const { diff: patch, failure, whole, isCut = false, reachesEnd = false } = answer ?? {}
   const { busyAt, act } = useHunkActions({ directory, file, patch: patch ?? '', makeChange, frame })
@@ -92,19 +112,21 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
       {patch === undefined
         ? !failure && <Loading file={file} />
         : !(isPicture && isBinaryPatch(readPatchHead(patch))) && (
-          <PatchDiff
-            file={file}
-            patch={patch}
-            isSplit={isSplit}
-            isWanted={isWanted}
-            onWant={onWant}
-            reachesEnd={reachesEnd}
-            wholeFiles={whole}
-            loadWholeFiles={() => readWhole(patch)}
-            renderHunkActions={canAct && !hasCoarsePointer ? (index) => <HunkActionBar index={index} busy={busyAt(index)} {...actions} /> : undefined}
-            hunkMenu={canAct && hasCoarsePointer && <HunkMenu patch={patch} place={menuPlace} busyAt={busyAt} {...actions} />}
-          />
-        )}
+            <PatchDiff
+              file={file}
+              patch={patch}
+              isSplit={isSplit}
+              isWanted={isWanted}
+              onWant={onWant}
+              reachesEnd={reachesEnd}
+              wholeFiles={whole}
+              loadWholeFiles={() => readWhole(patch)}
+              renderHunkActions={
+                canAct && !hasCoarsePointer ? (index) => <HunkActionBar index={index} busy={busyAt(index)} {...actions} /> : undefined
+              }
+              hunkMenu={canAct && hasCoarsePointer && <HunkMenu patch={patch} place={menuPlace} busyAt={busyAt} {...actions} />}
+            />
+          )}
       {isCut && <Note>{t('diffView.state.cut')}</Note>}
     </div>
   )
@@ -122,7 +144,18 @@ type PatchDiffProps = FileDiffProps & {
 }
 
 /** A patch, with what it says beside its lines. */
-export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reachesEnd, wholeFiles, loadWholeFiles, renderHunkActions, hunkMenu }: PatchDiffProps) {
+export function PatchDiff({
+  file,
+  patch,
+  isSplit,
+  isWanted = false,
+  onWant,
+  reachesEnd,
+  wholeFiles,
+  loadWholeFiles,
+  renderHunkActions,
+  hunkMenu,
+}: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useWrapsLines()
@@ -157,10 +190,16 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reac
   const notes = describeHead(patch, file)
   return (
     <>
-      {notes.map(({ key, parameters }) => <Note key={key} isWarning={key === 'diffView.note.hiddenCharacters'}>{t(key, parameters)}</Note>)}
+      {notes.map(({ key, parameters }) => (
+        <Note key={key} isWarning={key === 'diffView.note.hiddenCharacters'}>
+          {t(key, parameters)}
+        </Note>
+      ))}
       {hidden > 0 && (
         <Note action={<ShowWhitespaceButton />}>
-          {diff?.hunks.length === 0 ? t('diffView.state.whitespaceOnly') : t(byCount(hidden, 'diffView.state.whitespaceHiddenLine', 'diffView.state.whitespaceHidden'), { count: hidden })}
+          {diff?.hunks.length === 0
+            ? t('diffView.state.whitespaceOnly')
+            : t(byCount(hidden, 'diffView.state.whitespaceHiddenLine', 'diffView.state.whitespaceHidden'), { count: hidden })}
         </Note>
       )}
       {comments?.above}
@@ -176,24 +215,40 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, onWant, reac
           comments={comments}
         />
       )}
-      {!diff && notes.length === 0 && patch !== '' && <Note>{t(file.status.letter === 'A' ? 'diffView.state.emptyFile' : 'diffView.state.noLines')}</Note>}
+      {!diff && notes.length === 0 && patch !== '' && (
+        <Note>{t(file.status.letter === 'A' ? 'diffView.state.emptyFile' : 'diffView.state.noLines')}</Note>
+      )}
     </>
   )
 }
 
-type HeadNote = { key: 'diffView.binary.unavailable' | 'diffView.note.renamed' | 'diffView.note.executable' | 'diffView.note.notExecutable' | 'diffView.note.conflict' | 'diffView.note.link' | 'diffView.note.hiddenCharacters'; parameters?: Record<string, string> }
+type HeadNote = {
+  key:
+    | 'diffView.binary.unavailable'
+    | 'diffView.note.renamed'
+    | 'diffView.note.executable'
+    | 'diffView.note.notExecutable'
+    | 'diffView.note.conflict'
+    | 'diffView.note.link'
+    | 'diffView.note.hiddenCharacters'
+  parameters?: Record<string, string>
+}
 
 /**
  * What makes code or a name look like another: signs that change the order of letters, ends of lines that are shown as none, so that
  * code seems to belong to a comment, names that nobody sees, and rows of signs that only choose the look of a letter.
  */
-const deceivingSigns = /[\u202a-\u202e\u2066-\u2069\u2028\u2029\u115f\u1160\u3164\uffa0]|\r(?=[^\r\n])|[\ufe00-\ufe0f\u{e0100}-\u{e01ef}]{2}/u
+const deceivingSigns =
+  /[\u202a-\u202e\u2066-\u2069\u2028\u2029\u115f\u1160\u3164\uffa0]|\r(?=[^\r\n])|[\ufe00-\ufe0f\u{e0100}-\u{e01ef}]{2}/u
 
 /** What the reader must know of a file above its lines. */
 function describeHead(patch: string, { path, change }: FileChange): HeadNote[] {
   const head = readPatchHead(patch)
   const notes: HeadNote[] = []
-  if (deceivingSigns.test(path) || (deceivingSigns.test(patch) && patch.split('\n').some((line) => line.startsWith('+') && deceivingSigns.test(line)))) {
+  if (
+    deceivingSigns.test(path) ||
+    (deceivingSigns.test(patch) && patch.split('\n').some((line) => line.startsWith('+') && deceivingSigns.test(line)))
+  ) {
     notes.push({ key: 'diffView.note.hiddenCharacters' })
   }
   if (change?.index === 'U') notes.push({ key: 'diffView.note.conflict' })
@@ -208,13 +263,23 @@ function describeHead(patch: string, { path, change }: FileChange): HeadNote[] {
 function ShowWhitespaceButton() {
   const { t } = useI18n()
   const show = () => useUIStore.getState().setDiffHideWhitespace(false)
-  return <Button variant="link" size="xs" onClick={show}>{t('diffView.actions.showWhitespace')}</Button>
+  return (
+    <Button variant="link" size="xs" onClick={show}>
+      {t('diffView.actions.showWhitespace')}
+    </Button>
+  )
 }
 
 function LargeDiff({ count, onShow }: { count: number; onShow: () => void }) {
   const { t } = useI18n()
   return (
-    <Note action={<Button variant="outline" size="xs" onClick={onShow}>{t('diffView.actions.renderAnyway')}</Button>}>
+    <Note
+      action={
+        <Button variant="outline" size="xs" onClick={onShow}>
+          {t('diffView.actions.renderAnyway')}
+        </Button>
+      }
+    >
       {count > mostChangedLines ? t('diffView.state.largeDiff', { count }) : t('diffView.state.longLines')}
     </Note>
   )
@@ -233,7 +298,9 @@ function Loading({ file }: { file: FileChange }) {
   const { t } = useI18n()
   return (
     <div role="status" aria-label={t('diffView.state.loadingDiff')} style={{ height: estimateHeight(file) }}>
-      <div className="mv-after-a-while grid h-full max-h-12 place-items-center text-muted-foreground" style={{ animationDelay: '1s' }}><Spinner /></div>
+      <div className="mv-after-a-while grid h-full max-h-12 place-items-center text-muted-foreground" style={{ animationDelay: '1s' }}>
+        <Spinner />
+      </div>
     </div>
   )
 }
@@ -242,7 +309,10 @@ type NoteProps = { isAlert?: boolean; isWarning?: boolean; action?: ReactNode; c
 
 function Note({ isAlert = false, isWarning = false, action, children }: NoteProps) {
   return (
-    <p role={isAlert ? 'alert' : undefined} className={`flex flex-wrap items-center gap-x-2 border-b border-border/60 px-3 py-1.5 text-meta last:border-b-0 ${isWarning ? 'text-warning' : 'text-muted-foreground'}`}>
+    <p
+      role={isAlert ? 'alert' : undefined}
+      className={`flex flex-wrap items-center gap-x-2 border-b border-border/60 px-3 py-1.5 text-meta last:border-b-0 ${isWarning ? 'text-warning' : 'text-muted-foreground'}`}
+    >
       <span className="min-w-0 wrap-anywhere">{children}</span>
       {action}
     </p>

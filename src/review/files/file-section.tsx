@@ -79,10 +79,23 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
       className="border-b [content-visibility:auto]"
       style={{ containIntrinsicBlockSize: `auto ${headerHeight + height}px` }}
     >
-      <h2 className={`sticky top-0 z-20 flex h-9 pointer-coarse:h-touch items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`} title={label}>
-        {onToggle
-          ? <button type="button" data-row-main aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
-          : <span className={titleClass}>{title}</span>}
+      <h2
+        className={`sticky top-0 z-20 flex h-9 pointer-coarse:h-touch items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`}
+        title={label}
+      >
+        {onToggle ? (
+          <button
+            type="button"
+            data-row-main
+            aria-expanded={isOpen}
+            className={`${titleClass} rounded-md hover:bg-hover`}
+            onClick={() => onToggle(path, !isOpen)}
+          >
+            {title}
+          </button>
+        ) : (
+          <span className={titleClass}>{title}</span>
+        )}
         {isOpen && props.canSplit && (
           <DiffLayoutToggle
             mode={isSplit ? 'side-by-side' : 'unified'}
@@ -92,11 +105,21 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
         <FileTools {...{ file, directory, panelDirectory, scope, compared }} />
         {isOpen && <span ref={setMenuPlace} className="empty:hidden" />}
       </h2>
-      {isOpen && (isMade ? (
-        <CommentedFile file={file} folder={directory} isOnDisk={scope === 'working' || (compared !== null && 'since' in compared)}>
-          <SectionBody {...props} isSplit={isSplit} isNear={isNear && isVisible} isAsked={isWanted} menuPlace={menuPlace} onWant={() => setWanted(true)} />
-        </CommentedFile>
-      ) : <div style={{ height }} />)}
+      {isOpen &&
+        (isMade ? (
+          <CommentedFile file={file} folder={directory} isOnDisk={scope === 'working' || (compared !== null && 'since' in compared)}>
+            <SectionBody
+              {...props}
+              isSplit={isSplit}
+              isNear={isNear && isVisible}
+              isAsked={isWanted}
+              menuPlace={menuPlace}
+              onWant={() => setWanted(true)}
+            />
+          </CommentedFile>
+        ) : (
+          <div style={{ height }} />
+        ))}
     </section>
   )
 }, isSameContent)
@@ -112,14 +135,19 @@ type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirect
 /** The tools stay as they are when hundreds of files are opened at once. */
 const FileTools = memo(function FileTools(props: FileToolsProps) {
   const { t } = useI18n()
-  const { scope, file: { status, lines, isDeleted, change } } = props
+  const {
+    scope,
+    file: { status, lines, isDeleted, change },
+  } = props
   // The files of a pull request may be others here, or missing.
   const isOfPull = useShownPull() !== null
   return (
     <>
       {!isOfPull && <CommentCount file={props.file} folder={props.directory} />}
       {lines && lines.insertions + lines.deletions > 0 && (
-        <span className={`@max-[15rem]:hidden ${drawnLate}`}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
+        <span className={`@max-[15rem]:hidden ${drawnLate}`}>
+          <DiffCountsText added={lines.insertions} removed={lines.deletions} />
+        </span>
       )}
       <StatusLetter status={status} />
       {scope && change && change.nested !== 'repository' && change.index !== 'U' && (
@@ -134,7 +162,13 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
         />
       )}
       {!isDeleted && !change?.nested && !isOfPull && (
-        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6 @max-[15rem]:hidden pointer-coarse:size-touch" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
+        <IconButton
+          icon="file-edit"
+          label={t('diffView.actions.openFile')}
+          className="size-6 @max-[15rem]:hidden pointer-coarse:size-touch"
+          iconClassName="size-3.5"
+          onClick={() => void openAtChange(props)}
+        />
       )}
     </>
   )
@@ -149,7 +183,12 @@ function moveFile({ file, directory }: FileToolsProps, scope: RepositoryScope, b
 async function openAtChange({ file, directory, panelDirectory, scope, compared }: FileToolsProps): Promise<void> {
   const { path, place, change } = file
   const runtime = captureRuntime()
-  const patch = file.patch ?? (await readFileDiff(directory, compared ?? scope ?? 'working', { path, from: change?.from }).then(({ diff }) => diff, () => undefined))
+  const patch =
+    file.patch ??
+    (await readFileDiff(directory, compared ?? scope ?? 'working', { path, from: change?.from }).then(
+      ({ diff }) => diff,
+      () => undefined,
+    ))
   if (!runtime.isCurrent()) return
   const line = firstChangedLine(patch)
   const { openContextFile, openContextFileAtLine } = useUIStore.getState()
@@ -159,13 +198,33 @@ async function openAtChange({ file, directory, panelDirectory, scope, compared }
 
 type SectionBodyProps = FileSectionProps & { isNear: boolean; isAsked: boolean; menuPlace: HTMLElement | null; onWant: () => void }
 
-function SectionBody({ isSought, isAsked, menuPlace, onWant, file, directory, scope, compared, canChange, isSplit, isNear, isVisible }: SectionBodyProps) {
+function SectionBody({
+  isSought,
+  isAsked,
+  menuPlace,
+  onWant,
+  file,
+  directory,
+  scope,
+  compared,
+  canChange,
+  isSplit,
+  isNear,
+  isVisible,
+}: SectionBodyProps) {
   const { drafts, open } = useCommentedFile()!.controller
   // What was written about a long change isn't closed away with it.
   const isWanted = isAsked || isSought || drafts.length + open.length > 0
   if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} {...{ isSplit, isWanted, onWant }} />
-  if (file.change?.nested === 'repository') return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
-  return <RepositoryFileDiff {...{ directory, file, canChange, menuPlace, isSplit, isWanted, onWant }} source={compared ?? scope ?? 'working'} isSeen={isNear} />
+  if (file.change?.nested === 'repository')
+    return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
+  return (
+    <RepositoryFileDiff
+      {...{ directory, file, canChange, menuPlace, isSplit, isWanted, onWant }}
+      source={compared ?? scope ?? 'working'}
+      isSeen={isNear}
+    />
+  )
 }
 
 /** Of hundreds of names beside each other only a few are still near when all files are opened. */

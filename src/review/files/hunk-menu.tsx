@@ -16,7 +16,10 @@ type HunkItemsProps = {
 }
 
 /** For fingers: what can be done with each part of a file's change. Their buttons would hide three lines of each part. */
-export function HunkMenu({ place, ...items }: HunkItemsProps & { /** Without one it stands above the lines. */ place: HTMLElement | null }) {
+export function HunkMenu({
+  place,
+  ...items
+}: HunkItemsProps & { /** Without one it stands above the lines. */ place: HTMLElement | null }) {
   const { t } = useI18n()
   const menu = (
     <DropdownMenu>
@@ -33,14 +36,18 @@ export function HunkMenu({ place, ...items }: HunkItemsProps & { /** Without one
 
 function HunkItems({ patch, isStaged, busyAt, onAction }: HunkItemsProps) {
   const { t } = useI18n()
-  return splitPatch(patch).hunks.flatMap((hunk, index) => listHunkActions(isStaged).map((action) => {
-    const { icon, label } = hunkActionLooks[action]
-    return (
-      <DropdownMenuItem key={`${index} ${action}`} disabled={busyAt(index) !== undefined} onSelect={() => onAction(index, action)}>
-        <Icon name={icon} />
-        {t(label, { index: index + 1 })}
-        <span className="ms-auto ps-4 text-muted-foreground tabular-nums">{t('diffView.hunk.line', { line: firstChangedLine(hunk) ?? 1 })}</span>
-      </DropdownMenuItem>
-    )
-  }))
+  return splitPatch(patch).hunks.flatMap((hunk, index) =>
+    listHunkActions(isStaged).map((action) => {
+      const { icon, label } = hunkActionLooks[action]
+      return (
+        <DropdownMenuItem key={`${index} ${action}`} disabled={busyAt(index) !== undefined} onSelect={() => onAction(index, action)}>
+          <Icon name={icon} />
+          {t(label, { index: index + 1 })}
+          <span className="ms-auto ps-4 text-muted-foreground tabular-nums">
+            {t('diffView.hunk.line', { line: firstChangedLine(hunk) ?? 1 })}
+          </span>
+        </DropdownMenuItem>
+      )
+    }),
+  )
 }

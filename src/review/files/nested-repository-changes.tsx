@@ -37,12 +37,23 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
     <div className="flex flex-col gap-1 p-3">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
         <p className="min-w-48 flex-1 text-muted-foreground">
-          <strong className="font-medium text-foreground">{t('diffView.unavailable.nestedRepositoryTitle')}</strong> {t('diffView.nestedRepository.description')}
+          <strong className="font-medium text-foreground">{t('diffView.unavailable.nestedRepositoryTitle')}</strong>{' '}
+          {t('diffView.nestedRepository.description')}
         </p>
-        <Button variant="outline" size="sm" onClick={() => void openAsProject()}>{t('diffView.nestedRepository.openAsProject')}</Button>
+        <Button variant="outline" size="sm" onClick={() => void openAsProject()}>
+          {t('diffView.nestedRepository.openAsProject')}
+        </Button>
       </div>
-      {!files && !statusError && <p role="status" className="flex items-center gap-2 text-muted-foreground"><Spinner /> {t('diffView.nestedRepository.loading')}</p>}
-      {!files && statusError && <FailureLine onTryAgain={() => fetchStatus(directory)}>{t('diffView.nestedRepository.loadFailed')} {statusError}</FailureLine>}
+      {!files && !statusError && (
+        <p role="status" className="flex items-center gap-2 text-muted-foreground">
+          <Spinner /> {t('diffView.nestedRepository.loading')}
+        </p>
+      )}
+      {!files && statusError && (
+        <FailureLine onTryAgain={() => fetchStatus(directory)}>
+          {t('diffView.nestedRepository.loadFailed')} {statusError}
+        </FailureLine>
+      )}
       {files?.length === 0 && <p className="text-muted-foreground">{t('diffView.nestedRepository.noChanges')}</p>}
       {files?.map((file) => {
         const isOpen = open.has(file.path)
@@ -57,10 +68,14 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
               <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
               <StatusLetter status={file.status} />
               <ChangeIcon path={file.path} nested={file.change?.nested} />
-              <span className="flex min-w-0 flex-1" title={file.path}><FileNameAndFolder path={file.path} /></span>
+              <span className="flex min-w-0 flex-1" title={file.path}>
+                <FileNameAndFolder path={file.path} />
+              </span>
               {file.lines && <DiffCountsText added={file.lines.insertions} removed={file.lines.deletions} />}
             </button>
-            {isOpen && file.change?.nested === 'repository' && <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible} />}
+            {isOpen && file.change?.nested === 'repository' && (
+              <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible} />
+            )}
             {isOpen && file.change?.nested !== 'repository' && (
               <CommentedFile file={file} folder={directory} isOnDisk={!isOnlyStaged(file)}>
                 <RepositoryFileDiff

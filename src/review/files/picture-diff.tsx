@@ -41,7 +41,11 @@ export function PictureDiff({ directory, file, source, isSplit, version }: Pictu
     <div className={`flex gap-3 p-3 ${isSplit ? '' : 'flex-col'}`}>
       {before && <Picture source={before} caption={t('diffView.image.original')} description={t('diffView.image.originalAlt', { path })} />}
       {after && (
-        <Picture source={after} caption={t(before ? 'diffView.image.modified' : 'diffView.image.new')} description={t('diffView.image.modifiedAlt', { path })} />
+        <Picture
+          source={after}
+          caption={t(before ? 'diffView.image.modified' : 'diffView.image.new')}
+          description={t('diffView.image.modifiedAlt', { path })}
+        />
       )}
     </div>
   )

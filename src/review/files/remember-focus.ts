@@ -14,7 +14,8 @@ export function rememberFocus(inside: Element | null, selector: string): () => P
   const listPlaces = () => [...(list?.querySelectorAll(selector) ?? [])]
   const pressed = document.activeElement
   const place = listPlaces().findIndex((element) => element.contains(pressed))
-  const buttonsOf = (element: Element | undefined) => (element?.matches('button') ? [element] : [...(element?.querySelectorAll('button') ?? [])])
+  const buttonsOf = (element: Element | undefined) =>
+    element?.matches('button') ? [element] : [...(element?.querySelectorAll('button') ?? [])]
   const kind = buttonsOf(listPlaces()[place]).findIndex((button) => button === pressed)
   let own = pressed
   const moveTo = (element: Element | undefined) => {
@@ -25,7 +26,10 @@ export function rememberFocus(inside: Element | null, selector: string): () => P
     if (place < 0 || press !== lastPress) return
     // Whoever presses the key again at once means the next one.
     if (document.activeElement === pressed) {
-      const next = listPlaces().slice(place + 1).map((element) => buttonsOf(element)[kind]).find((button) => button && button.ariaDisabled !== 'true')
+      const next = listPlaces()
+        .slice(place + 1)
+        .map((element) => buttonsOf(element)[kind])
+        .find((button) => button && button.ariaDisabled !== 'true')
       if (next) moveTo(next)
     }
     // The button may take a moment to go. What is next may still have to be read, or go as well.

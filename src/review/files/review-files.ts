@@ -29,7 +29,12 @@ export type FileChange = Omit<ReviewFile, 'label' | 'place'>
 
 export type RepositoryScope = 'working' | 'staged'
 
-export function listRepositoryFiles({ files }: GitStatus, changedLines: ChangedLines | undefined, scope: RepositoryScope, repository: RepositoryPlace): ReviewFile[] {
+export function listRepositoryFiles(
+  { files }: GitStatus,
+  changedLines: ChangedLines | undefined,
+  scope: RepositoryScope,
+  repository: RepositoryPlace,
+): ReviewFile[] {
   const isListed = scope === 'staged' ? isStaged : ({ working_dir: letter }: ChangedFile) => letter !== ' '
   return listFiles(files.filter(isListed), (path) => changedLines?.[scope][path], scope === 'staged', repository)
 }
@@ -41,36 +46,47 @@ export function listComparedFiles(files: readonly CommitFile[], repository: Repo
   return listFiles(changes, (path) => lines.get(path), false, repository)
 }
 
-function listFiles(changes: readonly ChangedFile[], linesOf: (path: string) => ReviewFile['lines'], isInIndex: boolean, repository: RepositoryPlace): ReviewFile[] {
-  return sortByLabel(changes.map((change): ReviewFile => {
-    const { path } = change
-    return {
-      path,
-      ...nameFile(repository, path),
-      status: describeFileStatus(change, isInIndex),
-      lines: linesOf(path),
-      isDeleted: (isInIndex ? change.index : change.working_dir) === 'D',
-      change,
-    }
-  }))
+function listFiles(
+  changes: readonly ChangedFile[],
+  linesOf: (path: string) => ReviewFile['lines'],
+  isInIndex: boolean,
+  repository: RepositoryPlace,
+): ReviewFile[] {
+  return sortByLabel(
+    changes.map((change): ReviewFile => {
+      const { path } = change
+      return {
+        path,
+        ...nameFile(repository, path),
+        status: describeFileStatus(change, isInIndex),
+        lines: linesOf(path),
+        isDeleted: (isInIndex ? change.index : change.working_dir) === 'D',
+        change,
+      }
+    }),
+  )
 }
 
 const turnLetters: Record<FileDiffInfo['status'], string> = { added: 'A', deleted: 'D', modified: 'M' }
 
 export function listTurnFiles(diffs: readonly FileDiffInfo[], directory: string): ReviewFile[] {
-  return sortByLabel(diffs.filter(({ file }) => file).map(({ file, status, additions, deletions, patch }): ReviewFile => {
-    const place = resolvePath(directory, file)
-    const letter = turnLetters[status] ?? 'M'
-    return {
-      path: file,
-      label: isPathWithin(place, directory) ? relativePath(place, directory) : file,
-      place,
-      status: describeFileStatus({ path: file, index: ' ', working_dir: letter }, false),
-      lines: { insertions: additions, deletions },
-      isDeleted: letter === 'D',
-      patch,
-    }
-  }))
+  return sortByLabel(
+    diffs
+      .filter(({ file }) => file)
+      .map(({ file, status, additions, deletions, patch }): ReviewFile => {
+        const place = resolvePath(directory, file)
+        const letter = turnLetters[status] ?? 'M'
+        return {
+          path: file,
+          label: isPathWithin(place, directory) ? relativePath(place, directory) : file,
+          place,
+          status: describeFileStatus({ path: file, index: ' ', working_dir: letter }, false),
+          lines: { insertions: additions, deletions },
+          isDeleted: letter === 'D',
+          patch,
+        }
+      }),
+  )
 }
 
 function sortByLabel(files: ReviewFile[]): ReviewFile[] {

@@ -1,7 +1,9 @@
 import type { ChangedFile } from '../../contract/git'
 
 export type SubmoduleNote = {
-  key: 'diffView.note.conflict' | `diffView.submodule.${'added' | 'removed' | 'commitChanged' | 'commitUnchanged' | 'trackedChanges' | 'untrackedFiles'}`
+  key:
+    | 'diffView.note.conflict'
+    | `diffView.submodule.${'added' | 'removed' | 'commitChanged' | 'commitUnchanged' | 'trackedChanges' | 'untrackedFiles'}`
   parameters?: Record<string, string>
 }
 

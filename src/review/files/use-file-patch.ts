@@ -69,7 +69,9 @@ export function useFilePatch(
       // The file may have changed again by now. Then those lines are folded.
       return { ...patch, whole: await wholeReader.current(patch)?.catch(() => undefined) }
     }
-    const next = await inTurn(() => Promise.race([readFile(), giveUp()])).catch((error: unknown): FilePatch => ({ failure: explainFailure(error) }))
+    const next = await inTurn(() => Promise.race([readFile(), giveUp()])).catch((error: unknown): FilePatch => ({
+      failure: explainFailure(error),
+    }))
     if (next.diff !== shown.current?.diff) await inOwnFrame()
     if (newest.current !== own || !runtime.isCurrent() || (held.current() && !isAsked.current)) return
     isAsked.current = false
@@ -131,16 +133,19 @@ export function useFilePatch(
       await known
     }
   }, [read])
-  const change = useCallback(async (makeChange: () => Promise<void>) => {
-    const runtime = captureRuntime()
-    ownChanges.current += 1
-    try {
-      await makeChange()
-    } finally {
-      ownChanges.current -= 1
-    }
-    if (runtime.isCurrent()) await reload()
-  }, [reload])
+  const change = useCallback(
+    async (makeChange: () => Promise<void>) => {
+      const runtime = captureRuntime()
+      ownChanges.current += 1
+      try {
+        await makeChange()
+      } finally {
+        ownChanges.current -= 1
+      }
+      if (runtime.isCurrent()) await reload()
+    },
+    [reload],
+  )
   return { answer, reload, change }
 }
 

@@ -29,10 +29,11 @@ export function useHunkActions({ directory, file, patch, makeChange, frame }: Op
   const [underWay, setUnderWay] = useState<readonly Press[]>([])
   const { head, hunks } = useMemo(() => splitPatch(patch), [patch])
   // What was staged above it has moved it, perhaps.
-  const busyAt = (index: number) => underWay.find(({ hunk, hasTwin, action }) => {
-    const shown = hunks[index] ?? ''
-    return linesOfHunk(hunk) === linesOfHunk(shown) && (!hasTwin || beginAlike(hunk, shown, action))
-  })?.action
+  const busyAt = (index: number) =>
+    underWay.find(({ hunk, hasTwin, action }) => {
+      const shown = hunks[index] ?? ''
+      return linesOfHunk(hunk) === linesOfHunk(shown) && (!hasTwin || beginAlike(hunk, shown, action))
+    })?.action
   const act = async (index: number, action: HunkAction) => {
     const hunk = hunks[index]
     if (!hunk) return

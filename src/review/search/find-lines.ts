@@ -8,7 +8,7 @@ export function findLines(path: string, patch: string, query: string): FoundLine
   for (const line of patch.split('\n')) {
     const header = /^@@ -(\d+)(?:,\d+)? \+(\d+)/.exec(line)
     if (header) {
-      [oldLine, newLine, isInHunk] = [Number(header[1]), Number(header[2]), true]
+      ;[oldLine, newLine, isInHunk] = [Number(header[1]), Number(header[2]), true]
       continue
     }
     // Git says other things between the lines of a file, and after them.

@@ -8,8 +8,10 @@ export function paintWords(containers: readonly Element[], sought: SoughtLine): 
   for (const container of containers) {
     const path = container.closest<HTMLElement>('[data-review-file]')?.dataset.reviewFile
     for (const row of container.shadowRoot?.querySelectorAll<HTMLElement>('[data-line]') ?? []) {
-      const isCurrent = path === line?.path && Number(row.dataset.line) === line?.lineNumber
-        && (row.dataset.lineType === 'change-deletion' || row.closest('[data-deletions]') !== null) === (line.side === 'deletions')
+      const isCurrent =
+        path === line?.path &&
+        Number(row.dataset.line) === line?.lineNumber &&
+        (row.dataset.lineType === 'change-deletion' || row.closest('[data-deletions]') !== null) === (line.side === 'deletions')
       for (const range of findWords(row, query.toLowerCase())) marks[isCurrent ? 'current' : 'all'].push(range)
     }
   }

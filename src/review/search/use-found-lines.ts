@@ -18,7 +18,10 @@ const inTurn = fewAtATime(4)
 /** The lines of all files that hold the words, also of those that nobody has opened yet. */
 export function useFoundLines({ files, directory, source, query }: Options): { lines: FoundLine[]; isReading: boolean } {
   const patches = useRef(new Map<string, { signature: string; patch: string }>())
-  const [known, setKnown] = useState<{ patches: ReadonlyMap<string, { patch: string }>; isComplete: boolean }>({ patches: new Map(), isComplete: false })
+  const [known, setKnown] = useState<{ patches: ReadonlyMap<string, { patch: string }>; isComplete: boolean }>({
+    patches: new Map(),
+    isComplete: false,
+  })
   useEffect(() => {
     let isOver = false
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -31,7 +34,11 @@ export function useFoundLines({ files, directory, source, query }: Options): { l
     const describe = ({ patch, lines, change }: ReviewFile) => patch ?? JSON.stringify([source, lines, change])
     const unread = files.filter((file) => patches.current.get(file.path)?.signature !== describe(file))
     const isMany = unread.filter(({ patch }) => patch === undefined).length > fewFiles
-    const whole = isMany ? readWholeDiff(directory, source).then(splitPatches).catch(() => null) : null
+    const whole = isMany
+      ? readWholeDiff(directory, source)
+          .then(splitPatches)
+          .catch(() => null)
+      : null
     const read = async (file: ReviewFile) => {
       const { path, patch, change } = file
       const ask = async () => (isOver ? null : (await readFileDiff(directory, source, { path, from: change?.from })).diff)
@@ -47,6 +54,9 @@ export function useFoundLines({ files, directory, source, query }: Options): { l
       clearTimeout(timer)
     }
   }, [files, directory, source])
-  const lines = useMemo(() => (query ? files.flatMap(({ path }) => findLines(path, known.patches.get(path)?.patch ?? '', query)) : []), [files, known, query])
+  const lines = useMemo(
+    () => (query ? files.flatMap(({ path }) => findLines(path, known.patches.get(path)?.patch ?? '', query)) : []),
+    [files, known, query],
+  )
   return { lines, isReading: !known.isComplete }
 }

@@ -37,12 +37,19 @@ export function BlockedTour({ folder, source, failure, isBeside, onRetry, onRefr
   const { code, error, model } = failure
   const { texts, remedy } = code ? screens[code] : { texts: null, remedy: 'look' }
   const title = t(texts ? `walkthrough.blocked.${texts}.title` : 'walkthrough.failed')
-  const action = remedy === 'model'
-    ? <TourModelField {...{ folder, source }} failed={model} onChosen={onRetry} />
-    : <Button size="sm" variant="outline" onClick={onRefresh}>{t('walkthrough.action.refresh')}</Button>
+  const action =
+    remedy === 'model' ? (
+      <TourModelField {...{ folder, source }} failed={model} onChosen={onRetry} />
+    ) : (
+      <Button size="sm" variant="outline" onClick={onRefresh}>
+        {t('walkthrough.action.refresh')}
+      </Button>
+    )
   if (isBeside) {
     return (
-      <PanelNotice role="alert" tone="warning" actions={action}>{texts ? title : error}</PanelNotice>
+      <PanelNotice role="alert" tone="warning" actions={action}>
+        {texts ? title : error}
+      </PanelNotice>
     )
   }
   const isCalm = code === 'empty-diff' || code === 'only-generated'

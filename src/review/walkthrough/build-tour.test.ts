@@ -15,15 +15,25 @@ test('a tour shows the hunks that are there, tells of those that are gone, and l
     },
   })
   expect(tour?.stops.map(({ position, missing, files }) => [position, missing, files.map(({ path }) => path)])).toEqual([
-    [1, 0, ['a', 'b']], [2, 1, []], [3, 1, ['c']],
+    [1, 0, ['a', 'b']],
+    [2, 1, []],
+    [3, 1, ['c']],
   ])
   // Whatever order the model named them in, a patch goes down the file.
-  expect(tour?.stops[0]?.files[0]).toEqual({ path: 'a', added: 2, deleted: 0, isCut: false, patch: 'head of a\n@@ a1 @@\n+a1\n@@ a2 @@\n+a2\n' })
+  expect(tour?.stops[0]?.files[0]).toEqual({
+    path: 'a',
+    added: 2,
+    deleted: 0,
+    isCut: false,
+    patch: 'head of a\n@@ a1 @@\n+a1\n@@ a2 @@\n+a2\n',
+  })
   expect(tour?.rest.map(({ path, patch }) => [path, patch])).toEqual([['b', 'head of b\n@@ b2 @@\n+b2\n']])
 })
 
 test('a file above the folder of the chat is named from that folder, as one below it may have the same name', () => {
   const file = { path: 'src/a.ts', patch: '', added: 1, deleted: 0, isCut: false }
-  const names = ['', 'web'].map((pathInRoot) => toReviewFile(file, { root: '/project', directory: `/project/${pathInRoot}`, pathInRoot }).label)
+  const names = ['', 'web'].map(
+    (pathInRoot) => toReviewFile(file, { root: '/project', directory: `/project/${pathInRoot}`, pathInRoot }).label,
+  )
   expect(names).toEqual(['src/a.ts', '../src/a.ts'])
 })

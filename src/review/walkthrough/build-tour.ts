@@ -40,7 +40,10 @@ export function buildTour({ walkthrough, hunks }: Pick<WalkthroughResult, 'walkt
     focus: walkthrough.focus,
     chapters,
     stops: chapters.flatMap(({ stops }) => stops),
-    rest: joinHunks(hunks.filter(({ id }) => !covered.has(id)), hunks),
+    rest: joinHunks(
+      hunks.filter(({ id }) => !covered.has(id)),
+      hunks,
+    ),
   }
 }
 

@@ -35,9 +35,14 @@ export function TourModelField({ folder, source, failed, onChosen }: TourModelFi
         isOffered={canAnswerInForm}
         onChange={(provider, model) => choose(`${provider}/${model}`)}
       />
-      {!failed && (chosen
-        ? <Button variant="link" size="xs" className="-ms-2" onClick={() => choose(undefined)}>{t('walkthrough.options.useUsualModel')}</Button>
-        : <p className="text-meta text-muted-foreground">{t('walkthrough.options.usualModel')}</p>)}
+      {!failed &&
+        (chosen ? (
+          <Button variant="link" size="xs" className="-ms-2" onClick={() => choose(undefined)}>
+            {t('walkthrough.options.useUsualModel')}
+          </Button>
+        ) : (
+          <p className="text-meta text-muted-foreground">{t('walkthrough.options.usualModel')}</p>
+        ))}
     </>
   )
 }

@@ -30,7 +30,11 @@ type TourPagesProps = TourPlace & { tour: Tour }
 
 export function TourPages(props: TourPagesProps) {
   const scroller = useRef<HTMLDivElement>(null)
-  return <DiffScrollerProvider element={scroller}><Pages scroller={scroller} {...props} /></DiffScrollerProvider>
+  return (
+    <DiffScrollerProvider element={scroller}>
+      <Pages scroller={scroller} {...props} />
+    </DiffScrollerProvider>
+  )
 }
 
 function Pages({ scroller, tour, ...place }: TourPagesProps & { scroller: RefObject<HTMLDivElement | null> }) {
@@ -82,15 +86,20 @@ function Pages({ scroller, tour, ...place }: TourPagesProps & { scroller: RefObj
           onScroll={follow}
         >
           <div className="pb-[40vh]">
-            {width > 0 && !isWide && tour.focus && <p dir="auto" className="px-3 pt-3 text-muted-foreground wrap-anywhere">{tour.focus}</p>}
-            {width > 0 && tour.chapters.map(({ chapter, stops }) => (
-              <section key={chapter.id} aria-label={chapter.title}>
-                <ChapterTitle chapter={chapter} className="px-3 pt-4" />
-                {stops.map((stop) => (
-                  <TourStopSection key={stop.stop.id} stop={stop} isActive={stop.stop.id === activeId} isSplit={isSplit} {...place} />
-                ))}
-              </section>
-            ))}
+            {width > 0 && !isWide && tour.focus && (
+              <p dir="auto" className="px-3 pt-3 text-muted-foreground wrap-anywhere">
+                {tour.focus}
+              </p>
+            )}
+            {width > 0 &&
+              tour.chapters.map(({ chapter, stops }) => (
+                <section key={chapter.id} aria-label={chapter.title}>
+                  <ChapterTitle chapter={chapter} className="px-3 pt-4" />
+                  {stops.map((stop) => (
+                    <TourStopSection key={stop.stop.id} stop={stop} isActive={stop.stop.id === activeId} isSplit={isSplit} {...place} />
+                  ))}
+                </section>
+              ))}
             {width > 0 && tour.rest.length > 0 && <RestOfTour files={tour.rest} isSplit={isSplit} {...place} />}
           </div>
         </ScrollableOverlay>

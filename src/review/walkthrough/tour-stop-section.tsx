@@ -14,13 +14,20 @@ import type { TourPlace } from './tour-pages'
 type SectionProps = TourPlace & { isSplit: boolean }
 
 /** What one stop says, and the lines that it is about. */
-export const TourStopSection = memo(function TourStopSection({ stop: { stop, position, files, missing }, isActive, ...place }: SectionProps & { stop: TourStop; isActive: boolean }) {
+export const TourStopSection = memo(function TourStopSection({
+  stop: { stop, position, files, missing },
+  isActive,
+  ...place
+}: SectionProps & { stop: TourStop; isActive: boolean }) {
   const { t } = useI18n()
-  const stale = files.length === 0 ? 'walkthrough.stop.staleAll' : byCount(missing, 'walkthrough.stop.staleOne', 'walkthrough.stop.stalePartial')
+  const stale =
+    files.length === 0 ? 'walkthrough.stop.staleAll' : byCount(missing, 'walkthrough.stop.staleOne', 'walkthrough.stop.stalePartial')
   return (
     <section data-stop-id={stop.id} aria-label={stop.title} className="border-b">
       <header className="flex gap-2.5 px-3 pt-4 pb-3">
-        <span className={`grid size-5 shrink-0 place-items-center rounded-full text-micro font-medium tabular-nums ${isActive ? 'bg-primary text-primary-foreground' : 'bg-active text-muted-foreground'}`}>
+        <span
+          className={`grid size-5 shrink-0 place-items-center rounded-full text-micro font-medium tabular-nums ${isActive ? 'bg-primary text-primary-foreground' : 'bg-active text-muted-foreground'}`}
+        >
           {position}
         </span>
         <div className="flex min-w-0 flex-col gap-1.5">
@@ -30,7 +37,10 @@ export const TourStopSection = memo(function TourStopSection({ stop: { stop, pos
           </h3>
           <Prose text={stop.prose} />
           {missing > 0 && (
-            <p className="flex items-center gap-1.5 text-meta text-warning"><Icon name="error-warning" className="size-3.5 shrink-0" />{t(stale, { count: missing })}</p>
+            <p className="flex items-center gap-1.5 text-meta text-warning">
+              <Icon name="error-warning" className="size-3.5 shrink-0" />
+              {t(stale, { count: missing })}
+            </p>
           )}
         </div>
       </header>
@@ -44,7 +54,18 @@ function Files({ files, directory, repository, isVisible, isSplit }: SectionProp
   const shown = useMemo(() => files.map((file) => ({ file: toReviewFile(file, repository), isCut: file.isCut })), [files, repository])
   return shown.map(({ file, isCut }) => (
     <Fragment key={file.path}>
-      <FileSection file={file} isOpen directory={repository.directory} panelDirectory={directory} scope={null} compared={null} canChange={false} isSplit={isSplit} canSplit={isSplit} isVisible={isVisible} />
+      <FileSection
+        file={file}
+        isOpen
+        directory={repository.directory}
+        panelDirectory={directory}
+        scope={null}
+        compared={null}
+        canChange={false}
+        isSplit={isSplit}
+        canSplit={isSplit}
+        isVisible={isVisible}
+      />
       {isCut && <p className="border-b px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.state.cut')}</p>}
     </Fragment>
   ))
@@ -56,7 +77,9 @@ function ImportanceBadge({ importance }: { importance: WalkthroughStop['importan
   return (
     <Tooltip>
       <TooltipTrigger asChild>
-        <StatusBadge tone={importance === 'critical' ? 'warning' : 'neutral'} tabIndex={0}>{t(`walkthrough.importance.${importance}`)}</StatusBadge>
+        <StatusBadge tone={importance === 'critical' ? 'warning' : 'neutral'} tabIndex={0}>
+          {t(`walkthrough.importance.${importance}`)}
+        </StatusBadge>
       </TooltipTrigger>
       <TooltipContent>{t(`walkthrough.importance.${importance}Hint`)}</TooltipContent>
     </Tooltip>
@@ -65,13 +88,22 @@ function ImportanceBadge({ importance }: { importance: WalkthroughStop['importan
 
 /** Paragraphs, and code between backticks. Nothing else that a model writes about foreign code is followed: no links, no pictures. */
 function Prose({ text }: { text: string }) {
-  return text.split(/\n{2,}/).filter(Boolean).map((paragraph, index) => (
-    <p key={index} dir="auto" className="max-w-[46rem] wrap-anywhere">
-      {paragraph.split(/(`[^`\n]+`)/).map((piece, at) => (
-        at % 2 === 0 ? piece : <code key={at} className="rounded-sm bg-active px-1 py-0.5 font-mono text-[0.9em]">{piece.slice(1, -1)}</code>
-      ))}
-    </p>
-  ))
+  return text
+    .split(/\n{2,}/)
+    .filter(Boolean)
+    .map((paragraph, index) => (
+      <p key={index} dir="auto" className="max-w-[46rem] wrap-anywhere">
+        {paragraph.split(/(`[^`\n]+`)/).map((piece, at) =>
+          at % 2 === 0 ? (
+            piece
+          ) : (
+            <code key={at} className="rounded-sm bg-active px-1 py-0.5 font-mono text-[0.9em]">
+              {piece.slice(1, -1)}
+            </code>
+          ),
+        )}
+      </p>
+    ))
 }
 
 /** There may be thousands of files that no model was told of. */
@@ -86,15 +118,26 @@ export function RestOfTour({ files, ...place }: SectionProps & { files: readonly
   return (
     <section aria-label={t('walkthrough.uncovered.title')}>
       <h2>
-        <button type="button" aria-expanded={isOpen} className="flex h-10 w-full items-center gap-1.5 px-3 text-start font-medium hover:bg-hover" onClick={() => setOpen(!isOpen)}>
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          className="flex h-10 w-full items-center gap-1.5 px-3 text-start font-medium hover:bg-hover"
+          onClick={() => setOpen(!isOpen)}
+        >
           <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
           {t('walkthrough.uncovered.title')}
           <span className="text-meta font-normal text-muted-foreground tabular-nums">{files.length}</span>
         </button>
       </h2>
-      {isOpen ? <Files files={listed} {...place} /> : <p className="px-9 pb-3 text-meta text-muted-foreground">{t('walkthrough.uncovered.description')}</p>}
+      {isOpen ? (
+        <Files files={listed} {...place} />
+      ) : (
+        <p className="px-9 pb-3 text-meta text-muted-foreground">{t('walkthrough.uncovered.description')}</p>
+      )}
       {isOpen && shown < files.length && (
-        <Button variant="ghost" size="sm" className="m-2" onClick={() => setShown(shown + filesPerPage)}>{t('walkthrough.uncovered.more', { count: files.length - shown })}</Button>
+        <Button variant="ghost" size="sm" className="m-2" onClick={() => setShown(shown + filesPerPage)}>
+          {t('walkthrough.uncovered.more', { count: files.length - shown })}
+        </Button>
       )}
     </section>
   )

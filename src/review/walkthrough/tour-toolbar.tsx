@@ -7,7 +7,13 @@ import { pullLabel } from '../../shell/branch-pulls'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
@@ -38,7 +44,12 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
     <PanelToolbar role="toolbar" aria-label={t('walkthrough.toolbar')}>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button variant="ghost" size="sm" aria-label={t('walkthrough.target.label', { target: label })} className="min-w-0 shrink gap-1 px-2 text-foreground">
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={t('walkthrough.target.label', { target: label })}
+            className="min-w-0 shrink gap-1 px-2 text-foreground"
+          >
             <bdi className="truncate">{label}</bdi>
             <Icon name="arrow-down-s" className="text-muted-foreground" />
           </Button>
@@ -48,22 +59,38 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
             value={source.kind === 'working-tree' ? source.scope : ''}
             onValueChange={(scope) => onSourceChange({ kind: 'working-tree', scope: scope as (typeof scopes)[number] })}
           >
-            {scopes.map((scope) => <DropdownMenuRadioItem key={scope} value={scope} closeOnClick>{t(`walkthrough.target.${scope}`)}</DropdownMenuRadioItem>)}
+            {scopes.map((scope) => (
+              <DropdownMenuRadioItem key={scope} value={scope} closeOnClick>
+                {t(`walkthrough.target.${scope}`)}
+              </DropdownMenuRadioItem>
+            ))}
           </DropdownMenuRadioGroup>
         </DropdownMenuContent>
       </DropdownMenu>
       <span className="flex-1" />
       <Popover>
-        <PopoverTrigger asChild><IconButton icon="equalizer-2" label={t('walkthrough.options.label')} /></PopoverTrigger>
+        <PopoverTrigger asChild>
+          <IconButton icon="equalizer-2" label={t('walkthrough.options.label')} />
+        </PopoverTrigger>
         <PopoverContent align="end" aria-label={t('walkthrough.options.label')} className="flex w-72 flex-col gap-3">
-          <Field label={t('walkthrough.options.model')}><TourModelField {...{ folder, source }} /></Field>
-          <Field label={t('walkthrough.options.language')}><LanguageField {...{ folder, source }} /></Field>
+          <Field label={t('walkthrough.options.model')}>
+            <TourModelField {...{ folder, source }} />
+          </Field>
+          <Field label={t('walkthrough.options.language')}>
+            <LanguageField {...{ folder, source }} />
+          </Field>
         </PopoverContent>
       </Popover>
       {isWriting && (
-        <Button variant="outline" size="sm" disabled={status === 'cancelling'} onClick={() => void cancelTour(folder, source)}>{t('walkthrough.action.cancel')}</Button>
+        <Button variant="outline" size="sm" disabled={status === 'cancelling'} onClick={() => void cancelTour(folder, source)}>
+          {t('walkthrough.action.cancel')}
+        </Button>
       )}
-      {!isWriting && canGenerate && <Button variant="outline" size="sm" onClick={onGenerate}>{t('walkthrough.action.generateAgain')}</Button>}
+      {!isWriting && canGenerate && (
+        <Button variant="outline" size="sm" onClick={onGenerate}>
+          {t('walkthrough.action.generateAgain')}
+        </Button>
+      )}
     </PanelToolbar>
   )
 }
@@ -72,7 +99,10 @@ function describeSource(source: WalkthroughSource, t: Translate): string {
   if (source.kind === 'working-tree') return t(`walkthrough.target.${source.scope}`)
   if (source.kind === 'commit') return t('walkthrough.target.commit', { hash: source.hash.slice(0, 8) })
   if (source.kind === 'pull') {
-    const { context: { provider }, number } = source
+    const {
+      context: { provider },
+      number,
+    } = source
     return t('walkthrough.target.pull', { provider, reference: pullLabel({ provider, number }) })
   }
   return t('walkthrough.target.branch', { base: describeBase(source.baseRef), head: formatBranchRefLabel(source.headRef) })
@@ -95,9 +125,15 @@ function LanguageField({ folder, source }: Pick<TourToolbarProps, 'folder' | 'so
   const { language = locale } = useTourChoice(folder, source)
   return (
     <Select value={language} onValueChange={(chosen) => chooseForTour(folder, source, { language: chosen as Locale })}>
-      <SelectTrigger aria-label={t('walkthrough.options.language')}><SelectValue>{t(languageLabelKeys[language])}</SelectValue></SelectTrigger>
+      <SelectTrigger aria-label={t('walkthrough.options.language')}>
+        <SelectValue>{t(languageLabelKeys[language])}</SelectValue>
+      </SelectTrigger>
       <SelectContent>
-        {supportedLocales.map((known) => <SelectItem key={known} value={known}>{t(languageLabelKeys[known])}</SelectItem>)}
+        {supportedLocales.map((known) => (
+          <SelectItem key={known} value={known}>
+            {t(languageLabelKeys[known])}
+          </SelectItem>
+        ))}
       </SelectContent>
     </Select>
   )

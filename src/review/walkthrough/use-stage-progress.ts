@@ -9,7 +9,13 @@ const shortestStep = 450
 /** The number of the step that is shown as under way; all of them when the last one is done, null when there is nothing to show. */
 export function useStageProgress(stage: WalkthroughStage | null, isGenerating: boolean): number | null {
   const [shown, setShown] = useState<number | null>(null)
-  const reached = stage === 'retrying' ? 1 : Math.max(0, shownStages.findIndex((known) => known === stage))
+  const reached =
+    stage === 'retrying'
+      ? 1
+      : Math.max(
+          0,
+          shownStages.findIndex((known) => known === stage),
+        )
   const target = isGenerating ? reached : shown === null ? null : shownStages.length
   // Another one has begun.
   if (isGenerating && (shown === null || shown > reached)) setShown(reached)

@@ -1,6 +1,13 @@
 import {
-  type GenerateWalkthroughInput, walkthroughCancelled, walkthroughFailure, type WalkthroughFailure, walkthroughProgress, type WalkthroughResult,
-  walkthroughResult, type WalkthroughSource, type WalkthroughStage,
+  type GenerateWalkthroughInput,
+  walkthroughCancelled,
+  walkthroughFailure,
+  type WalkthroughFailure,
+  walkthroughProgress,
+  type WalkthroughResult,
+  walkthroughResult,
+  type WalkthroughSource,
+  type WalkthroughStage,
 } from '../../contract/walkthroughs'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { explainFailure } from '../../sessions/describe-failure'
@@ -9,7 +16,10 @@ const path = '/api/walkthrough'
 
 /** `model`: which would write it, as "provider/model". */
 export function loadWalkthrough(
-  directory: string, source: WalkthroughSource, model: string | undefined, signal: AbortSignal,
+  directory: string,
+  source: WalkthroughSource,
+  model: string | undefined,
+  signal: AbortSignal,
 ): Promise<WalkthroughResult> {
   return callServer(path, walkthroughResult, { directory, query: { source: JSON.stringify(source), model }, signal })
 }
@@ -24,9 +34,16 @@ export async function cancelWalkthrough(directory: string, source: WalkthroughSo
 }
 
 /** Null: nobody writes one, or the server doesn't say. */
-export async function getWalkthroughProgress(directory: string, source: WalkthroughSource, signal: AbortSignal): Promise<WalkthroughStage | null> {
+export async function getWalkthroughProgress(
+  directory: string,
+  source: WalkthroughSource,
+  signal: AbortSignal,
+): Promise<WalkthroughStage | null> {
   const query = { source: JSON.stringify(source) }
-  return callServer(`${path}/progress`, walkthroughProgress, { directory, query, signal }).then(({ stage }) => stage, () => null)
+  return callServer(`${path}/progress`, walkthroughProgress, { directory, query, signal }).then(
+    ({ stage }) => stage,
+    () => null,
+  )
 }
 
 /** Why there is no tour. Without a code, `error` is all that is known. */

@@ -15,5 +15,13 @@ export function WalkthroughButton({ directory, folder, repository, source, hasRo
     showWalkthroughOf(repository, source)
     useUIStore.getState().openContextPanelTab(directory, { mode: 'walkthrough', targetDirectory: folder === directory ? null : folder })
   }
-  return <NamedToolButton icon="route" name={t('walkthrough.action.name')} label={t('walkthrough.action.open')} hasRoom={hasRoom} onClick={open} />
+  return (
+    <NamedToolButton
+      icon="route"
+      name={t('walkthrough.action.name')}
+      label={t('walkthrough.action.open')}
+      hasRoom={hasRoom}
+      onClick={open}
+    />
+  )
 }

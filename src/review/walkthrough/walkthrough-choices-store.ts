@@ -18,7 +18,8 @@ type WalkthroughChoices = {
 /** A tour takes a while to be written: who comes back after a reload finds the same one. */
 export const useWalkthroughChoicesStore = create<WalkthroughChoices>()(
   persist((): WalkthroughChoices => ({ sources: {}, tours: {} }), {
-    name: 'morvalen.walkthroughs', storage: createWindowStorage<WalkthroughChoices>({ sources: joinEntries, tours: joinEntries }),
+    name: 'morvalen.walkthroughs',
+    storage: createWindowStorage<WalkthroughChoices>({ sources: joinEntries, tours: joinEntries }),
   }),
 )
 

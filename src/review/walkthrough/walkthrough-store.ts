@@ -4,7 +4,14 @@ import { getCurrentLocale } from '../../i18n/i18n-store'
 import { ServerCallError } from '../../runtime/call-server'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { keepIfSame } from '../../sync/same-content'
-import { cancelWalkthrough, generateWalkthrough, getWalkthroughProgress, loadWalkthrough, readTourFailure, type TourFailure } from './walkthrough-api'
+import {
+  cancelWalkthrough,
+  generateWalkthrough,
+  getWalkthroughProgress,
+  loadWalkthrough,
+  readTourFailure,
+  type TourFailure,
+} from './walkthrough-api'
 import { readTourChoice, tourKeyOf } from './walkthrough-choices-store'
 
 export type WalkthroughEntry = {
@@ -79,7 +86,11 @@ export async function loadTourAfterOutage(directory: string, source: Walkthrough
   await loadTour(directory, source, { isUnasked: !error || error.code !== undefined })
 }
 
-export async function generateTour(directory: string, source: WalkthroughSource, options: { force?: boolean; joins?: boolean } = {}): Promise<void> {
+export async function generateTour(
+  directory: string,
+  source: WalkthroughSource,
+  options: { force?: boolean; joins?: boolean } = {},
+): Promise<void> {
   const key = tourKeyOf(directory, source)
   const { signal } = begin(key, { status: 'generating', stage: 'collecting', error: null })
   const timer = setInterval(async () => {

@@ -30,10 +30,24 @@ export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const folder = tab.targetDirectory ?? directory
   const { repository, hasNone } = useProjectRepository(folder, visible)
-  if (!folder) return <Placeholder icon="folder" title={t('contextPanel.noProject')}>{t('walkthrough.noFolder')}</Placeholder>
-  if (spaceIdOfDirectory(folder) !== null) return <Placeholder icon="box-3" title={t('walkthrough.inSpaceTitle')}>{t('walkthrough.inSpace')}</Placeholder>
+  if (!folder)
+    return (
+      <Placeholder icon="folder" title={t('contextPanel.noProject')}>
+        {t('walkthrough.noFolder')}
+      </Placeholder>
+    )
+  if (spaceIdOfDirectory(folder) !== null)
+    return (
+      <Placeholder icon="box-3" title={t('walkthrough.inSpaceTitle')}>
+        {t('walkthrough.inSpace')}
+      </Placeholder>
+    )
   if (hasNone) {
-    return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('walkthrough.noRepository')}</Placeholder>
+    return (
+      <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>
+        {t('walkthrough.noRepository')}
+      </Placeholder>
+    )
   }
   return (
     <div className="flex h-full min-h-0 flex-col">
@@ -69,12 +83,21 @@ function Tour({ folder, directory, isVisible }: WalkthroughProps) {
   const shown = result && result.hunks.length > 0 ? tour : null
   const obstacle = error ?? (result?.readiness.ready === false ? result.readiness : null)
   const draw = () => {
-    if (shown && repository) return <ChangesOfPull pull={source.kind === 'pull' ? source : null}><TourPages tour={shown} {...{ directory, repository, isVisible }} /></ChangesOfPull>
+    if (shown && repository)
+      return (
+        <ChangesOfPull pull={source.kind === 'pull' ? source : null}>
+          <TourPages tour={shown} {...{ directory, repository, isVisible }} />
+        </ChangesOfPull>
+      )
     if (step !== null || obstacle) return null
     if (!result || shown) return <Placeholder isBusy>{t('walkthrough.loading')}</Placeholder>
     const count = t('walkthrough.empty.count', { count: result.hunks.length, files: new Set(result.hunks.map(({ path }) => path)).size })
     return (
-      <Placeholder icon="route" title={t('walkthrough.empty.title')} action={<Button onClick={() => generate()}>{t('walkthrough.action.generate')}</Button>}>
+      <Placeholder
+        icon="route"
+        title={t('walkthrough.empty.title')}
+        action={<Button onClick={() => generate()}>{t('walkthrough.action.generate')}</Button>}
+      >
         {t('walkthrough.empty.description')}
         <span className="mt-2 block text-meta">{count}</span>
       </Placeholder>
@@ -83,10 +106,21 @@ function Tour({ folder, directory, isVisible }: WalkthroughProps) {
   const pages = draw()
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <TourToolbar {...{ folder, source, entry }} hasTour={shown !== null} onSourceChange={(chosen) => showWalkthroughOf(folder, chosen)} onGenerate={() => generate(true)} />
+      <TourToolbar
+        {...{ folder, source, entry }}
+        hasTour={shown !== null}
+        onSourceChange={(chosen) => showWalkthroughOf(folder, chosen)}
+        onGenerate={() => generate(true)}
+      />
       {step !== null && <StageList step={step} isAlone={!shown} />}
       {step === null && obstacle && (
-        <BlockedTour {...{ folder, source }} failure={obstacle} isBeside={shown !== null} onRetry={error ? () => generate(true) : lookAgain} onRefresh={lookAgain} />
+        <BlockedTour
+          {...{ folder, source }}
+          failure={obstacle}
+          isBeside={shown !== null}
+          onRetry={error ? () => generate(true) : lookAgain}
+          onRefresh={lookAgain}
+        />
       )}
       {pages && <div className="min-h-0 flex-1">{pages}</div>}
     </div>
@@ -119,7 +153,8 @@ function useUpToDateTour(folder: string, source: WalkthroughSource, isVisible: b
       await reading
       const rest = Math.min(longestRest, Math.max(lookingAgain, (performance.now() - begin) * restFactor))
       // A commit stays what it is, and so do those of a pull request.
-      if (!isOver && source.kind !== 'commit' && source.kind !== 'pull') pause = setTimeout(() => void goOn(document.hidden ? null : readAgain()), rest)
+      if (!isOver && source.kind !== 'commit' && source.kind !== 'pull')
+        pause = setTimeout(() => void goOn(document.hidden ? null : readAgain()), rest)
     }
     void goOn(loadTour(folder, source))
     const stops = [

@@ -26,7 +26,10 @@ describe('a failed answer', () => {
 
   it.each([
     [
-      'the server’s sentence and reason', () => files.listDirectory('/a'), 404, { error: 'Gone', reason: 'not-found' },
+      'the server’s sentence and reason',
+      () => files.listDirectory('/a'),
+      404,
+      { error: 'Gone', reason: 'not-found' },
       ['Gone', 'not-found', 404],
     ],
     ['a conflict of an upload', () => files.uploadFile('/a', new Blob()), 409, taken, ['Taken', 'already-exists', 409]],
@@ -80,10 +83,7 @@ describe('a request', () => {
     [() => files.listDirectory('', { respectGitignore: false }), { directory: '/work' }],
     [() => files.listDirectory('\\a\\', { respectGitignore: true }), { path: '/a', respectGitignore: 'true', directory: '/work' }],
     [() => files.search({ directory: '/p', query: 'x', maxResults: NaN }), { directory: '/p', query: 'x', dirs: 'false', type: 'file' }],
-    [
-      () => files.searchContents({ directory: '/p/', query: 'x', respectGitignore: true }),
-      { query: 'x', regex: 'false', directory: '/p' },
-    ],
+    [() => files.searchContents({ directory: '/p/', query: 'x', respectGitignore: true }), { query: 'x', regex: 'false', directory: '/p' }],
     [
       () => files.readFile('/a', { directory: '/p', optional: true, outsideFileGrant: 'g' }),
       { path: '/a', optional: 'true', outsideFileGrant: 'g', directory: '/p' },
@@ -103,7 +103,10 @@ describe('a request', () => {
   it('to write a long text carries its bytes, and what it may write over', async () => {
     answerWith({ success: true })
     await files.writeFile('/a', 'ü'.repeat(1_000_001), { expected: { size: 3, mtimeMs: 4.5 } })
-    expect([sent[0]?.url.pathname, sentQuery()]).toEqual(['/api/fs/upload', { path: '/a', overwrite: 'true', expected: '3,4.5', directory: '/work' }])
+    expect([sent[0]?.url.pathname, sentQuery()]).toEqual([
+      '/api/fs/upload',
+      { path: '/a', overwrite: 'true', expected: '3,4.5', directory: '/work' },
+    ])
     expect(sent[0]?.init.body).toHaveProperty('size', 2_000_002)
   })
 
@@ -138,9 +141,14 @@ it.each([
       else if (partCount === 4) stream.close()
       else await new Promise(() => {})
     }
-    return new Response(new ReadableStream({ start: (stream) => signal?.addEventListener('abort', () => stream.error(signal.reason)), pull }))
+    return new Response(
+      new ReadableStream({ start: (stream) => signal?.addEventListener('abort', () => stream.error(signal.reason)), pull }),
+    )
   })
-  const reading = files.readFile('/a').then(({ content }) => content, (error: Error) => error.name)
+  const reading = files.readFile('/a').then(
+    ({ content }) => content,
+    (error: Error) => error.name,
+  )
   await vi.advanceTimersByTimeAsync(200_000)
   vi.useRealTimers()
   expect(await reading).toBe(expected)

@@ -1,5 +1,11 @@
 import {
-  type ContentSearchMatch, fileLimits, type FileReason, type FileVersion, fileVersionSchema, readFileReason, readFileTag,
+  type ContentSearchMatch,
+  fileLimits,
+  type FileReason,
+  type FileVersion,
+  fileVersionSchema,
+  readFileReason,
+  readFileTag,
 } from '../../contract/files'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { readRefusal, ServerCallError } from '../call-server'
@@ -80,7 +86,9 @@ export type FilesApi = {
   readFile?(path: string, options?: FileReadOptions): Promise<FileReadResult>
   writeFile?(path: string, content: string, options?: FileWriteOptions): Promise<FileWriteResult>
   uploadFile?(
-    path: string, bytes: Blob | Uint8Array<ArrayBuffer>, options?: FileWriteOptions & { overwrite?: boolean },
+    path: string,
+    bytes: Blob | Uint8Array<ArrayBuffer>,
+    options?: FileWriteOptions & { overwrite?: boolean },
   ): Promise<FileWriteResult>
   /** Of a file or a folder with all that is in it, for the question whether to delete it. */
   readState?(path: string): Promise<string | null>
@@ -95,7 +103,13 @@ export type FileFailureReason = FileReason | 'invalid-response'
 
 /** `status`: 0 where no answer was at fault. */
 export class FileSystemError extends ServerCallError {
-  constructor(message: string, readonly reason?: FileFailureReason, status = 0, code?: string, answer?: unknown) {
+  constructor(
+    message: string,
+    readonly reason?: FileFailureReason,
+    status = 0,
+    code?: string,
+    answer?: unknown,
+  ) {
     super(message, status, code, answer)
     this.name = 'FileSystemError'
   }
@@ -156,7 +170,14 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
       const folder = normalizePath(directory)
       const limit = Number.isFinite(maxResults) ? maxResults : undefined
       const response = await request('/api/find/file', {
-        query: { directory: folder || undefined, query, dirs: false, type: 'file', limit, ...reachQuery({ includeHidden, respectGitignore }) },
+        query: {
+          directory: folder || undefined,
+          query,
+          dirs: false,
+          type: 'file',
+          limit,
+          ...reachQuery({ includeHidden, respectGitignore }),
+        },
       })
       if (!response.ok) throw await readFailure(response)
       const hits = await readJson(response)
@@ -265,19 +286,26 @@ function accessQuery({ allowOutsideWorkspace, outsideFileGrant }: FileAccessOpti
 }
 
 /** Gives up when nothing has come for a while. On a slow line, a long file may take as long as it needs. */
-async function whileItComes<Result>(read: (signal: AbortSignal, follow: (response: Response) => Response) => Promise<Result>): Promise<Result> {
+async function whileItComes<Result>(
+  read: (signal: AbortSignal, follow: (response: Response) => Response) => Promise<Result>,
+): Promise<Result> {
   const stop = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   const wait = () => {
     clearTimeout(timer)
     timer = setTimeout(() => stop.abort(new DOMException('The server has stopped answering.', 'TimeoutError')), readTimeout)
   }
-  const follow = ({ body }: Response) => new Response(body?.pipeThrough(new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
-    transform(chunk, controller) {
-      wait()
-      controller.enqueue(chunk)
-    },
-  })))
+  const follow = ({ body }: Response) =>
+    new Response(
+      body?.pipeThrough(
+        new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+          transform(chunk, controller) {
+            wait()
+            controller.enqueue(chunk)
+          },
+        }),
+      ),
+    )
   try {
     wait()
     return await read(stop.signal, follow)

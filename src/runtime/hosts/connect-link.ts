@@ -47,7 +47,15 @@ function parseConnectLinkPayload(value: unknown): ConnectLinkPayload | null {
   if (!pairingId || !secret || candidates.length === 0) return null
   const { expiresAt } = value
   if (expiresAt !== undefined && !(typeof expiresAt === 'string' && Date.parse(expiresAt) > Date.now())) return null
-  return { v: 2, pairingId, secret, ...(label && { label }), ...(fingerprint && { fingerprint }), ...(expiresAt && { expiresAt }), candidates }
+  return {
+    v: 2,
+    pairingId,
+    secret,
+    ...(label && { label }),
+    ...(fingerprint && { fingerprint }),
+    ...(expiresAt && { expiresAt }),
+    candidates,
+  }
 }
 
 /** Null for everything that is no link of ours, and for one that has run out. */
@@ -56,10 +64,15 @@ export function parseConnectLink(link: string): ConnectLinkPayload | null {
   const [, query] = /^morvalen:\/\/connect\/?\?(.*)$/is.exec(text) ?? []
   if (query === undefined || text.length > longestLink) return null
   // As they stand: the text of the payload needs no further encoding.
-  const values = new Map(query.split('&').filter((part) => part.includes('=')).map((part) => {
-    const end = part.indexOf('=')
-    return [part.slice(0, end), part.slice(end + 1)] as const
-  }))
+  const values = new Map(
+    query
+      .split('&')
+      .filter((part) => part.includes('='))
+      .map((part) => {
+        const end = part.indexOf('=')
+        return [part.slice(0, end), part.slice(end + 1)] as const
+      }),
+  )
   if (values.get('v') !== '2') return null
   try {
     return parseConnectLinkPayload(JSON.parse(new TextDecoder().decode(fromBase64Url(values.get('p') ?? ''))))

@@ -49,7 +49,8 @@ const headers = z.record(z.string().regex(/^[\w!#$%&'*+.^`|~-]+$/), z.string())
 /** Null: it is none. What only adds to it is left out when it can't be read. */
 export function parseDesktopHost(value: unknown): DesktopHost | null {
   if (!isRecord(value)) return null
-  const read = (...names: string[]) => names.map((name) => value[name]).find((text) => typeof text === 'string' && text.trim() !== '') as string | undefined
+  const read = (...names: string[]) =>
+    names.map((name) => value[name]).find((text) => typeof text === 'string' && text.trim() !== '') as string | undefined
   const [id, label, url] = [read('id'), read('label'), read('url')]
   if (!id || !label || !url) return null
   const apiUrl = read('apiUrl', 'api_url')
@@ -59,8 +60,16 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
   const relay = relayDescriptor.safeParse(value.relay).data
   const otherUrls = z.array(z.string()).safeParse(value.otherUrls).data
   return {
-    id, label, url, ...(apiUrl && { apiUrl }), ...(clientToken && { clientToken }), ...(requestHeaders && { requestHeaders }),
-    ...(otherUrls && { otherUrls }), ...(relay && { relay }), ...(serverId && { serverId }), ...(value.sshForwarded === true && { sshForwarded: true as const }),
+    id,
+    label,
+    url,
+    ...(apiUrl && { apiUrl }),
+    ...(clientToken && { clientToken }),
+    ...(requestHeaders && { requestHeaders }),
+    ...(otherUrls && { otherUrls }),
+    ...(relay && { relay }),
+    ...(serverId && { serverId }),
+    ...(value.sshForwarded === true && { sshForwarded: true as const }),
   }
 }
 
@@ -70,7 +79,8 @@ type StoredHosts = { entries: unknown[]; defaultHostId: string | null; initialHo
 async function readStored(): Promise<StoredHosts> {
   const answer = await hostKeeper().readHosts()
   const stored = isRecord(answer) ? answer : {}
-  const read = (...names: string[]) => names.map((name) => stored[name]).find((text) => typeof text === 'string' && text !== '') as string | undefined
+  const read = (...names: string[]) =>
+    names.map((name) => stored[name]).find((text) => typeof text === 'string' && text !== '') as string | undefined
   const localOrigin = read('localOrigin', 'local_origin')
   return {
     entries: Array.isArray(stored.hosts) ? stored.hosts : [],

@@ -13,7 +13,10 @@ const pauseBetweenProbes = 1_000
 async function probeAddress(host: DesktopHost, address: string): Promise<HostStatus> {
   const { clientToken, requestHeaders } = host
   const probe = probeDesktopHost(address, { clientToken, requestHeaders, expectedServerId: hostServerId(host) })
-  return probe.then(({ status }) => status, () => 'unreachable')
+  return probe.then(
+    ({ status }) => status,
+    () => 'unreachable',
+  )
 }
 
 export async function findUsable(host: DesktopHost, address: string): Promise<boolean> {

@@ -1,5 +1,11 @@
 import {
-  changeRuntimeRoute, disconnectedRuntimeKey, getApiBaseUrl, getRelayTunnel, isSshForwarded, type RuntimeRoute, setRuntimeEndpoint,
+  changeRuntimeRoute,
+  disconnectedRuntimeKey,
+  getApiBaseUrl,
+  getRelayTunnel,
+  isSshForwarded,
+  type RuntimeRoute,
+  setRuntimeEndpoint,
 } from '../endpoint'
 import { adoptRelayTunnel } from '../relay/runtime-tunnel'
 import type { RelayTunnelClient } from '../relay/relay-tunnel-client'

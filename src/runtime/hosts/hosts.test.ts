@@ -4,7 +4,13 @@ import { toBase64Url } from '../../lib/base64url'
 import { isUrlWithinBase } from '../../lib/url-within-base'
 import { parseConnectLink } from './connect-link'
 import {
-  chooseDefaultHost, type DesktopHost, parseDesktopHost, readDesktopHosts, removeDesktopHost, saveDesktopHost, updateDesktopHost,
+  chooseDefaultHost,
+  type DesktopHost,
+  parseDesktopHost,
+  readDesktopHosts,
+  removeDesktopHost,
+  saveDesktopHost,
+  updateDesktopHost,
 } from './desktop-hosts'
 import { hostDisplayLabel, normalizeHostUrl } from './host-addresses'
 import { resolveCurrentInstance, withLocalInstance } from './instances'
@@ -36,8 +42,14 @@ test.each([
 ])('%s lies below %s: %s', (address, base, expected) => expect(isUrlWithinBase(address, base)).toBe(expected))
 
 test.each([
-  [{ ...host, api_url: 'http://10.0.0.1', client_token: 't', sshForwarded: 'yes' }, { ...host, apiUrl: 'http://10.0.0.1', clientToken: 't' }],
-  [{ ...host, relay, requestHeaders: { 'x-key': 'k' } }, { ...host, relay, requestHeaders: { 'x-key': 'k' } }],
+  [
+    { ...host, api_url: 'http://10.0.0.1', client_token: 't', sshForwarded: 'yes' },
+    { ...host, apiUrl: 'http://10.0.0.1', clientToken: 't' },
+  ],
+  [
+    { ...host, relay, requestHeaders: { 'x-key': 'k' } },
+    { ...host, relay, requestHeaders: { 'x-key': 'k' } },
+  ],
   [{ ...host, relay: { ...relay, relayUrl: 'https://relay.test' }, requestHeaders: { 'x y': 'k' } }, host],
   [{ id: 'a', url: 'https://desk.test' }, null],
   ['a', null],
@@ -48,8 +60,17 @@ test('a change touches one server, whatever others have saved meanwhile or this 
   const shell = installDesktopShell({ hosts: [unreadable, host], defaultHostId: 'a' })
   const { hosts } = await readDesktopHosts()
   shell.config.hosts.push({ ...host, id: 'b' })
-  await Promise.all([saveDesktopHost({ ...hosts[0]!, label: 'Study' }), saveDesktopHost({ ...host, id: 'c' }), updateDesktopHost('b', { clientToken: 't' })])
-  expect(shell.config.hosts).toEqual([{ ...host, id: 'c' }, unreadable, { ...host, label: 'Study' }, { ...host, id: 'b', clientToken: 't' }])
+  await Promise.all([
+    saveDesktopHost({ ...hosts[0]!, label: 'Study' }),
+    saveDesktopHost({ ...host, id: 'c' }),
+    updateDesktopHost('b', { clientToken: 't' }),
+  ])
+  expect(shell.config.hosts).toEqual([
+    { ...host, id: 'c' },
+    unreadable,
+    { ...host, label: 'Study' },
+    { ...host, id: 'b', clientToken: 't' },
+  ])
   await updateDesktopHost('gone', { label: 'x' })
   await removeDesktopHost('a')
   expect([shell.config.hosts.length, shell.config.defaultHostId]).toEqual([3, 'local'])
@@ -61,7 +82,10 @@ test('a change touches one server, whatever others have saved meanwhile or this 
 
 // ---- which server a window works with
 
-const saved: DesktopHost[] = [{ id: 'r', label: 'Home', url: 'relay:abc', relay }, { id: 'd', label: 'Desk', url: 'https://desk.test', apiUrl: 'http://10.0.0.1/' }]
+const saved: DesktopHost[] = [
+  { id: 'r', label: 'Home', url: 'relay:abc', relay },
+  { id: 'd', label: 'Desk', url: 'https://desk.test', apiUrl: 'http://10.0.0.1/' },
+]
 
 test.each([
   ['host:r', 'http://localhost:4780', {}, { id: 'r', label: 'Home', url: 'relay:abc' }],
@@ -77,22 +101,33 @@ test.each([
   changeRuntimeState({ runtimeKey: '', apiBaseUrl: '', relayTunnel: null })
 })
 
-test.each([['http://10.0.0.1:4780/', '10.0.0.1:4780'], ['relay:abcdefghijkl', 'relay:abcdefgh'], [' Desk: upstairs ', 'Desk: upstairs']])(
-  '%s shows as %s', (text, label) => expect(hostDisplayLabel(text)).toBe(label),
-)
+test.each([
+  ['http://10.0.0.1:4780/', '10.0.0.1:4780'],
+  ['relay:abcdefghijkl', 'relay:abcdefgh'],
+  [' Desk: upstairs ', 'Desk: upstairs'],
+])('%s shows as %s', (text, label) => expect(hostDisplayLabel(text)).toBe(label))
 
 // ---- links
 
 const lan = { type: 'lan' as const, url: 'http://10.0.0.1:4780' }
 const payload = { v: 2, pairingId: 'p', secret: 's', candidates: [lan, { type: 'relay', ...relay, grant: 'g' }] }
-const linkTo = (content: object, begin = 'morvalen://connect?v=2&p=') => begin + toBase64Url(new TextEncoder().encode(JSON.stringify(content)))
+const linkTo = (content: object, begin = 'morvalen://connect?v=2&p=') =>
+  begin + toBase64Url(new TextEncoder().encode(JSON.stringify(content)))
 const inAnHour = new Date(Date.now() + 3_600_000).toISOString()
 
 test.each([
   ['a link', linkTo(payload), payload],
   ['its beginning in capitals', ` ${linkTo(payload, 'MORVALEN://Connect/?v=2&p=')} `, payload],
-  ['more to tell', linkTo({ ...payload, label: ' Büro ', fingerprint: 'abc', expiresAt: inAnHour }), { ...payload, label: 'Büro', fingerprint: 'abc', expiresAt: inAnHour }],
-  ['a name made to mislead', linkTo({ ...payload, label: `\u202eemoh\n\n${'x'.repeat(99)}` }), { ...payload, label: `<U+202E>emoh ${'x'.repeat(67)}` }],
+  [
+    'more to tell',
+    linkTo({ ...payload, label: ' Büro ', fingerprint: 'abc', expiresAt: inAnHour }),
+    { ...payload, label: 'Büro', fingerprint: 'abc', expiresAt: inAnHour },
+  ],
+  [
+    'a name made to mislead',
+    linkTo({ ...payload, label: `\u202eemoh\n\n${'x'.repeat(99)}` }),
+    { ...payload, label: `<U+202E>emoh ${'x'.repeat(67)}` },
+  ],
   ['a way that nobody knows', linkTo({ ...payload, candidates: [{ type: 'pigeon' }, lan] }), { ...payload, candidates: [lan] }],
   ['no way at all', linkTo({ ...payload, candidates: [{ ...lan, url: 'ftp://x' }] }), null],
   ['a time that has passed', linkTo({ ...payload, expiresAt: '2020-01-01' }), null],
@@ -106,7 +141,15 @@ test.each([
 
 test('a server that is saved already keeps its place and what the link does not know', () => {
   const link = parseConnectLink(linkTo(payload))!
-  const known: DesktopHost = { id: 'r', label: 'Home', url: 'relay:abc', apiUrl: 'http://10.0.0.9', relay, requestHeaders: { 'x-key': 'k' }, clientToken: 'old' }
+  const known: DesktopHost = {
+    id: 'r',
+    label: 'Home',
+    url: 'relay:abc',
+    apiUrl: 'http://10.0.0.9',
+    relay,
+    requestHeaders: { 'x-key': 'k' },
+    clientToken: 'old',
+  }
   const redeemed = { token: 'new', serverName: 'desk', candidate: link.candidates[0]! }
   expect(describePairedHost(link, redeemed, [known])).toEqual({ ...known, url: lan.url, apiUrl: lan.url, clientToken: 'new' })
   const relayOnly = { ...link, candidates: link.candidates.slice(1) }

@@ -52,9 +52,13 @@ async function findNewAddress(host: DesktopHost): Promise<string | null> {
 }
 
 export function scheduleRelayLanUpgrade(hostId: string): void {
-  setTimeout(() => void findCurrentHost().then((host) => {
-    if (host?.id === hostId && isConnectedThroughRelay(host) && !isChecking()) check({ isSure: true })
-  }), upgradeDelay)
+  setTimeout(
+    () =>
+      void findCurrentHost().then((host) => {
+        if (host?.id === hostId && isConnectedThroughRelay(host) && !isChecking()) check({ isSure: true })
+      }),
+    upgradeDelay,
+  )
 }
 
 // ---- and back
@@ -119,7 +123,9 @@ function check(reason: Reason): void {
   const hold = !reason.isRegular && getRuntimeKey() !== 'local' && !isProven()
   const known = new Promise<void>((resolve) => {
     own.signal.addEventListener('abort', () => resolve())
-    void checkRoute(reason, own.signal, resolve).catch(() => {}).finally(() => own.abort())
+    void checkRoute(reason, own.signal, resolve)
+      .catch(() => {})
+      .finally(() => own.abort())
   })
   if (hold) holdRequests(known)
 }
@@ -196,6 +202,10 @@ function onNewNetwork(handler: () => void): () => void {
   const listening = { signal: stop.signal, capture: true }
   for (const event of ['online', 'morvalen:system-resume']) globalThis.window?.addEventListener(event, handler, listening)
   // A phone shows the page before it tells that the application is back, and has been carried anywhere since.
-  globalThis.window?.addEventListener('visibilitychange', () => isPhoneShell() && document.visibilityState === 'visible' && handler(), listening)
+  globalThis.window?.addEventListener(
+    'visibilitychange',
+    () => isPhoneShell() && document.visibilityState === 'visible' && handler(),
+    listening,
+  )
   return () => stop.abort()
 }

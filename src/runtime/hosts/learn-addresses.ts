@@ -17,7 +17,9 @@ export function learnAddresses(): () => void {
   const learn = () => void learnNow().catch(() => {})
   globalThis.window?.addEventListener('morvalen:system-resume', learn)
   const stops = [
-    onRuntimeEndpointChanged(learn), onRuntimeRouteChanged(learn), () => globalThis.window?.removeEventListener('morvalen:system-resume', learn),
+    onRuntimeEndpointChanged(learn),
+    onRuntimeRouteChanged(learn),
+    () => globalThis.window?.removeEventListener('morvalen:system-resume', learn),
   ]
   learn()
   return () => {
@@ -34,6 +36,8 @@ async function learnNow(): Promise<void> {
   if (serverId !== hostServerId(host) || !runtime.isCurrent()) return
   const told = candidates.flatMap((way) => (way.type === 'relay' ? [] : (normalizeHostUrl(way.url) ?? [])))
   // Some addresses nobody but the user knows, such as that in a private network.
-  const otherUrls = [...new Set([...told, ...listHostAddresses(host)])].filter((address) => address !== normalizeHostUrl(hostApiUrl(host))).slice(0, mostAddresses)
+  const otherUrls = [...new Set([...told, ...listHostAddresses(host)])]
+    .filter((address) => address !== normalizeHostUrl(hostApiUrl(host)))
+    .slice(0, mostAddresses)
   if (String(otherUrls) !== String(host.otherUrls ?? [])) await updateDesktopHost(host.id, { otherUrls })
 }

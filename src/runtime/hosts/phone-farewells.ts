@@ -46,11 +46,13 @@ export function endNotices(removed: readonly unknown[] = []): Promise<void> {
     if (farewells.length === 0) return
     await writeFarewells(farewells)
     const { hosts: kept } = await readDesktopHosts()
-    const isOver = await Promise.all(farewells.map(({ host }) => {
-      // People save a server twice, by two of its addresses, or come back to it.
-      const isKept = kept.some((other) => hostServerId(other) === hostServerId(host))
-      return isKept || sayFarewell(host, token).catch(() => false)
-    }))
+    const isOver = await Promise.all(
+      farewells.map(({ host }) => {
+        // People save a server twice, by two of its addresses, or come back to it.
+        const isKept = kept.some((other) => hostServerId(other) === hostServerId(host))
+        return isKept || sayFarewell(host, token).catch(() => false)
+      }),
+    )
     await writeFarewells(farewells.filter((_farewell, index) => !isOver[index]))
   }).catch(() => {})
 }
@@ -59,7 +61,10 @@ export function endNotices(removed: readonly unknown[] = []): Promise<void> {
 async function sayFarewell(host: DesktopHost, token: string): Promise<boolean> {
   const { clientToken, requestHeaders, relay } = host
   const headersOf = (address: string, isThroughRelay?: boolean) => ({
-    ...requestHeaders, ...windowHeaders(address, isThroughRelay), ...(clientToken && { Authorization: `Bearer ${clientToken}` }), 'Content-Type': 'application/json',
+    ...requestHeaders,
+    ...windowHeaders(address, isThroughRelay),
+    ...(clientToken && { Authorization: `Bearer ${clientToken}` }),
+    'Content-Type': 'application/json',
   })
   const access = { clientToken, requestHeaders }
   const probes = listHostAddresses(host).map(async (address) => {
@@ -80,7 +85,12 @@ async function sayFarewell(host: DesktopHost, token: string): Promise<boolean> {
   const { status, tunnel } = await probeRelayHost(relay, { ...access, keepTunnel: true })
   if (!tunnel) return status === 'auth'
   try {
-    const request = { method: 'DELETE', headers: headersOf('', true), body: JSON.stringify({ token }), signal: AbortSignal.timeout(longestAnswer) }
+    const request = {
+      method: 'DELETE',
+      headers: headersOf('', true),
+      body: JSON.stringify({ token }),
+      signal: AbortSignal.timeout(longestAnswer),
+    }
     return (await tunnel.fetch(phonesPath, request)).ok
   } finally {
     tunnel.close()

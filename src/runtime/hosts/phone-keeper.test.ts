@@ -36,9 +36,14 @@ test('a server that is removed sends this phone no more notices', async () => {
   await phoneKeeper.writeHosts({ hosts: [desk], ...choice })
   expect(sent).toEqual([])
   await phoneKeeper.writeHosts({ hosts: [], ...choice })
-  await vi.waitFor(() => expect(sent.at(-1)).toMatchObject({
-    url: 'http://desk.test/api/push/phones', method: 'DELETE', headers: { Authorization: 'Bearer secret' }, data: { token: 'this-phone' },
-  }))
+  await vi.waitFor(() =>
+    expect(sent.at(-1)).toMatchObject({
+      url: 'http://desk.test/api/push/phones',
+      method: 'DELETE',
+      headers: { Authorization: 'Bearer secret' },
+      data: { token: 'this-phone' },
+    }),
+  )
 })
 
 test('a removed server hears of it by any of its addresses', async () => {

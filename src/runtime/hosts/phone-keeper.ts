@@ -57,9 +57,14 @@ export function noteLastServer(id: string): void {
 type Answer = { status: number; data: unknown }
 
 /** Null: nobody has answered. */
-async function request(url: string, options: { method?: string; headers?: Record<string, string>; data?: object } = {}): Promise<Answer | null> {
-  const answer = await Promise.race([callPhone('CapacitorHttp', 'request', { url, method: 'GET', headers: {}, ...options }), pause(longestAnswer)])
-    .catch(() => null)
+async function request(
+  url: string,
+  options: { method?: string; headers?: Record<string, string>; data?: object } = {},
+): Promise<Answer | null> {
+  const answer = await Promise.race([
+    callPhone('CapacitorHttp', 'request', { url, method: 'GET', headers: {}, ...options }),
+    pause(longestAnswer),
+  ]).catch(() => null)
   return isRecord(answer) && typeof answer.status === 'number' ? { status: answer.status, data: answer.data } : null
 }
 
@@ -74,8 +79,13 @@ export const phoneKeeper: HostKeeper = {
   async writeHosts({ hosts }) {
     const entries = hosts as Entry[]
     // A token that the page doesn't have would be lost for good, and with it the right to work with the server.
-    if (entries.some(({ id, clientToken }) => clientToken === undefined && withheld.has(id))) throw new Error('The phone keeps a token to itself')
-    const gone = await Promise.all(readEntries().filter(({ id }) => !entries.some((entry) => entry.id === id)).map(withToken))
+    if (entries.some(({ id, clientToken }) => clientToken === undefined && withheld.has(id)))
+      throw new Error('The phone keeps a token to itself')
+    const gone = await Promise.all(
+      readEntries()
+        .filter(({ id }) => !entries.some((entry) => entry.id === id))
+        .map(withToken),
+    )
     // A server without its token would be lost: the list changes once all of them are safe.
     await Promise.all([...entries, ...gone.map(({ id }) => ({ id }))].map(keepToken))
     localStorage.setItem(listKey, JSON.stringify(entries.map(({ clientToken: _secret, ...entry }) => entry)))
@@ -102,7 +112,13 @@ export const phoneKeeper: HostKeeper = {
       method: 'POST',
       headers: { ...requestHeaders, [windowHeader]: '1', 'Content-Type': 'application/json' },
       data: {
-        password, trustDevice, issueClientToken: true, ...phoneDevice(), devicePlatform: operatingSystem(), dedupeKey: `mobile:${readInstallId()}`, challenge,
+        password,
+        trustDevice,
+        issueClientToken: true,
+        ...phoneDevice(),
+        devicePlatform: operatingSystem(),
+        dedupeKey: `mobile:${readInstallId()}`,
+        challenge,
       },
     })
     recordConnectionDebug('password:done', { status: answer?.status ?? null })

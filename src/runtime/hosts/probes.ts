@@ -33,7 +33,8 @@ type Access = Pick<DesktopHost, 'clientToken' | 'requestHeaders'>
 
 /** Asks the shell, which no browser's rules hold back. `expectedServerId`: no other server learns token and headers. */
 export async function probeDesktopHost(
-  address: string, { clientToken, requestHeaders, expectedServerId }: Access & { expectedServerId?: string } = {},
+  address: string,
+  { clientToken, requestHeaders, expectedServerId }: Access & { expectedServerId?: string } = {},
 ): Promise<HostProbeResult> {
   if (!hasHostKeeper()) return unreachable
   const probe = hostKeeper().probe({
@@ -70,7 +71,8 @@ export async function probeRelayHost(relay: RelayDescriptor, access: RelayProbeO
 }
 
 async function probeThroughRelay(
-  relay: RelayDescriptor, { clientToken, requestHeaders, keepTunnel = false, present }: RelayProbeOptions,
+  relay: RelayDescriptor,
+  { clientToken, requestHeaders, keepTunnel = false, present }: RelayProbeOptions,
 ): Promise<RelayProbeResult> {
   const tunnel = present ?? createRelayTunnelClient(relay)
   const startedAt = Date.now()
@@ -101,20 +103,23 @@ export async function probeHostRoute(host: DesktopHost, localClientToken?: strin
   const clientToken = (host.id === 'local' ? localClientToken : host.clientToken) ?? undefined
   const probeRelay = async (): Promise<HostProbeResult> => {
     if (!relay) return unreachable
-    const present = isCurrentHost(host) ? getRelayTunnel() ?? undefined : undefined
+    const present = isCurrentHost(host) ? (getRelayTunnel() ?? undefined) : undefined
     const result = await probeRelayHost(relay, { clientToken, requestHeaders, present })
     return result.status === 'ok' ? { ...result, via: 'relay' } : result
   }
   if (isRelayOnly(host)) return probeRelay()
   const address = normalizeHostUrl(hasHostKeeper() ? hostApiUrl(host) : host.url)
   if (!address) return unreachable
-  const probe = (at: string) => probeDesktopHost(at, { clientToken, requestHeaders, expectedServerId: hostServerId(host) }).catch(() => unreachable)
+  const probe = (at: string) =>
+    probeDesktopHost(at, { clientToken, requestHeaders, expectedServerId: hostServerId(host) }).catch(() => unreachable)
   const probes = [address, ...(host.otherUrls ?? [])].map(probe)
-  const direct = await Promise.any(probes.map(async (running) => {
-    const result = await running
-    if (!isUsableStatus(result.status)) throw new Error(result.status)
-    return result
-  })).catch(() => probes[0]!)
+  const direct = await Promise.any(
+    probes.map(async (running) => {
+      const result = await running
+      if (!isUsableStatus(result.status)) throw new Error(result.status)
+      return result
+    }),
+  ).catch(() => probes[0]!)
   if (isUsableStatus(direct.status) || !relay) return direct
   const relayed = await probeRelay()
   return relayed.status === 'ok' || relayed.status === 'relay-limit' ? relayed : direct

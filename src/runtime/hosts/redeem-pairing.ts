@@ -92,7 +92,10 @@ async function findAddresses({ candidates }: ConnectLinkPayload, serverId: strin
 async function redeemBy(candidate: ConnectionCandidate, request: PairingRedemption): Promise<RedeemAnswer> {
   const signal = AbortSignal.timeout(longestAttempt)
   const init: RequestInit = {
-    method: 'POST', headers: { 'Content-Type': 'application/json', Accept: 'application/json' }, body: JSON.stringify(request), signal,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Accept: 'application/json' },
+    body: JSON.stringify(request),
+    signal,
   }
   if (candidate.type !== 'relay') {
     return classifyRedeemAnswer(await platformFetch(joinServerPath(candidate.url, redeemPath), { ...init, credentials: 'omit' }))
@@ -121,9 +124,10 @@ export function withoutClaimed(hosts: readonly DesktopHost[], link: ConnectLinkP
 /** Whether the token is one of this saved server. */
 function isFrom(host: DesktopHost, redeemed: Redeemed): boolean {
   const { candidate } = redeemed
-  const isKnownWay = candidate.type === 'relay'
-    ? host.relay?.hostEncPubJwk.x === candidate.hostEncPubJwk.x && host.relay.hostEncPubJwk.y === candidate.hostEncPubJwk.y
-    : listHostAddresses(host).includes(candidate.url)
+  const isKnownWay =
+    candidate.type === 'relay'
+      ? host.relay?.hostEncPubJwk.x === candidate.hostEncPubJwk.x && host.relay.hostEncPubJwk.y === candidate.hostEncPubJwk.y
+      : listHostAddresses(host).includes(candidate.url)
   return isKnownWay || isProvenBy(host, redeemed)
 }
 
@@ -145,7 +149,8 @@ export function describePairedHost(
   if (!url) return null
   // The oldest: people have worked with it.
   const known = hosts.findLast((host) =>
-    hostServerId(host) ? hostServerId(host) === serverId : !relay && normalizeHostUrl(hostApiUrl(host)) === url)
+    hostServerId(host) ? hostServerId(host) === serverId : !relay && normalizeHostUrl(hostApiUrl(host)) === url,
+  )
   // An earlier address is gone with the link that named it.
   const { apiUrl: _former, otherUrls: _others, ...kept } = known ?? {}
   return {

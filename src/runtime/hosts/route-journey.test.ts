@@ -125,7 +125,10 @@ test('in another network whoever has the address of the server learns nothing, a
   const ask = async () => {
     page.dispatchEvent(new Event('online'))
     await ensureRealtimeAuthToken().catch(() => {})
-    return runtimeFetch('/api/version').then(({ status }) => status, () => 'no answer')
+    return runtimeFetch('/api/version').then(
+      ({ status }) => status,
+      () => 'no answer',
+    )
   }
   expect(await ask()).toBe(200)
   network.move(stranger)
@@ -171,7 +174,10 @@ test('over SSH the window goes along to another port, and says nothing to the on
   const stop = keepRoute()
   const ask = async () => {
     page.dispatchEvent(new Event('online'))
-    return runtimeFetch('/api/version').then(({ status }) => status, () => 'no answer')
+    return runtimeFetch('/api/version').then(
+      ({ status }) => status,
+      () => 'no answer',
+    )
   }
   shell.sshUrl = first.address
   expect(await ask()).toBe(200)
@@ -224,10 +230,11 @@ test('whatever program begins at the address of a server that has ended learns n
   setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: 'secret', runtimeKey: 'host:desk' })
   const stop = keepRoute()
   network.move({ address: 'http://127.0.0.1:9' })
-  const lookUntil = (check: () => void) => vi.waitFor(() => {
-    reportRouteTrouble()
-    check()
-  }, 20_000)
+  const lookUntil = (check: () => void) =>
+    vi.waitFor(() => {
+      reportRouteTrouble()
+      check()
+    }, 20_000)
   await lookUntil(() => expect(getApiBaseUrl()).not.toBe(network.address))
   network.move(stranger)
   await expect(runtimeFetch('/api/version')).rejects.toThrow()
@@ -239,29 +246,32 @@ test('whatever program begins at the address of a server that has ended learns n
   await network.close()
 })
 
-test.each(['online', 'visibilitychange'])('a phone that has only just begun says nothing to a stranger in the next network (%s)', async (event) => {
-  installPhone(async ({ url, method, headers }) => {
-    const answer = await fetch(url, { method, headers })
-    return { status: answer.status, data: await answer.json() }
-  })
-  const page = new EventTarget()
-  vi.stubGlobal('window', page)
-  vi.stubGlobal('document', { visibilityState: 'visible' })
-  const network = await startNetwork(home)
-  await saveDesktopHost({ id: 'desk', label: 'Desk', url: network.address, clientToken: 'secret', serverId: home.services.serverId })
-  setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: 'secret', runtimeKey: 'host:desk' })
-  await ensureRealtimeAuthToken().catch(() => {})
-  const stop = keepRoute(60_000)
-  network.move(stranger)
-  page.dispatchEvent(new Event(event))
-  await expect(runtimeFetch('/api/version')).rejects.toThrow()
-  expect(network.heard()).toContain('GET /health')
-  expect(network.heard()).not.toMatch(/secret|\/api\//)
-  stop()
-  vi.stubGlobal('document', undefined)
-  vi.stubGlobal('Capacitor', undefined)
-  await network.close()
-})
+test.each(['online', 'visibilitychange'])(
+  'a phone that has only just begun says nothing to a stranger in the next network (%s)',
+  async (event) => {
+    installPhone(async ({ url, method, headers }) => {
+      const answer = await fetch(url, { method, headers })
+      return { status: answer.status, data: await answer.json() }
+    })
+    const page = new EventTarget()
+    vi.stubGlobal('window', page)
+    vi.stubGlobal('document', { visibilityState: 'visible' })
+    const network = await startNetwork(home)
+    await saveDesktopHost({ id: 'desk', label: 'Desk', url: network.address, clientToken: 'secret', serverId: home.services.serverId })
+    setRuntimeEndpoint({ apiBaseUrl: network.address, clientToken: 'secret', runtimeKey: 'host:desk' })
+    await ensureRealtimeAuthToken().catch(() => {})
+    const stop = keepRoute(60_000)
+    network.move(stranger)
+    page.dispatchEvent(new Event(event))
+    await expect(runtimeFetch('/api/version')).rejects.toThrow()
+    expect(network.heard()).toContain('GET /health')
+    expect(network.heard()).not.toMatch(/secret|\/api\//)
+    stop()
+    vi.stubGlobal('document', undefined)
+    vi.stubGlobal('Capacitor', undefined)
+    await network.close()
+  },
+)
 
 /** One address, which leads to another server in each network. `heard`: what the present one was told there. */
 async function startNetwork(first: RunningServer) {

@@ -14,7 +14,10 @@ async function ask(address: string): Promise<Found | null> {
     const answer = await platformFetch(joinServerPath(address, path), { credentials: 'omit', signal: AbortSignal.timeout(longestSearch) })
     const health: unknown = await answer.json()
     if (!isRecord(health) || typeof health.serverId !== 'string') return null
-    return { serverId: health.serverId, address: answer.redirected && answer.url.endsWith(path) ? answer.url.slice(0, -path.length) : address }
+    return {
+      serverId: health.serverId,
+      address: answer.redirected && answer.url.endsWith(path) ? answer.url.slice(0, -path.length) : address,
+    }
   } catch {
     return null
   }

@@ -18,7 +18,9 @@ export function installDesktopShell(config: HostConfig = { hosts: [], defaultHos
   const commands: Record<string, (args: Record<string, never>) => unknown> = {
     desktop_hosts_get: () => structuredClone(shell.config),
     desktop_hosts_set: (args) => void (shell.config = structuredClone(args) as unknown as HostConfig),
-    desktop_ssh_status: ({ id }) => ({ statuses: [{ id, ...(shell.sshUrl ? { phase: 'ready', localUrl: shell.sshUrl } : { phase: 'idle' }) }] }),
+    desktop_ssh_status: ({ id }) => ({
+      statuses: [{ id, ...(shell.sshUrl ? { phase: 'ready', localUrl: shell.sshUrl } : { phase: 'idle' }) }],
+    }),
     async desktop_host_probe(args: { url?: string; expectedServerId?: string; clientToken?: string }) {
       shell.probed.push(args)
       await shell.ready

@@ -7,7 +7,11 @@ export type SentByPhone = { url: string; method: string; headers: Record<string,
 export function installPhone(request: (sent: SentByPhone) => Promise<unknown>): void {
   const stored = new Map([[phoneTokenKey, 'this-phone']])
   const secrets = new Map<string, string>()
-  vi.stubGlobal('localStorage', { getItem: (key: string) => stored.get(key) ?? null, setItem: (key: string, value: string) => stored.set(key, value), removeItem: (key: string) => stored.delete(key) })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  })
   vi.stubGlobal('Capacitor', {
     isNativePlatform: () => true,
     Plugins: {

@@ -31,12 +31,24 @@ test('a read is given up after its time, what writes or works is not', async () 
     new Promise((_, reject) => {
       request.signal.addEventListener('abort', () => reject(request.signal.reason))
     })
-  createFakeServer({ 'GET /api/session/x': never, 'POST /api/session/x/generate': never, 'DELETE /api/session/x/revert': never, 'GET /api/command': never })
+  createFakeServer({
+    'GET /api/session/x': never,
+    'POST /api/session/x/generate': never,
+    'DELETE /api/session/x/revert': never,
+    'GET /api/command': never,
+  })
   const sdk = createApiClient({ requestTimeoutMs: 20 })
   const cause = (call: Promise<unknown>) => call.catch((failure: Error) => failure.cause)
   expect(await cause(sdk.session.get({ sessionID: 'x' }))).toMatchObject({ message: 'OpenCode request timed out after 20ms' })
   const work = [sdk.session.generate({ sessionID: 'x', prompt: 'Hi' }), sdk.session.revert.clear({ sessionID: 'x' })]
-  const ended = Promise.race(work.map((call) => call.then(() => 'answered', () => 'failed')))
+  const ended = Promise.race(
+    work.map((call) =>
+      call.then(
+        () => 'answered',
+        () => 'failed',
+      ),
+    ),
+  )
   expect(await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 60, 'waiting'))])).toBe('waiting')
   const stop = new AbortController()
   const cancelled = cause(sdk.command.list({}, { signal: stop.signal }))
@@ -53,11 +65,7 @@ test('what many ask at once is asked once for each folder', async () => {
     'GET /api/model': { location, data: [{ id: 'm' }] },
     'GET /api/provider': { location, data: [] },
   })
-  const ask = (directory: string) => [
-    client.getConfig(directory),
-    client.listAgents(directory),
-    client.getProvidersForConfig(directory),
-  ]
+  const ask = (directory: string) => [client.getConfig(directory), client.listAgents(directory), client.getProvidersForConfig(directory)]
   const answers = await Promise.all([...ask('/a'), ...ask('/a/'), ...ask('/b')])
   expect(
     calls()

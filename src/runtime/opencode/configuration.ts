@@ -2,9 +2,7 @@ import type { CommandInfo, ConfigEntry, McpServer, ModelInfo, ProviderInfo, Skil
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { recordStartupTrace } from '../startup-trace'
 import type { ClientCore } from './client-core'
-import {
-  type ConfigRecord, convertAgent, deniesAnyProvider, integrationPolicies, mergeConfig,
-} from './conversion/convert-records'
+import { type ConfigRecord, convertAgent, deniesAnyProvider, integrationPolicies, mergeConfig } from './conversion/convert-records'
 import { runOpenCodeOperation } from './errors'
 import type { AgentRecord } from './records'
 import { SharedRequests } from './shared-requests'

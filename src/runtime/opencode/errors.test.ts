@@ -42,12 +42,7 @@ test.each([
     { status: undefined, detail: 'transport failure' },
     true,
   ],
-  [
-    'no network',
-    () => Promise.reject(new TypeError('Failed to fetch')),
-    { status: undefined, detail: 'transport failure' },
-    true,
-  ],
+  ['no network', () => Promise.reject(new TypeError('Failed to fetch')), { status: undefined, detail: 'transport failure' }, true],
 ])('%s becomes an error that names the operation', async (_, answer, expected, isTransient) => {
   const { client } = createFakeServer({ 'GET /api/session/x': answer })
   const error = await client.getSession('x').catch((failure: unknown) => failure)

@@ -97,7 +97,12 @@ export function toOpenCodeApiError(operation: string, failure: unknown): OpenCod
   if (isRecord(failure) && typeof failure._tag === 'string') {
     const { _tag: tag, message, ref } = failure
     const detail = typeof message === 'string' && message ? message : tag
-    return new OpenCodeApiError(operation, detail, { status: (openCodeErrorStatuses as Record<string, number>)[tag], tag, ref: optionalText(ref), cause: failure })
+    return new OpenCodeApiError(operation, detail, {
+      status: (openCodeErrorStatuses as Record<string, number>)[tag],
+      tag,
+      ref: optionalText(ref),
+      cause: failure,
+    })
   }
   return keepTransience(failure, new OpenCodeApiError(operation, textOf(failure), { cause: failure }))
 }

@@ -1,10 +1,24 @@
 import type {
-  ModelRef, SessionMessageAssistantRetry, SessionMessageShell, SessionRevert, SessionStructuredError, TokenUsageInfo,
+  ModelRef,
+  SessionMessageAssistantRetry,
+  SessionMessageShell,
+  SessionRevert,
+  SessionStructuredError,
+  TokenUsageInfo,
 } from '@opencode/client'
 import type { ServerEvents } from '../../contract/opencode'
 import type {
-  AssistantMessage, FilePart, FormRequest, MessageRecord, PartRecord, PermissionRequest, RunningShell, SessionRecord,
-  SessionStatus, ToolInput, ToolMetadata,
+  AssistantMessage,
+  FilePart,
+  FormRequest,
+  MessageRecord,
+  PartRecord,
+  PermissionRequest,
+  RunningShell,
+  SessionRecord,
+  SessionStatus,
+  ToolInput,
+  ToolMetadata,
 } from './records'
 
 /** The fields of a session that changed; null takes one away. */
@@ -38,7 +52,16 @@ export type ToolTransition =
   | { kind: 'failed'; executed: boolean; error: string; isRefused?: true; output?: string; metadata?: ToolMetadata; end: number }
 
 export type CatalogKind =
-  | 'agent' | 'command' | 'skill' | 'config' | 'websearch' | 'plugin' | 'provider' | 'model' | 'credential' | 'project'
+  | 'agent'
+  | 'command'
+  | 'skill'
+  | 'config'
+  | 'websearch'
+  | 'plugin'
+  | 'provider'
+  | 'model'
+  | 'credential'
+  | 'project'
 
 /** `messageID` of the patch that ends a user's shell command: the event names the shell, not its message. */
 export function shellMessageReference(shellID: string): `shell:${string}` {
@@ -58,7 +81,11 @@ type EventProperties = {
   /** Everything from message `to` on is gone. */
   'session.revert.committed': { sessionID: string; to: string }
   'session.status': { sessionID: string; status: SessionStatus }
-  'session.idle': { sessionID: string; outcome?: 'interrupted'; /** OpenCode ends, and closes the run when it is back. */ isShutdown?: true }
+  'session.idle': {
+    sessionID: string
+    outcome?: 'interrupted'
+    /** OpenCode ends, and closes the run when it is back. */ isShutdown?: true
+  }
   'session.error': { sessionID: string; error?: SessionStructuredError }
 
   'message.updated': { info: MessageRecord }

@@ -34,7 +34,10 @@ export async function readSystemInfo({ getLocation, listSessions, getDirectory }
 /** The home folder that a path lies in, by where systems keep them. Any other path counts as home itself. */
 export function deriveHomeDirectory(path: string): SystemInfo {
   const drive = /^[a-z]:(?=\/|$)/i.exec(path)?.[0]
-  const segments = path.slice(drive?.length ?? 0).split('/').filter(Boolean)
+  const segments = path
+    .slice(drive?.length ?? 0)
+    .split('/')
+    .filter(Boolean)
   const [first, second] = segments
   if (drive) return withUser([drive, first ?? '', ...(second ? [second] : [])].join('/'), second ?? first)
   if (second && (first === 'Users' || first === 'home')) {

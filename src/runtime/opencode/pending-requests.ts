@@ -19,9 +19,11 @@ export function createPendingRequestOperations({ clientFor, getScopedSdkClient }
     directories: readonly Directory[] | undefined,
     list: (client: OpenCodeClient) => Promise<{ data: Item[] }>,
   ): Promise<Item[]> {
-    const answers = await Promise.all(uniqueDirectories(directories).map((directory) => {
-      return runOpenCodeOperation(operation, () => list(getScopedSdkClient(directory)))
-    }))
+    const answers = await Promise.all(
+      uniqueDirectories(directories).map((directory) => {
+        return runOpenCodeOperation(operation, () => list(getScopedSdkClient(directory)))
+      }),
+    )
     return answers.flatMap(({ data }) => data)
   }
 

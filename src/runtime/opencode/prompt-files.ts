@@ -5,8 +5,16 @@ export type FileToSend = { mime: string; filename: string; url: string }
 export type PromptFile = { uri: string; name: string }
 
 const textLikeTypes = new Set([
-  'application/json', 'application/xml', 'application/javascript', 'application/typescript', 'application/x-yaml',
-  'application/yaml', 'application/toml', 'application/x-sh', 'application/x-shellscript', 'application/octet-stream',
+  'application/json',
+  'application/xml',
+  'application/javascript',
+  'application/typescript',
+  'application/x-yaml',
+  'application/yaml',
+  'application/toml',
+  'application/x-sh',
+  'application/x-shellscript',
+  'application/octet-stream',
   'image/svg+xml',
 ])
 

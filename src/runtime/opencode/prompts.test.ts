@@ -13,7 +13,8 @@ const skills = {
     { id: 'Styles', name: 'Other', location: '', content: '' },
   ],
 }
-const refusal = (tag: string, message: string) => () => Response.json({ _tag: tag, message }, { status: tag.endsWith('NotFoundError') ? 404 : 400 })
+const refusal = (tag: string, message: string) => () =>
+  Response.json({ _tag: tag, message }, { status: tag.endsWith('NotFoundError') ? 404 : 400 })
 
 function openSession(answers: Parameters<typeof createFakeServer>[0] = {}) {
   return createFakeServer({
@@ -98,9 +99,7 @@ test("skills that can't be listed are named in the instruction", async () => {
 
 test('nothing is sent for an empty message', async () => {
   const server = openSession()
-  await expect(server.client.sendMessage({ id: 's', text: '  ' })).rejects.toThrow(
-    'Message must have at least one part (text or file)',
-  )
+  await expect(server.client.sendMessage({ id: 's', text: '  ' })).rejects.toThrow('Message must have at least one part (text or file)')
   expect(server.sent).toEqual([])
 })
 
@@ -144,7 +143,12 @@ test('large files arrive whole beside whatever else the prompt says, also when i
   const text = 'See "morvalen-long-address:none"'
   const files = urls.map((url) => ({ mime: 'image/png', filename: '"quoted".png', url }))
   await server.client.sendMessage({ id: 's', text, files, skills: ['Styles'] })
-  const prompts = server.sent.filter(({ call }) => call.endsWith('/prompt')).map(({ body }) => body as { text: string; files: { uri: string }[] })
+  const prompts = server.sent
+    .filter(({ call }) => call.endsWith('/prompt'))
+    .map(({ body }) => body as { text: string; files: { uri: string }[] })
   // Their places, as a failure would print them whole.
-  expect(prompts.map((prompt) => [prompt.text, ...prompt.files.map(({ uri }) => urls.indexOf(uri))])).toEqual([[text, 0, 1], [text, 0, 1]])
+  expect(prompts.map((prompt) => [prompt.text, ...prompt.files.map(({ uri }) => urls.indexOf(uri))])).toEqual([
+    [text, 0, 1],
+    [text, 0, 1],
+  ])
 })

@@ -112,9 +112,13 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
         id: request.messageId ?? createMessageId('msg'),
         text,
         files: unlessEmpty(promptFiles),
-        agents: unlessEmpty(agentMentions.filter(({ name }) => name).map(({ name, source }) => {
-          return definedOnly({ name, mention: source && { start: source.start, end: source.end, text: source.value } })
-        })),
+        agents: unlessEmpty(
+          agentMentions
+            .filter(({ name }) => name)
+            .map(({ name, source }) => {
+              return definedOnly({ name, mention: source && { start: source.start, end: source.end, text: source.value } })
+            }),
+        ),
         metadata: request.metadata && toSyntheticMetadata(request.metadata),
       })
       await applySendSelection(request.id, request, directory, runtimeKey)

@@ -1,6 +1,17 @@
 import type {
-  AgentInfo, FormField, FormInfo, ModelRef, PermissionRequest, Project, SessionMessageAssistant,
-  SessionMessageAssistantRetry, SessionMessageShell, SessionRevert, SessionStructuredError, ShellInfo, TokenUsageInfo,
+  AgentInfo,
+  FormField,
+  FormInfo,
+  ModelRef,
+  PermissionRequest,
+  Project,
+  SessionMessageAssistant,
+  SessionMessageAssistantRetry,
+  SessionMessageShell,
+  SessionRevert,
+  SessionStructuredError,
+  ShellInfo,
+  TokenUsageInfo,
 } from '@opencode/client'
 
 // The records in which the application keeps OpenCode's data. Times are milliseconds since 1970. A record has no key

@@ -12,10 +12,7 @@ const background: Queue = { running: 0, waiting: [], urgent: [] }
 export type ConfigRequestPriority = 'normal' | 'active-session'
 
 /** Requests for the session in view ("active-session") overtake the others. */
-export function queueConfigRequest<Result>(
-  task: () => Promise<Result>,
-  priority: ConfigRequestPriority = 'normal',
-): Promise<Result> {
+export function queueConfigRequest<Result>(task: () => Promise<Result>, priority: ConfigRequestPriority = 'normal'): Promise<Result> {
   return runInTurn(foreground, priority === 'active-session' ? foreground.urgent : foreground.waiting, task)
 }
 

@@ -22,10 +22,7 @@ const page = (count: number, next: string | null) => ({
 
 test('a new session takes its metadata and folder along, and no model when one is chosen for each prompt', async () => {
   const { client, sent } = createFakeServer({ 'POST /api/session': { data: { ...session, metadata: { a: 1 } } } })
-  const created = await client.createSession(
-    { title: 'T', metadata: { a: 1 }, model: { providerID: 'morvalen', id: 'auto' } },
-    '/repo/',
-  )
+  const created = await client.createSession({ title: 'T', metadata: { a: 1 }, model: { providerID: 'morvalen', id: 'auto' } }, '/repo/')
   expect(created).toStrictEqual({ ...record, metadata: { a: 1 } })
   await client.createSession({ model: { providerID: 'lab', modelID: 'large' } })
   expect(sent.map(({ body }) => body)).toEqual([
@@ -86,8 +83,7 @@ test('long outputs are left out from the first page on, and never again once tha
     'GET /api/session/s/message': ({ headers }) =>
       headers.has('x-morvalen-part-shells') ? Response.json({}, { status: 500 }) : page(1, null),
   })
-  const headers = () =>
-    sent.filter(({ call }) => call.endsWith('message')).map((request) => request.headers.get('x-morvalen-part-shells'))
+  const headers = () => sent.filter(({ call }) => call.endsWith('message')).map((request) => request.headers.get('x-morvalen-part-shells'))
   expect((await client.getSessionMessages('s', { partShells: true })).items).toHaveLength(1)
   await client.getSessionMessages('s', { partShells: true })
   expect(headers()).toEqual(['1', null, null])

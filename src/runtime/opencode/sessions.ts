@@ -129,10 +129,7 @@ export function createSessionOperations(core: ClientCore) {
     },
 
     /** The new session keeps the messages before `before`, or all of them. */
-    async forkSession(
-      sessionID: string,
-      { directory, before }: { directory?: Directory; before?: string } = {},
-    ): Promise<SessionRecord> {
+    async forkSession(sessionID: string, { directory, before }: { directory?: Directory; before?: string } = {}): Promise<SessionRecord> {
       const { session } = clientFor(directory)
       return convertSession(await runOpenCodeOperation('session.fork', () => session.fork({ sessionID, before })))
     },

@@ -32,7 +32,13 @@ export function createShellOperations({ clientFor }: ClientCore) {
 
   return {
     /** Runs a command of the user in the session. Answers the id of its message. */
-    async shellSession({ runtimeKey, sessionId, directory, command, messageId }: {
+    async shellSession({
+      runtimeKey,
+      sessionId,
+      directory,
+      command,
+      messageId,
+    }: {
       runtimeKey?: string
       sessionId: string
       directory?: Directory
@@ -47,12 +53,7 @@ export function createShellOperations({ clientFor }: ClientCore) {
     },
 
     /** Without a cursor the read begins near the end. */
-    async readShellOutput(
-      id: string,
-      directory?: Directory,
-      cursor?: number,
-      limit: number = outputWindow,
-    ): Promise<ShellOutputWindow> {
+    async readShellOutput(id: string, directory?: Directory, cursor?: number, limit: number = outputWindow): Promise<ShellOutputWindow> {
       const { shell } = clientFor(directory)
       const read = async (from: number) => {
         return (await runOpenCodeOperation('shell.output', () => shell.output({ id, cursor: from, limit }))).data
@@ -74,20 +75,31 @@ export function createShellOperations({ clientFor }: ClientCore) {
       await runOpenCodeOperation('shell.remove', () => clientFor(directory).shell.remove({ id }))
     },
 
-    async stopBackgroundShells({ sessionID, sessionDirectory, shells }: {
+    async stopBackgroundShells({
+      sessionID,
+      sessionDirectory,
+      shells,
+    }: {
       sessionID: string
       sessionDirectory?: Directory
       shells: ShellToStop[]
     }): Promise<void> {
       await postNote(sessionID, buildShellsStoppedNote(shells, Date.now()), sessionDirectory)
-      const removals = await Promise.allSettled(shells.map(({ shellID, shellDirectory }) => {
-        return runOpenCodeOperation('shell.remove', () => clientFor(shellDirectory).shell.remove({ id: shellID }))
-      }))
+      const removals = await Promise.allSettled(
+        shells.map(({ shellID, shellDirectory }) => {
+          return runOpenCodeOperation('shell.remove', () => clientFor(shellDirectory).shell.remove({ id: shellID }))
+        }),
+      )
       const failed = removals.find((removal) => removal.status === 'rejected')
       if (failed) throw failed.reason
     },
 
-    async stopSubagent({ sessionID, directory, childSessionID, description }: {
+    async stopSubagent({
+      sessionID,
+      directory,
+      childSessionID,
+      description,
+    }: {
       sessionID: string
       directory?: Directory
       childSessionID: string

@@ -53,7 +53,9 @@ export async function unsubscribeFromPush(): Promise<void> {
     const { endpoint } = subscription
     if (!(await subscription.unsubscribe())) throw new Error('The browser keeps its push subscription')
     // A server that can't be told finds out with its next notice.
-    await getRuntimeApis()?.push?.unsubscribe({ endpoint }).catch(() => {})
+    await getRuntimeApis()
+      ?.push?.unsubscribe({ endpoint })
+      .catch(() => {})
   }
   rememberPush(false)
 }

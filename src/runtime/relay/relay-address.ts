@@ -8,7 +8,12 @@ type Host = { relayUrl: string; serverId: string; grant?: string }
 export function relayAddressOf({ relayUrl, serverId, grant }: Host): string {
   const url = new URL(relayUrl)
   const query = {
-    v: String(relayProtocolVersion), role: 'client', serverId, appId: 'morvalen', appVersion: version, platform: operatingSystem(),
+    v: String(relayProtocolVersion),
+    role: 'client',
+    serverId,
+    appId: 'morvalen',
+    appVersion: version,
+    platform: operatingSystem(),
     ...(grant && { grant }),
   }
   for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value)

@@ -27,8 +27,14 @@ app.all('/echo', async (context) => {
   const header = (name: string) => context.req.header(name)
   const body = Buffer.from(await context.req.arrayBuffer())
   return context.json({
-    method, path: pathname + search, type: header('content-type'), token: header('authorization'), cookie: header('cookie'),
-    origin: header('origin'), length: body.length, sum: sumOf(body),
+    method,
+    path: pathname + search,
+    type: header('content-type'),
+    token: header('authorization'),
+    cookie: header('cookie'),
+    origin: header('origin'),
+    length: body.length,
+    sum: sumOf(body),
   })
 })
 app.post('/prompt', async (context) => {
@@ -52,13 +58,19 @@ app.get('/endless', (context) => {
     }
   })
 })
-app.get('/broken', () => new Response(new ReadableStream({
-  async pull(controller) {
-    controller.enqueue(new TextEncoder().encode('half'))
-    await new Promise((resolve) => setTimeout(resolve, 20))
-    controller.error(new Error('broken'))
-  },
-})))
+app.get(
+  '/broken',
+  () =>
+    new Response(
+      new ReadableStream({
+        async pull(controller) {
+          controller.enqueue(new TextEncoder().encode('half'))
+          await new Promise((resolve) => setTimeout(resolve, 20))
+          controller.error(new Error('broken'))
+        },
+      }),
+    ),
+)
 
 let server: Awaited<ReturnType<typeof startRelayedServer>>
 const clients: RelayTunnelClient[] = []
@@ -80,32 +92,36 @@ function connect(options: Partial<RelayClientOptions> = {}): RelayTunnelClient {
   return client
 }
 
-test.each<[string, Partial<RelayClientOptions>]>([['offered', {}], ['declined', { batch: false, flowControl: false }]])(
-  'requests of all kinds reach the server and their answers come back, with batches and acknowledgements %s',
-  async (_name, options) => {
-    const client = connect(options)
-    const ask = async (init?: RequestInit) => (await client.fetch('/echo?a=1&b=%2F', init)).json()
-    const headers = { authorization: 'Bearer mine', cookie: 'session=stolen', origin: 'https://evil.test' }
-    expect(await ask({ headers })).toEqual({ method: 'GET', path: '/echo?a=1&b=%2F', token: 'Bearer mine', length: 0, sum: 0 })
-    expect(await ask({ method: 'post', body: '{}', headers: { 'content-type': 'application/json' } })).toMatchObject({
-      method: 'POST', type: 'application/json', length: 2,
-    })
-    expect(await ask({ method: 'DELETE', body: '{}' })).toMatchObject({ method: 'DELETE', length: 2 })
-    const form = new FormData()
-    form.set('file', new Blob(['x'.repeat(100)]))
-    expect(await ask({ method: 'PUT', body: form })).toMatchObject({ type: expect.stringMatching(/^multipart\/form-data; boundary=/) })
-    expect(await ask({ method: 'PUT', body: large })).toMatchObject({ length: large.length, sum: sumOf(large) })
-    expect(await (await client.fetch(new Request('http://page.test/echo', { method: 'POST', body: 'text' }))).json()).toMatchObject({ length: 4 })
+test.each<[string, Partial<RelayClientOptions>]>([
+  ['offered', {}],
+  ['declined', { batch: false, flowControl: false }],
+])('requests of all kinds reach the server and their answers come back, with batches and acknowledgements %s', async (_name, options) => {
+  const client = connect(options)
+  const ask = async (init?: RequestInit) => (await client.fetch('/echo?a=1&b=%2F', init)).json()
+  const headers = { authorization: 'Bearer mine', cookie: 'session=stolen', origin: 'https://evil.test' }
+  expect(await ask({ headers })).toEqual({ method: 'GET', path: '/echo?a=1&b=%2F', token: 'Bearer mine', length: 0, sum: 0 })
+  expect(await ask({ method: 'post', body: '{}', headers: { 'content-type': 'application/json' } })).toMatchObject({
+    method: 'POST',
+    type: 'application/json',
+    length: 2,
+  })
+  expect(await ask({ method: 'DELETE', body: '{}' })).toMatchObject({ method: 'DELETE', length: 2 })
+  const form = new FormData()
+  form.set('file', new Blob(['x'.repeat(100)]))
+  expect(await ask({ method: 'PUT', body: form })).toMatchObject({ type: expect.stringMatching(/^multipart\/form-data; boundary=/) })
+  expect(await ask({ method: 'PUT', body: large })).toMatchObject({ length: large.length, sum: sumOf(large) })
+  expect(await (await client.fetch(new Request('http://page.test/echo', { method: 'POST', body: 'text' }))).json()).toMatchObject({
+    length: 4,
+  })
 
-    const answer = await client.fetch('/large')
-    expect(answer.headers.get('content-length')).toBe(String(large.length))
-    expect(sumOf(new Uint8Array(await answer.arrayBuffer()))).toBe(sumOf(large))
-    expect(await (await client.fetch('/packed')).text()).toBe(text)
-    const empty = await client.fetch('/prompt', { method: 'POST', body: '' })
-    expect([empty.status, empty.body, prompts]).toEqual([204, null, ['']])
-    expect((await client.fetch('/missing')).status).toBe(404)
-  },
-)
+  const answer = await client.fetch('/large')
+  expect(answer.headers.get('content-length')).toBe(String(large.length))
+  expect(sumOf(new Uint8Array(await answer.arrayBuffer()))).toBe(sumOf(large))
+  expect(await (await client.fetch('/packed')).text()).toBe(text)
+  const empty = await client.fetch('/prompt', { method: 'POST', body: '' })
+  expect([empty.status, empty.body, prompts]).toEqual([204, null, ['']])
+  expect((await client.fetch('/missing')).status).toBe(404)
+})
 
 test('streams come as they are written, and end at the server when nobody reads on', async () => {
   const client = connect()
@@ -114,14 +130,23 @@ test('streams come as they are written, and end at the server when nobody reads 
   const first = new TextDecoder().decode((await reader.read()).value)
   expect(first).toContain('data: 1')
   stop.abort()
-  await expect((async () => { while (!(await reader.read()).done) { /* what was on its way */ } })()).rejects.toMatchObject({ name: 'AbortError' })
+  await expect(
+    (async () => {
+      while (!(await reader.read()).done) {
+        /* what was on its way */
+      }
+    })(),
+  ).rejects.toMatchObject({ name: 'AbortError' })
   await vi.waitFor(() => expect(aborted).toHaveBeenCalledOnce())
 
   await (await client.fetch('/endless')).body!.cancel()
   await vi.waitFor(() => expect(aborted).toHaveBeenCalledTimes(2))
   vi.spyOn(console, 'error').mockImplementation(() => {})
   // Half an answer must not pass for a whole one.
-  const failure = await client.fetch('/broken').then((response) => response.text()).catch((error: unknown) => error)
+  const failure = await client
+    .fetch('/broken')
+    .then((response) => response.text())
+    .catch((error: unknown) => error)
   expect(isTransientNetworkError(failure)).toBe(true)
 })
 
@@ -165,20 +190,27 @@ const prompt = (name: string) => name + ' '.repeat(400)
 test.each<[string, { up?: Meddling; down?: Meddling }]>([
   ['drops a piece', { up: (message, number) => (number === 2 ? [] : [message]) }],
   ['repeats a request', { up: (message) => [message, message] }],
-  ['exchanges two pieces', (() => {
-    let held: Parameters<Meddling>[0] | null = null
-    return { up: (message) => {
-      if (held) return [message, held]
-      held = message
-      return []
-    } }
-  })()],
+  [
+    'exchanges two pieces',
+    (() => {
+      let held: Parameters<Meddling>[0] | null = null
+      return {
+        up: (message) => {
+          if (held) return [message, held]
+          held = message
+          return []
+        },
+      }
+    })(),
+  ],
   ['changes a letter', { up: (message) => [isLong(message) ? message.map((byte, index) => (index === 300 ? byte ^ 1 : byte)) : message] }],
   ['sends back what it got', { down: (message) => [message, message] }],
   ['changes an answer', { down: (message) => [message.map((byte, index) => (index === 20 ? byte ^ 1 : byte))] }],
 ])('a relay that %s gets nothing but a closed connection out of it', async (_name, meddling) => {
   const client = connect({ createWireSocket: (url) => openTestSocket(url, meddling), batchWindowMs: 0 })
-  const outcomes = await Promise.allSettled(['one', 'two', 'three'].map((name) => client.fetch('/prompt', { method: 'POST', body: prompt(name) })))
+  const outcomes = await Promise.allSettled(
+    ['one', 'two', 'three'].map((name) => client.fetch('/prompt', { method: 'POST', body: prompt(name) })),
+  )
   const statuses: string[] = []
   client.subscribeStatus(({ state }) => statuses.push(state))
   expect(outcomes.some(({ status }) => status === 'rejected')).toBe(true)
@@ -229,7 +261,12 @@ test('a recorded connection can not be played again, not even after a restart of
 })
 
 test('whoever lacks the right key of the server learns nothing and opens nothing', async () => {
-  const other = { kty: 'EC', crv: 'P-256', x: '0S37UonI1PgSCLcCcDmMNCKWlwoLzLdMc2_HVUSUv2M', y: 'VvvzyjZswj6BV4VME8WNaqwj8Eatow-DU-dPMwOYcqs' }
+  const other = {
+    kty: 'EC',
+    crv: 'P-256',
+    x: '0S37UonI1PgSCLcCcDmMNCKWlwoLzLdMc2_HVUSUv2M',
+    y: 'VvvzyjZswj6BV4VME8WNaqwj8Eatow-DU-dPMwOYcqs',
+  }
   const client = connect({ hostEncPubJwk: other })
   await expect(client.fetch('/prompt', { method: 'POST', body: 'x' })).rejects.toThrow('relay tunnel reset')
   expect(prompts).not.toContain('x')
@@ -277,7 +314,9 @@ test('strangers take no places from devices that are known', async () => {
   const states: string[] = []
   device.subscribeStatus(({ state }) => states.push(state))
   await device.fetch('/known')
-  const strangers = Array.from({ length: 60 }, () => openTestSocket(`${server.relay.relayUrl}?v=1&role=client&serverId=${server.relay.serverId}`))
+  const strangers = Array.from({ length: 60 }, () =>
+    openTestSocket(`${server.relay.relayUrl}?v=1&role=client&serverId=${server.relay.serverId}`),
+  )
   await vi.waitFor(() => expect(strangers.every(({ readyState }) => readyState > 0)).toBe(true))
   const next = connect()
   await vi.waitFor(async () => {
@@ -317,15 +356,19 @@ test('after a sleep a dead connection is replaced at once, and one that is only 
   const wire = (url: string) => {
     const isFirst = (opened += 1) === 1
     const socket: WireSocket = openTestSocket(url, { down: (message) => (isFirst && held ? (held.push(message), []) : [message]) })
-    if (isFirst) letThrough = () => {
-      for (const data of held?.splice(0) ?? []) socket.onmessage?.({ data })
-      held = null
-    }
+    if (isFirst)
+      letThrough = () => {
+        for (const data of held?.splice(0) ?? []) socket.onmessage?.({ data })
+        held = null
+      }
     return socket
   }
   const wake = () => page.dispatchEvent(new Event('morvalen:system-resume'))
   const client = connect({ createWireSocket: wire })
-  const running = client.fetch('/endless').then((response) => response.text()).catch((error: Error) => error.message)
+  const running = client
+    .fetch('/endless')
+    .then((response) => response.text())
+    .catch((error: Error) => error.message)
   await vi.waitFor(() => expect(client.getStatus().state).toBe('connected'))
 
   held = []

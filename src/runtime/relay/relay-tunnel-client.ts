@@ -224,7 +224,8 @@ export class RelayTunnelClient implements RelayTunnel {
 
   #setStatus(status: RelayTunnelStatus): void {
     const { state, lastError, terminal, closeCode } = this.#status
-    const isSame = state === status.state && lastError === status.lastError && terminal === status.terminal && closeCode === status.closeCode
+    const isSame =
+      state === status.state && lastError === status.lastError && terminal === status.terminal && closeCode === status.closeCode
     if (isSame) return
     this.#status = status
     for (const listener of [...this.#listeners]) {

@@ -1,5 +1,10 @@
 import {
-  abortRecord, acceptGzipHeader, bodyEncodingHeader, type RequestHead, responseHead, tunnelFrameTypes as types,
+  abortRecord,
+  acceptGzipHeader,
+  bodyEncodingHeader,
+  type RequestHead,
+  responseHead,
+  tunnelFrameTypes as types,
 } from '../../contract/relay'
 import type { Bytes } from '../../lib/relay/bytes'
 import { decodeRecord, encodeRecord, encodeTunnelFrame, splitBytes } from '../../lib/relay/tunnel-frames'
@@ -16,7 +21,9 @@ export type AwaitChannel = (signal: AbortSignal | null) => Promise<TunnelChannel
 
 /** Sends a request through the tunnel. Takes and answers what the browser's fetch does. */
 export async function fetchThroughTunnel(
-  awaitChannel: AwaitChannel, input: string | URL | Request, init: RequestInit = {},
+  awaitChannel: AwaitChannel,
+  input: string | URL | Request,
+  init: RequestInit = {},
 ): Promise<Response> {
   const request = await describeRequest(input, init)
   request.signal?.throwIfAborted()
@@ -33,7 +40,14 @@ async function describeRequest(input: string | URL | Request, init: RequestInit)
   new Headers(init.headers ?? undefined).forEach((value, name) => headers.set(name, value))
   const { body, contentType } = init.body == null ? await readRequestBody(base, method) : readBody(init.body)
   if (contentType && !headers.has('content-type')) headers.set('content-type', contentType)
-  return { method, path: pathname, query: search.slice(1), headers: Object.fromEntries(headers), body, signal: init.signal ?? base?.signal ?? null }
+  return {
+    method,
+    path: pathname,
+    query: search.slice(1),
+    headers: Object.fromEntries(headers),
+    body,
+    signal: init.signal ?? base?.signal ?? null,
+  }
 }
 
 /** Not every browser tells of a request whether it has a body. */

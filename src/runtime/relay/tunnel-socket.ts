@@ -34,7 +34,8 @@ export class TunnelSocket implements RuntimeSocket {
     if (this.#state !== open || !this.#channel || this.#channel.dead) throw new Error('relay tunnel socket is not open')
     if (data instanceof Blob) throw new TypeError('relay tunnel sockets take texts and bytes')
     const bytes = ArrayBuffer.isView(data) ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength) : data
-    for (const frame of encodeSocketMessage(this.#id, bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes)) this.#channel.send(frame)
+    for (const frame of encodeSocketMessage(this.#id, bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes))
+      this.#channel.send(frame)
   }
 
   close(code = 1000, reason = ''): void {

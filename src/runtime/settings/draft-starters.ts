@@ -6,9 +6,7 @@ import { readSetting, type DraftStarter } from '../../contract/settings'
  */
 export function ensureDraftStarterDefaults(list: DraftStarter[], record: Record<string, unknown>): DraftStarter[] {
   const withCraftGoal = readSetting(record, 'draftStartersCraftGoalAdded') ? list : insertCommand(list, 'craft-goal', 'plan-feature')
-  return readSetting(record, 'draftStartersScheduleTaskAdded')
-    ? withCraftGoal
-    : insertCommand(withCraftGoal, 'schedule-task', 'craft-goal')
+  return readSetting(record, 'draftStartersScheduleTaskAdded') ? withCraftGoal : insertCommand(withCraftGoal, 'schedule-task', 'craft-goal')
 }
 
 function insertCommand(list: DraftStarter[], name: string, after: string): DraftStarter[] {

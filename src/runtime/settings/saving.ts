@@ -8,7 +8,13 @@ import { announceSettings, applySettings, isSaveableSetting, withoutDeviceSettin
 import { captureSettingsContext, isCurrentSettingsContext, isSameSettingsContext, type SettingsSyncContext } from './settings-context'
 import { writeServerSettings, type ServerSettings } from './settings-server'
 import {
-  addSaveInFlight, getPendingSave, hasFailedSettings, markFailedSettings, pendingChanges, setPendingSave, type PendingSave,
+  addSaveInFlight,
+  getPendingSave,
+  hasFailedSettings,
+  markFailedSettings,
+  pendingChanges,
+  setPendingSave,
+  type PendingSave,
   type SaveResult,
 } from './unsaved-changes'
 

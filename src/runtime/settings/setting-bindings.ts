@@ -1,5 +1,11 @@
 import {
-  isSettingKey, parseSetting, settingKeys, settings, type SettingKey, type SettingsRecord, type SettingValue,
+  isSettingKey,
+  parseSetting,
+  settingKeys,
+  settings,
+  type SettingKey,
+  type SettingsRecord,
+  type SettingValue,
 } from '../../contract/settings'
 import { isRecord } from '../../lib/is-record'
 import { ensureDraftStarterDefaults } from './draft-starters'

@@ -10,9 +10,7 @@ import type { SaveResult } from './unsaved-changes'
 
 export { getSettingsSaveState, subscribeToSettingsSaveState } from './save-state'
 export { sendFailedSettings } from './saving'
-export {
-  applySettings, collectAutoSaveSettings, isApplyingServerSettings, registerSettingBinding,
-} from './setting-bindings'
+export { applySettings, collectAutoSaveSettings, isApplyingServerSettings, registerSettingBinding } from './setting-bindings'
 export { hasFailedSettings } from './unsaved-changes'
 
 /** For whoever needs a value without waiting for the stores. Null: there is no record to be had. */

@@ -1,6 +1,13 @@
 import { z } from 'zod'
 import {
-  passkeyCeremony, passkeyList, passkeyRegistered, passkeyStatus, signedIn, type ClientRequest, type Passkey, type PasskeyStatus,
+  passkeyCeremony,
+  passkeyList,
+  passkeyRegistered,
+  passkeyStatus,
+  signedIn,
+  type ClientRequest,
+  type Passkey,
+  type PasskeyStatus,
 } from '../../contract/access'
 import { callServer } from '../call-server'
 import type { GivenToken } from '../hosts/doubles'
@@ -60,7 +67,11 @@ async function perform<Answer>(ceremony: (signal: AbortSignal) => Promise<Answer
 export function registerPasskey(): Promise<Passkey> {
   return perform(async (signal) => {
     const label = navigator.userAgent || 'This device'
-    const { requestId, optionsJSON } = await callServer('/auth/passkey/register/start', passkeyCeremony, { method: 'POST', body: { label }, signal })
+    const { requestId, optionsJSON } = await callServer('/auth/passkey/register/start', passkeyCeremony, {
+      method: 'POST',
+      body: { label },
+      signal,
+    })
     const publicKey = PublicKeyCredential.parseCreationOptionsFromJSON(optionsJSON as unknown as PublicKeyCredentialCreationOptionsJSON)
     const response = toJson(await navigator.credentials.create({ publicKey, signal }))
     return (await callServer('/auth/passkey/register/finish', passkeyRegistered, { method: 'POST', body: { requestId, response } })).passkey

@@ -11,7 +11,10 @@ export type AttachingOutcome = 'attached' | 'refused' | 'gone'
 export class UnattachedFileError extends Error {
   override name = 'UnattachedFileError'
 
-  constructor(readonly filename: string, cause?: unknown) {
+  constructor(
+    readonly filename: string,
+    cause?: unknown,
+  ) {
     super(`The file ${filename} could not be attached`, { cause })
   }
 }
@@ -24,7 +27,13 @@ const conversions = new WeakMap<AttachedFile, Promise<AttachedFile[]>>()
 /** Shows all of them at once in the selected draft, and then converts one after another. */
 export async function attachFiles(files: readonly File[]): Promise<AttachingOutcome[]> {
   const chips = files.map((file): AttachedFile => ({
-    id: newAttachmentId(), file, isConverting: true, dataUrl: '', mimeType: file.type, filename: nameOnceConverted(file), size: file.size,
+    id: newAttachmentId(),
+    file,
+    isConverting: true,
+    dataUrl: '',
+    mimeType: file.type,
+    filename: nameOnceConverted(file),
+    size: file.size,
     source: 'local',
   }))
   useComposerInputStore.setState(({ attachedFiles }) => ({ attachedFiles: [...attachedFiles, ...chips] }))
@@ -57,10 +66,14 @@ export async function whenConverted(files: readonly AttachedFile[]): Promise<Att
   for (const file of files) {
     if (!file.isConverting) converted.push(file)
     else {
-      await convert(file, () => converted, (records) => {
-        if (records.length === 0) throw new UnattachedFileError(file.filename)
-        converted.push(...records)
-      })
+      await convert(
+        file,
+        () => converted,
+        (records) => {
+          if (records.length === 0) throw new UnattachedFileError(file.filename)
+          converted.push(...records)
+        },
+      )
     }
   }
   return converted

@@ -19,9 +19,19 @@ export async function addVSCodeSelectionAttachment(path: string, file: File): Pr
   inFlight.delete(key)
   if (dataUrl === null || generation !== getAttachmentGeneration()) return
   useComposerInputStore.setState(({ attachedFiles }) => ({
-    attachedFiles: [...attachedFiles, {
-      id, file, dataUrl, mimeType: file.type, filename: file.name, size: file.size,
-      source: 'vscode', vscodePath: path, vscodeSource: 'selection',
-    }],
+    attachedFiles: [
+      ...attachedFiles,
+      {
+        id,
+        file,
+        dataUrl,
+        mimeType: file.type,
+        filename: file.name,
+        size: file.size,
+        source: 'vscode',
+        vscodePath: path,
+        vscodeSource: 'selection',
+      },
+    ],
   }))
 }

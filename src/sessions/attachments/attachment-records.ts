@@ -8,9 +8,16 @@ import { readFileAsDataUrl } from './data-url'
 export type PreparedFile = { file: File; mimeType: string }
 
 /** What is sent as it is, by extension. */
-const nativeTypes = new Map(Object.entries({
-  gif: 'image/gif', jpeg: 'image/jpeg', jpg: 'image/jpeg', pdf: 'application/pdf', png: 'image/png', webp: 'image/webp',
-}))
+const nativeTypes = new Map(
+  Object.entries({
+    gif: 'image/gif',
+    jpeg: 'image/jpeg',
+    jpg: 'image/jpeg',
+    pdf: 'application/pdf',
+    png: 'image/png',
+    webp: 'image/webp',
+  }),
+)
 const textTypes = /^text\/|\+(?:json|xml)$|^application\/(?:json|xml|(?:x-)?(?:toml|yaml))$/
 
 async function resolveAttachmentMimeType(file: File): Promise<string | undefined> {

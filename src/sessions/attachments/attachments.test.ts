@@ -80,7 +80,11 @@ describe('adding a file', () => {
     const bytes = zipSync({ 'content.xml': strToU8('<draw:image xlink:href="p.gif"/>'), 'p.gif': strToU8('GIF89a') })
     expect(await Promise.all([0, 1].map(() => attachFiles([new File([bytes], 'a.odt')])))).toEqual([['attached'], ['attached']])
     // Whichever is converted first keeps the usual name.
-    expect(attached().map(({ filename }) => filename).toSorted()).toEqual(['a-image-1.gif', 'a-image-2.gif', 'a.odt', 'a.odt'])
+    expect(
+      attached()
+        .map(({ filename }) => filename)
+        .toSorted(),
+    ).toEqual(['a-image-1.gif', 'a-image-2.gif', 'a.odt', 'a.odt'])
     useComposerInputStore.getState().removeAttachedFile(attached()[1]!.id)
     const [document, image] = attached()
     expect(await document?.file.text()).toContain(`[${image?.filename}]`)

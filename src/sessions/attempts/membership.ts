@@ -17,15 +17,24 @@ const membershipSchema = z.object({
   modelID: word,
   role: z.enum(['run', 'fusion']),
   /** "g1", "g2": which of several prompts it got. */
-  runGroup: z.string().regex(/^g[1-9]\d*$/).optional(),
+  runGroup: z
+    .string()
+    .regex(/^g[1-9]\d*$/)
+    .optional(),
   /** Of several attempts by the same model. */
   index: z.int().positive().optional(),
   title: z.string().trim().min(1).max(200).optional(),
   hasOwnWorktree: z.literal(true).optional(),
   promptId: word.optional(),
-  autoFusion: z.object({
-    providerID: word, modelID: word, launcherId: word, variant: word.optional(), agent: word.optional(),
-  }).optional(),
+  autoFusion: z
+    .object({
+      providerID: word,
+      modelID: word,
+      launcherId: word,
+      variant: word.optional(),
+      agent: word.optional(),
+    })
+    .optional(),
 })
 
 export type MultiRunMembership = z.output<typeof membershipSchema> & MultirunMetadata

@@ -55,16 +55,23 @@ function describeGroup(key: string, members: readonly MultiRunMember[]): MultiRu
   const createdAt = ({ session }: MultiRunMember) => session.time.created
   const byId = (one: MultiRunMember, other: MultiRunMember) => (one.sessionId < other.sessionId ? -1 : 1)
   const promptOf = ({ membership }: MultiRunMember) => runGroupNumber(membership.runGroup)
-  const lanes = members.filter(({ membership }) => membership.role === 'run').toSorted((one, other) => {
-    return promptOf(one) - promptOf(other) || compareByWish(one.sessionId, other.sessionId)
-  })
-  const fusions = members.filter(({ membership }) => membership.role === 'fusion').toSorted((one, other) => {
-    return createdAt(other) - createdAt(one) || byId(one, other)
-  })
+  const lanes = members
+    .filter(({ membership }) => membership.role === 'run')
+    .toSorted((one, other) => {
+      return promptOf(one) - promptOf(other) || compareByWish(one.sessionId, other.sessionId)
+    })
+  const fusions = members
+    .filter(({ membership }) => membership.role === 'fusion')
+    .toSorted((one, other) => {
+      return createdAt(other) - createdAt(one) || byId(one, other)
+    })
   const all = [...fusions, ...lanes]
   const { groupSlug } = members[0]!.membership
   return {
-    key, groupSlug, lanes, fusions,
+    key,
+    groupSlug,
+    lanes,
+    fusions,
     title: all.find(({ membership }) => membership.title)?.membership.title ?? groupSlug,
     memberIds: all.map(({ sessionId }) => sessionId),
     variants: [...new Set(lanes.map(({ membership }) => membership.runGroup))],
@@ -74,7 +81,9 @@ function describeGroup(key: string, members: readonly MultiRunMember[]): MultiRu
 
 /** One index for all who ask. It stays the same object until one of its sessions changes. */
 let held: { sessions: readonly SessionRecord[]; members: readonly MultiRunMember[]; index: MultiRunIndex } = {
-  sessions: [], members: [], index: { groups: new Map(), runKeyBySessionId: new Map() },
+  sessions: [],
+  members: [],
+  index: { groups: new Map(), runKeyBySessionId: new Map() },
 }
 
 function readIndex(sessions: readonly SessionRecord[]): MultiRunIndex {

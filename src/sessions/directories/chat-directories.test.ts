@@ -4,7 +4,12 @@ import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { createFilesApi } from '../../runtime/files/files-api'
 import { serverFolders } from '../../runtime/files/server-folders'
 import {
-  chatDirectoryRootOf, deleteChatDirectory, ensureChatDirectoriesLoaded, getChatDirectoryRoot, isChatDirectoryPath, prepareChatDirectory,
+  chatDirectoryRootOf,
+  deleteChatDirectory,
+  ensureChatDirectoriesLoaded,
+  getChatDirectoryRoot,
+  isChatDirectoryPath,
+  prepareChatDirectory,
 } from './chat-directories'
 
 const home = { home: '/home/me/', chatsRoot: '/data/chats', canonicalChatsRoot: '/disk/chats', canonicalLegacyChatsRoot: '/disk/old' }

@@ -117,7 +117,12 @@ export function isChatDirectoryPath(path: string | null | undefined, home: strin
 
 /** A path that climbs is inside nothing, wherever it ends. */
 function isInside(path: string | null | undefined, root: string): boolean {
-  return isPathWithin(path, root) && !normalizePath(path).split('/').some((segment) => segment === '.' || segment === '..')
+  return (
+    isPathWithin(path, root) &&
+    !normalizePath(path)
+      .split('/')
+      .some((segment) => segment === '.' || segment === '..')
+  )
 }
 
 // ---- making and deleting them

@@ -12,8 +12,13 @@ const draft = {
 }
 const drafting = (changes: object) => ({ currentSessionId: null, newSessionDraft: { ...draft, ...changes } })
 const all: ChatDirectorySources = {
-  currentSessionId: 's', currentSessionDirectory: '/record', worktreeAttachment: attachment, worktreePath: '/metadata',
-  newSessionDraft: draft, fallbackDirectory: '/window', chatsRoot: '/chats',
+  currentSessionId: 's',
+  currentSessionDirectory: '/record',
+  worktreeAttachment: attachment,
+  worktreePath: '/metadata',
+  newSessionDraft: draft,
+  fallbackDirectory: '/window',
+  chatsRoot: '/chats',
 }
 
 test.each<[string, Partial<ChatDirectorySources>, string | undefined]>([

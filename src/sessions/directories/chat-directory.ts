@@ -12,9 +12,7 @@ export type ChatDirectorySources = {
   currentSessionDirectory?: string | null
   worktreeAttachment?: WorktreeAttachment
   worktreePath?: string
-  newSessionDraft?: Pick<
-    NewSessionDraft, 'open' | 'target' | 'directoryOverride' | 'bootstrapPendingDirectory' | 'preparedChatDirectory'
-  >
+  newSessionDraft?: Pick<NewSessionDraft, 'open' | 'target' | 'directoryOverride' | 'bootstrapPendingDirectory' | 'preparedChatDirectory'>
   /** The window's folder. */
   fallbackDirectory?: string
   chatsRoot?: string | null
@@ -23,9 +21,7 @@ export type ChatDirectorySources = {
 /** The folder that files, git and terminals beside a chat are about. */
 export function resolveChatDirectory(sources: ChatDirectorySources): string | undefined {
   const { currentSessionId, currentSessionDirectory, worktreeAttachment, worktreePath, newSessionDraft: draft } = sources
-  const ofSession = currentSessionId
-    ? worktreeAttachmentDirectory(worktreeAttachment) || worktreePath || currentSessionDirectory
-    : null
+  const ofSession = currentSessionId ? worktreeAttachmentDirectory(worktreeAttachment) || worktreePath || currentSessionDirectory : null
   if (ofSession) return ofSession
   if (draft?.open) {
     const chosen = draft.bootstrapPendingDirectory || draft.directoryOverride

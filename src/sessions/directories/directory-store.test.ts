@@ -39,11 +39,17 @@ test('moves through the folders as a browser does through pages', async () => {
   state().goBack()
   state().goBack()
   state().goBack()
-  expect([directory(), state().directoryHistory]).toEqual([['/home/u/a', '/home/u/a'], ['/home/u/a', '/home/u/b', '/c']])
+  expect([directory(), state().directoryHistory]).toEqual([
+    ['/home/u/a', '/home/u/a'],
+    ['/home/u/a', '/home/u/b', '/c'],
+  ])
   state().goForward()
   state().setDirectory('/d')
   state().goForward()
-  expect([directory(), state().directoryHistory]).toEqual([['/d', '/d'], ['/home/u/a', '/home/u/b', '/d']])
+  expect([directory(), state().directoryHistory]).toEqual([
+    ['/d', '/d'],
+    ['/home/u/a', '/home/u/b', '/d'],
+  ])
 })
 
 test.each([

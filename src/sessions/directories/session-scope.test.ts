@@ -7,11 +7,15 @@ import { buildSessionOwnership, resolveScopeProject, type ScopeQuestion } from '
 import type { WorktreesByProject } from '../worktrees/worktree-records'
 
 const projects: ProjectRecord[] = [
-  { id: 'app', path: '/code/app' }, { id: 'api', path: '/code/app/api' }, { id: 'site', path: '/site' },
+  { id: 'app', path: '/code/app' },
+  { id: 'api', path: '/code/app/api' },
+  { id: 'site', path: '/site' },
 ]
-const treesOf = (projectDirectory: string, ...paths: string[]) => [projectDirectory, paths.map((path) => ({ path, projectDirectory }))] as const
+const treesOf = (projectDirectory: string, ...paths: string[]) =>
+  [projectDirectory, paths.map((path) => ({ path, projectDirectory }))] as const
 const worktrees = new Map([
-  treesOf('/code/app', '/trees/app-fix', '/code/app/api'), treesOf('/closed', '/trees/closed'),
+  treesOf('/code/app', '/trees/app-fix', '/code/app/api'),
+  treesOf('/closed', '/trees/closed'),
 ]) as unknown as WorktreesByProject
 
 test.each([
@@ -28,8 +32,13 @@ test.each([
 })
 
 const question: ScopeQuestion = {
-  projects, worktreesByProject: worktrees, directory: '/site/docs', activeProjectId: 'app',
-  chatDraftOpen: false, chatDraftTarget: 'project', chatsRoot: '/site/chats',
+  projects,
+  worktreesByProject: worktrees,
+  directory: '/site/docs',
+  activeProjectId: 'app',
+  chatDraftOpen: false,
+  chatDraftTarget: 'project',
+  chatsRoot: '/site/chats',
 }
 
 test.each<[string, Partial<ScopeQuestion>, string | undefined]>([
@@ -47,11 +56,16 @@ test.each<[string, Partial<ScopeQuestion>, string | undefined]>([
 // ---- many sessions
 
 const roots = [
-  { id: 'b', normalizedPath: '/b' }, { id: 'inner', normalizedPath: '/b/inner' }, { id: 'twin', normalizedPath: '/b/inner' },
+  { id: 'b', normalizedPath: '/b' },
+  { id: 'inner', normalizedPath: '/b/inner' },
+  { id: 'twin', normalizedPath: '/b/inner' },
 ]
 const trees = new Map([treesOf('/b', '/trees/x', '/b/inner'), treesOf('/b/inner', '/trees/x'), treesOf('/unknown', '/u')])
 const openCodeProjects = [
-  { id: 'moved', worktree: '/b' }, { id: 'two', worktree: '/b' }, { id: 'two', worktree: '/b/inner' }, { id: 'far', worktree: '/far' },
+  { id: 'moved', worktree: '/b' },
+  { id: 'two', worktree: '/b' },
+  { id: 'two', worktree: '/b/inner' },
+  { id: 'far', worktree: '/far' },
 ]
 const spaces = [{ id: 'space1', projectDirectory: '/b', directory: '/spaces/space1' }]
 
@@ -80,9 +94,15 @@ test('sessions are grouped by project and scope, each folder is looked at once',
   const archived = [session('5', '/b'), session('6', '/b', { parentID: '5' })]
   const ownership = own(sessions, false, archived)
   const ids = (map: ReadonlyMap<string, readonly SessionRecord[]>) => [...map].map(([key, list]) => [key, ...list.map(({ id }) => id)])
-  expect(ids(ownership.sessionsByProject)).toEqual([['b', '1', '2'], ['inner', '3']])
+  expect(ids(ownership.sessionsByProject)).toEqual([
+    ['b', '1', '2'],
+    ['inner', '3'],
+  ])
   expect(ids(ownership.archivedSessionsByProject)).toEqual([['b', '5']])
-  expect([...ownership.sessionsByScope]).toEqual([['/b', new Set(['1', '2'])], ['/trees/x', new Set(['3'])]])
+  expect([...ownership.sessionsByScope]).toEqual([
+    ['/b', new Set(['1', '2'])],
+    ['/trees/x', new Set(['3'])],
+  ])
   expect(ownership.directoryResolutions).toBe(7)
   expect(own(sessions, true, archived).bySessionId.size).toBe(1)
 })

@@ -12,5 +12,7 @@ export function followFolder<Comment extends Pick<InlineCommentDraft, 'source' |
   from: string,
   to: string,
 ): Comment[] {
-  return comments.map((comment) => (isOnFile(comment) ? { ...comment, fileLabel: relativePath(resolvePath(from, comment.fileLabel), to) } : comment))
+  return comments.map((comment) =>
+    isOnFile(comment) ? { ...comment, fileLabel: relativePath(resolvePath(from, comment.fileLabel), to) } : comment,
+  )
 }

@@ -25,11 +25,7 @@ export type DraftsRecord = { version: 2; drafts: Record<string, ComposerDraft> }
 const storageKey = 'morvalen.chatDrafts.v2'
 const keptDrafts = 50
 
-export function draftIdentity(
-  runtimeKey: string,
-  directory: string | null | undefined,
-  sessionId: string | null,
-): DraftIdentity | null {
+export function draftIdentity(runtimeKey: string, directory: string | null | undefined, sessionId: string | null): DraftIdentity | null {
   const folder = normalizePath(directory)
   return runtimeKey && folder ? { runtimeKey, directory: folder, sessionId } : null
 }
@@ -54,7 +50,10 @@ export function identityOfDraftKey(key: string): DraftIdentity {
 
 const storedRecord = z.object({ version: z.literal(2), drafts: z.record(z.string(), z.unknown()) })
 const storedDraft = z.object({
-  text: z.string(), confirmedMentions: z.array(z.unknown()), goal: storedGoal.optional().catch(undefined), touchedAt: z.number(),
+  text: z.string(),
+  confirmedMentions: z.array(z.unknown()),
+  goal: storedGoal.optional().catch(undefined),
+  touchedAt: z.number(),
 })
 
 /** The text last read or written, and what it says. Another window's writing shows by another text. */
@@ -115,7 +114,9 @@ export function writeDraft(identity: DraftIdentity | null, text: string, mention
   const isEmpty = !text && confirmedMentions.length === 0 && !goal
   if (isEmpty && !held) return
   const drafts = isEmpty ? others : { ...others, [key]: { text, confirmedMentions, goal, touchedAt: Date.now() } }
-  const newest = Object.entries(drafts).sort(([, one], [, other]) => other.touchedAt - one.touchedAt).slice(0, keptDrafts)
+  const newest = Object.entries(drafts)
+    .sort(([, one], [, other]) => other.touchedAt - one.touchedAt)
+    .slice(0, keptDrafts)
   save({ version: 2, drafts: Object.fromEntries(newest) })
 }
 

@@ -6,7 +6,10 @@ import { getAttachmentGeneration, useComposerInputStore } from './composer-input
 const store = () => useComposerInputStore.getState()
 const draft = (sessionId: string | null): DraftIdentity => ({ runtimeKey: 'r', directory: '/p', sessionId })
 const file = (id: string, fields: Partial<AttachedFile> = {}) => ({ id, filename: id, ...fields }) as AttachedFile
-const attached = () => store().attachedFiles.map(({ id }) => id).join()
+const attached = () =>
+  store()
+    .attachedFiles.map(({ id }) => id)
+    .join()
 
 beforeEach(() => useComposerInputStore.setState({ attachedFiles: [], attachmentDraftKey: null, attachmentDrafts: new Map() }))
 

@@ -191,9 +191,11 @@ export const useComposerInputStore = create<Handoffs & Attachments & Actions>()(
       const removed = attachedFiles.find((file) => file.id === id)
       if (!removed) return
       const { sourceDocumentId } = removed
-      set({ attachedFiles: attachedFiles.filter((file) => {
-        return sourceDocumentId ? file.sourceDocumentId !== sourceDocumentId : file.id !== id
-      }) })
+      set({
+        attachedFiles: attachedFiles.filter((file) => {
+          return sourceDocumentId ? file.sourceDocumentId !== sourceDocumentId : file.id !== id
+        }),
+      })
     },
 
     addVSCodeFileAttachment(path, name, size = 0) {
@@ -204,8 +206,15 @@ export const useComposerInputStore = create<Handoffs & Attachments & Actions>()(
       const mimeType = 'text/plain'
       const file = new File([], name, { type: mimeType })
       append({
-        id: newAttachmentId(), file, dataUrl: toFileUrl(path), mimeType, filename: name, size,
-        source: 'vscode', vscodePath: path, vscodeSource: 'file',
+        id: newAttachmentId(),
+        file,
+        dataUrl: toFileUrl(path),
+        mimeType,
+        filename: name,
+        size,
+        source: 'vscode',
+        vscodePath: path,
+        vscodeSource: 'file',
       })
     },
 

@@ -8,7 +8,10 @@ const store = () => useContextDraftsStore.getState()
 const comment = (text: string) => {
   return { source: 'file', fileLabel: 'a.ts', startLine: 1, endLine: 1, code: '', language: '', text } as const
 }
-const texts = (target: ContextDraftTarget) => store().getDrafts(target).map(({ text }) => text)
+const texts = (target: ContextDraftTarget) =>
+  store()
+    .getDrafts(target)
+    .map(({ text }) => text)
 
 test('a prompt takes its comments along, gets them back when it fails, and a deleted session leaves none', () => {
   const chat = { directory: '/project/', sessionKey: 's' }
@@ -34,5 +37,9 @@ test('comments go along with a file that is renamed, and others stay', () => {
   store().addDraft(chat, { ...comment('on another'), fileLabel: 'b.ts' })
   store().addDraft(chat, { ...comment('on a terminal of this name'), source: 'terminal' })
   moveFileComments((path) => (path === '/harbor/a.ts' ? '/harbor/lib/new.ts' : null))
-  expect(store().getDrafts(chat).map(({ fileLabel }) => fileLabel)).toEqual(['lib/new.ts', 'b.ts', 'a.ts'])
+  expect(
+    store()
+      .getDrafts(chat)
+      .map(({ fileLabel }) => fileLabel),
+  ).toEqual(['lib/new.ts', 'b.ts', 'a.ts'])
 })

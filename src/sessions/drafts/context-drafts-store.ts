@@ -5,7 +5,11 @@ import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 import {
-  commentDraftsVersion, type InlineCommentDraft, migrateInlineCommentDrafts, persistInlineCommentDrafts, type StoredCommentDrafts,
+  commentDraftsVersion,
+  type InlineCommentDraft,
+  migrateInlineCommentDrafts,
+  persistInlineCommentDrafts,
+  type StoredCommentDrafts,
 } from '../../sync/comment-draft-storage'
 import { registerSessionForgetting } from '../../sync/forget-session'
 
@@ -61,11 +65,19 @@ export const useContextDraftsStore = create<ContextDraftsState>()(
         },
         updateDraft(target, id, change) {
           const held = get().getDrafts(target)
-          if (held.some((draft) => draft.id === id)) write(keyOf(target), held.map((draft) => (draft.id === id ? { ...draft, ...change } : draft)))
+          if (held.some((draft) => draft.id === id))
+            write(
+              keyOf(target),
+              held.map((draft) => (draft.id === id ? { ...draft, ...change } : draft)),
+            )
         },
         removeDraft(target, id) {
           const held = get().getDrafts(target)
-          if (held.some((draft) => draft.id === id)) write(keyOf(target), held.filter((draft) => draft.id !== id))
+          if (held.some((draft) => draft.id === id))
+            write(
+              keyOf(target),
+              held.filter((draft) => draft.id !== id),
+            )
         },
         getDrafts: (target) => get().drafts[keyOf(target)] ?? noDrafts,
         clearDrafts: (target) => write(keyOf(target), noDrafts),
@@ -76,7 +88,12 @@ export const useContextDraftsStore = create<ContextDraftsState>()(
         },
         restoreDrafts(target, drafts) {
           const restored = new Set(drafts.map(({ id }) => id))
-          write(keyOf(target), [...drafts, ...get().getDrafts(target).filter(({ id }) => !restored.has(id))])
+          write(keyOf(target), [
+            ...drafts,
+            ...get()
+              .getDrafts(target)
+              .filter(({ id }) => !restored.has(id)),
+          ])
         },
         clearSessionDrafts: (runtimeKey, directory, sessionId) => write(contextDraftsKey(runtimeKey, directory, sessionId), noDrafts),
       }

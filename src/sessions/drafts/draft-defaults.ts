@@ -43,9 +43,11 @@ export function applyDraftDefaults(draft: NewSessionDraft, previous: NewSessionD
   const activation = activateDirectory(directory, { preserveManualModel: !isProjectChanged && draft.target === 'project' })
   applyDefaults()
   // What the folder offers is known only then.
-  activation.then(() => {
-    if (own === newest && runtime.isCurrent() && isStillShown(draft) && !isChosenByHand()) applyDefaults()
-  }).catch(() => {})
+  activation
+    .then(() => {
+      if (own === newest && runtime.isCurrent() && isStillShown(draft) && !isChosenByHand()) applyDefaults()
+    })
+    .catch(() => {})
 }
 
 function isStillShown(draft: NewSessionDraft): boolean {

@@ -39,7 +39,8 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
   if (!runtime.isCurrent() || (isLeft ? !draft.sessionId : isElsewhere)) return { status: 'aborted' }
   if (availability === 'missing' && !isMovedToRoot) {
     // Another folder may hold other work: whoever writes must know where the agent will act.
-    const { path = root, label } = useProjectsStore.getState().projects.find((project) => normalizeCandidatePath(project.path) === root) ?? {}
+    const { path = root, label } =
+      useProjectsStore.getState().projects.find((project) => normalizeCandidatePath(project.path) === root) ?? {}
     const folder = label?.trim() || pathBaseName(path)
     notify('warning', 'chat.missingFolder.draftTitle', { key: 'chat.missingFolder.draftMoved', params: { folder } })
   }

@@ -15,15 +15,17 @@ type Lists<Comment> = Readonly<Record<string, readonly Comment[]>>
  */
 export function moveFileComments(findPlace: (path: string) => string | null): void {
   const follow = <Comment extends Commented>(lists: Lists<Comment>): Lists<Comment> => {
-    return Object.fromEntries(Object.entries(lists).map(([key, comments]) => {
-      const { runtimeKey, directory } = parseContextDraftsKey(key)
-      if (runtimeKey !== getRuntimeKey()) return [key, comments]
-      const moved = comments.map((comment) => {
-        const place = sourcesOfFiles.has(comment.source) ? findPlace(resolvePath(directory, comment.fileLabel)) : null
-        return place === null ? comment : { ...comment, fileLabel: relativePath(place, directory) }
-      })
-      return [key, moved.some((comment, index) => comment !== comments[index]) ? moved : comments]
-    }))
+    return Object.fromEntries(
+      Object.entries(lists).map(([key, comments]) => {
+        const { runtimeKey, directory } = parseContextDraftsKey(key)
+        if (runtimeKey !== getRuntimeKey()) return [key, comments]
+        const moved = comments.map((comment) => {
+          const place = sourcesOfFiles.has(comment.source) ? findPlace(resolvePath(directory, comment.fileLabel)) : null
+          return place === null ? comment : { ...comment, fileLabel: relativePath(place, directory) }
+        })
+        return [key, moved.some((comment, index) => comment !== comments[index]) ? moved : comments]
+      }),
+    )
   }
   useContextDraftsStore.setState(({ drafts }) => ({ drafts: follow(drafts) }))
   useOpenCommentsStore.setState(({ comments }) => ({ comments: follow(comments) }))

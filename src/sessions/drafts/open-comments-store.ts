@@ -68,7 +68,10 @@ export function openNewComment(target: ContextDraftTarget, comment: Omit<OpenCom
   const id = createMessageId('comment')
   openField(id)
   setState(({ texts }) => ({ texts: { ...texts, [id]: text } }))
-  changeList(openCommentsKey(target), (list) => [...list.filter((other) => other.savedText !== undefined || getOpenCommentText(other.id).trim()), { ...comment, id }])
+  changeList(openCommentsKey(target), (list) => [
+    ...list.filter((other) => other.savedText !== undefined || getOpenCommentText(other.id).trim()),
+    { ...comment, id },
+  ])
   return id
 }
 

@@ -5,8 +5,13 @@ import { registerSettingBinding } from '../../runtime/settings/settings-record'
 import { registerSessionForgetting } from '../../sync/forget-session'
 import type { AttachedFile } from '../attachments/attached-file'
 import {
-  type HistoryAttachment, type HistorySubmission, loadPromptHistory, mergePromptHistoryBuckets, type PromptHistory,
-  type PromptHistoryBuckets, savePromptHistory,
+  type HistoryAttachment,
+  type HistorySubmission,
+  loadPromptHistory,
+  mergePromptHistoryBuckets,
+  type PromptHistory,
+  type PromptHistoryBuckets,
+  savePromptHistory,
 } from './prompt-history'
 
 type PromptHistoryActions = {
@@ -26,7 +31,8 @@ export const usePromptHistoryStore = create<PromptHistory & PromptHistoryActions
   ...base,
 
   appendSubmissions(sessionKey, submissions) {
-    const kept = submissions.filter(({ text, attachments }) => (text.trim() || attachments.length > 0) && text.length <= longestEntry)
+    const kept = submissions
+      .filter(({ text, attachments }) => (text.trim() || attachments.length > 0) && text.length <= longestEntry)
       .map((submission) => ({ ...submission, attachments: submission.attachments.map((file) => withSession(file, sessionKey)) }))
     if (kept.length === 0) return
     const [runtimeKey] = JSON.parse(sessionKey) as [string]

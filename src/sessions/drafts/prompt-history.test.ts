@@ -11,10 +11,17 @@ async function openWindow(browser: ReturnType<typeof createTestBrowser>) {
   return {
     store,
     send: (session: string, ...texts: string[]) => {
-      store.getState().appendSubmissions(keyOf(session), texts.map((text) => toHistorySubmission(text)))
+      store.getState().appendSubmissions(
+        keyOf(session),
+        texts.map((text) => toHistorySubmission(text)),
+      )
     },
     forget: (session: string) => store.getState().clearSession(keyOf(session)),
-    read: (session: string) => store.getState().readEntries('local', keyOf(session)).map(({ text }) => text),
+    read: (session: string) =>
+      store
+        .getState()
+        .readEntries('local', keyOf(session))
+        .map(({ text }) => text),
   }
 }
 
@@ -44,12 +51,11 @@ test('a full storage costs the oldest prompts, not the newest', async () => {
   expect([kept.length, kept.at(-1)]).toEqual([10, 'prompt 59'])
 })
 
-test.each([
-  '{broken',
-  '{"version":2,"global":{}}',
-  '{"version":1,"global":{"local":{"touchedAt":1,"entries":[7]}}}',
-])('%s reads as empty', async (text) => {
-  const browser = createTestBrowser()
-  browser.values.set(promptHistoryStorageKey, text)
-  expect((await openWindow(browser)).read('a')).toEqual([])
-})
+test.each(['{broken', '{"version":2,"global":{}}', '{"version":1,"global":{"local":{"touchedAt":1,"entries":[7]}}}'])(
+  '%s reads as empty',
+  async (text) => {
+    const browser = createTestBrowser()
+    browser.values.set(promptHistoryStorageKey, text)
+    expect((await openWindow(browser)).read('a')).toEqual([])
+  },
+)

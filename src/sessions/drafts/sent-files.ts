@@ -16,9 +16,10 @@ export function findSentFiles(attachments: readonly HistoryAttachment[]): FilePa
   if (!reference) return []
   const [runtimeKey, directory, sessionId] = JSON.parse(reference) as [string, string, string]
   if (runtimeKey !== getRuntimeKey()) return []
-  const pick = (prompts: readonly (readonly PartRecord[])[]) => attachments.flatMap(({ filename }) => {
-    return prompts.flat().findLast((part): part is FilePart => part.type === 'file' && part.filename === filename) ?? []
-  })
+  const pick = (prompts: readonly (readonly PartRecord[])[]) =>
+    attachments.flatMap(({ filename }) => {
+      return prompts.flat().findLast((part): part is FilePart => part.type === 'file' && part.filename === filename) ?? []
+    })
   const { message = {}, part = {} } = openChildStore(directory)?.getState() ?? {}
   const held = pick((message[sessionId] ?? []).flatMap(({ id, role }) => (role === 'user' ? [part[id] ?? []] : [])))
   if (held.length === attachments.length) return held

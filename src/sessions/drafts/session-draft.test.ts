@@ -11,7 +11,11 @@ import { useComposerInputStore } from './composer-input-store'
 import { setCurrentSession } from '../current-session'
 import { useProjectsStore } from '../projects/projects-store'
 import {
-  openNewSessionDraft, prepareChatDraftDirectory, resolvePendingDraftWorktreeTarget, setDraftProjectContextPin, setNewSessionDraftTarget,
+  openNewSessionDraft,
+  prepareChatDraftDirectory,
+  resolvePendingDraftWorktreeTarget,
+  setDraftProjectContextPin,
+  setNewSessionDraftTarget,
 } from './session-draft'
 import { useSessionUiStore } from '../session-ui-store'
 
@@ -85,7 +89,10 @@ test('a draft waits for its own worktree only', () => {
   expect(draft()).toMatchObject({ pendingWorktreeRequestId: 'one', directoryOverride: '/p' })
   resolvePendingDraftWorktreeTarget('one', '/w/', { bootstrapPendingDirectory: '/w/' })
   expect(draft()).toMatchObject({
-    pendingWorktreeRequestId: null, directoryOverride: '/w', bootstrapPendingDirectory: '/w', preserveDirectoryOverride: true,
+    pendingWorktreeRequestId: null,
+    directoryOverride: '/w',
+    bootstrapPendingDirectory: '/w',
+    preserveDirectoryOverride: true,
   })
   setDraftProjectContextPin('note', 'n', true)
   setDraftProjectContextPin('note', 'n', true)

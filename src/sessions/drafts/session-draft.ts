@@ -3,7 +3,12 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import {
-  chatDirectoryRootOf, chatsProjectId, deleteChatDirectory, isChatDirectoryPath, preloadChatDirectories, prepareChatDirectory,
+  chatDirectoryRootOf,
+  chatsProjectId,
+  deleteChatDirectory,
+  isChatDirectoryPath,
+  preloadChatDirectories,
+  prepareChatDirectory,
 } from '../directories/chat-directories'
 import { dropPreparedChatDirectory } from './close-draft'
 import { useComposerInputStore } from './composer-input-store'
@@ -26,8 +31,15 @@ import { emptyDraft, type NewSessionDraft, type PermissionMode, useSessionUiStor
 
 type GivenFields = Pick<
   NewSessionDraft,
-  | 'pendingWorktreeRequestId' | 'bootstrapPendingDirectory' | 'preserveDirectoryOverride' | 'parentID' | 'title' | 'initialPrompt'
-  | 'syntheticParts' | 'targetFolderId' | 'projectContextPins'
+  | 'pendingWorktreeRequestId'
+  | 'bootstrapPendingDirectory'
+  | 'preserveDirectoryOverride'
+  | 'parentID'
+  | 'title'
+  | 'initialPrompt'
+  | 'syntheticParts'
+  | 'targetFolderId'
+  | 'projectContextPins'
 >
 export type DraftOptions = DraftWish & Partial<GivenFields>
 
@@ -69,7 +81,14 @@ export function findDraftTarget(wish: DraftWish): DraftTarget {
 
 /** Shows the draft of a new session instead of a session. */
 export function openNewSessionDraft(options: DraftOptions = {}): void {
-  const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, follows: _followed, ...given } = options
+  const {
+    automatic,
+    target: _wishedTarget,
+    selectedProjectId: _wishedProject,
+    directoryOverride: _wishedFolder,
+    follows: _followed,
+    ...given
+  } = options
   if (!automatic) writePersistedSession(null)
   const { target, project, directory, isStray } = findDraftTarget(options)
   if (target === 'chat') preloadChatDirectories()
@@ -98,7 +117,10 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
 /** The place of a draft whose worktree is still being made. */
 export function draftAwaiting({ requestId, projectId, formerDirectory }: AwaitedWorktree) {
   return {
-    selectedProjectId: projectId, directoryOverride: formerDirectory, pendingWorktreeRequestId: requestId, preserveDirectoryOverride: true,
+    selectedProjectId: projectId,
+    directoryOverride: formerDirectory,
+    pendingWorktreeRequestId: requestId,
+    preserveDirectoryOverride: true,
   }
 }
 
@@ -271,7 +293,8 @@ export async function createSessionFromDraftPlace(
   if (!runtime.isCurrent() || (check.status === 'aborted' && !isLeft())) return null
   const directory = check.status === 'ok' ? check.directory : draft.directoryOverride
   // From now on the folder is the session's: it must not go with the draft.
-  if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
+  if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory)
+    changeDraft({ preparedChatDirectory: null })
   const session = await createSession({ ...request, directory, mode: 'background' })
   if (!session) return null
   if (!isLeft()) {

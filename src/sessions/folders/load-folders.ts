@@ -25,9 +25,11 @@ let visit = newVisit()
 export async function loadFoldersFromServer(): Promise<void> {
   const own = visit
   if (own.isLoaded || isVSCodeWebView()) return
-  own.loading ??= readServerFolders(own).catch(() => {}).finally(() => {
-    own.loading = null
-  })
+  own.loading ??= readServerFolders(own)
+    .catch(() => {})
+    .finally(() => {
+      own.loading = null
+    })
   await own.loading
 }
 
@@ -59,8 +61,7 @@ function joinServerFolders(told: FolderState, isCurrent: boolean, hasJoined: boo
   const isNewer = isCurrent && (hasJoined ? !hasUnsavedFolders() : told.updatedAt >= held.updatedAt)
   const joined = isNewer ? joinFolderStates(told, held) : joinFolderStates(held, told)
 
-  const isSame =
-    isSameContent(joined.foldersMap, held.foldersMap) && isSameContent(joined.collapsedFolderIds, held.collapsedFolderIds)
+  const isSame = isSameContent(joined.foldersMap, held.foldersMap) && isSameContent(joined.collapsedFolderIds, held.collapsedFolderIds)
   if (!isSame) {
     useSessionFoldersStore.setState({ foldersMap: joined.foldersMap, collapsedFolderIds: new Set(joined.collapsedFolderIds) })
   }

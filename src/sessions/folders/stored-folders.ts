@@ -1,6 +1,4 @@
-import {
-  type FolderDeletionMarks, type FoldersMap, readDeletionMarks, readFoldersMap, readTexts,
-} from '../../contract/session-folders'
+import { type FolderDeletionMarks, type FoldersMap, readDeletionMarks, readFoldersMap, readTexts } from '../../contract/session-folders'
 import { isRecord } from '../../lib/is-record'
 import { readJson, readText, removeText, writeText } from '../../runtime/browser-storage'
 

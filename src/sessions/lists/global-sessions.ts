@@ -5,7 +5,12 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import type { SessionMutation } from '../../sync/neighbours'
 import { readGlobalSessionsSnapshot, readManagedChatSessions } from '../../sync/session-list-storage'
 import {
-  applySessionLists, applySessionMutations, createSessionIndex, isArchived, protectMutatedSessions, type SessionIndex,
+  applySessionLists,
+  applySessionMutations,
+  createSessionIndex,
+  isArchived,
+  protectMutatedSessions,
+  type SessionIndex,
   type SessionLists,
 } from './session-lists'
 import { compareByActivity, markAsStored } from '../../sync/session-records'
@@ -56,13 +61,15 @@ export const useGlobalSessions = create<GlobalSessions>()((set, get) => ({
 
   archiveSessions(sessionIds, archivedAt = Date.now()) {
     const { entityById } = get()
-    get().applySessionMutations([...sessionIds].map((sessionId) => {
-      const held = entityById.get(sessionId)
-      // Of an unknown session a listing that is under way must not say that it is active.
-      if (!held) return { type: 'remove', sessionId }
-      const session = isArchived(held) ? held : { ...held, time: { ...held.time, archived: archivedAt } }
-      return { type: 'upsert', session }
-    }))
+    get().applySessionMutations(
+      [...sessionIds].map((sessionId) => {
+        const held = entityById.get(sessionId)
+        // Of an unknown session a listing that is under way must not say that it is active.
+        if (!held) return { type: 'remove', sessionId }
+        const session = isArchived(held) ? held : { ...held, time: { ...held.time, archived: archivedAt } }
+        return { type: 'upsert', session }
+      }),
+    )
   },
 
   setSessionLists(lists, status) {
@@ -77,7 +84,9 @@ export const useGlobalSessions = create<GlobalSessions>()((set, get) => ({
   rehydrateManagedChatSessions() {
     const state = get()
     if (state.managedChatsHydrated || state.hasLoaded) return
-    const chats = readManagedChatSessions().filter(({ id }) => !state.entityById.has(id)).map(markAsStored)
+    const chats = readManagedChatSessions()
+      .filter(({ id }) => !state.entityById.has(id))
+      .map(markAsStored)
     const activeSessions = [...chats, ...state.activeSessions].sort(compareByActivity)
     const lists = protectMutatedSessions(state, { ...state, activeSessions }, 0)
     set({ ...applySessionLists(state, lists), managedChatsHydrated: true })

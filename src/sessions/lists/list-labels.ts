@@ -7,16 +7,17 @@ import type { WorktreeRecord } from '../worktrees/worktree-records'
 // What lists of sessions call projects, worktrees and the groups between them.
 
 /** Nothing without a project. `home`: that folder is called "~". */
-export function projectDisplayLabel(
-  project: Pick<ProjectRecord, 'label' | 'path'> | null | undefined,
-  home?: string,
-): string | undefined {
+export function projectDisplayLabel(project: Pick<ProjectRecord, 'label' | 'path'> | null | undefined, home?: string): string | undefined {
   return project ? projectName(project, home) : undefined
 }
 
 /** Branches and the folders made for them are often written differently, and mean the same. */
 export function normalizeBranchLabel(text: string): string {
-  return text.toLowerCase().replace(/^opencode[/-]?/, '').replace(/[-_]/g, '').trim()
+  return text
+    .toLowerCase()
+    .replace(/^opencode[/-]?/, '')
+    .replace(/[-_]/g, '')
+    .trim()
 }
 
 function labelDiffersFromBranch(label: string, branch: string): boolean {

@@ -167,16 +167,20 @@ async function listSessionsOfDirectories(directories: readonly string[]): Promis
   })
   const answer: DirectoryListing = { sessions: [], directories: [], failures: [] }
   const started = generation
-  await Promise.all(ordered.map((directory) => inTurn(async () => {
-    if (started !== generation) return
-    try {
-      const list = (options: Parameters<typeof opencodeClient.listSessionsPage>[0]) => opencodeClient.listSessionsPage(options)
-      answer.sessions.push(...(await listAllSessionPages(list, { directory, pageSize })))
-      answer.directories.push(directory)
-    } catch (error) {
-      answer.failures.push(error)
-    }
-  })))
+  await Promise.all(
+    ordered.map((directory) =>
+      inTurn(async () => {
+        if (started !== generation) return
+        try {
+          const list = (options: Parameters<typeof opencodeClient.listSessionsPage>[0]) => opencodeClient.listSessionsPage(options)
+          answer.sessions.push(...(await listAllSessionPages(list, { directory, pageSize })))
+          answer.directories.push(directory)
+        } catch (error) {
+          answer.failures.push(error)
+        }
+      }),
+    ),
+  )
   return answer
 }
 

@@ -58,16 +58,20 @@ async function openPage({ lists = true } = {}) {
   vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible', hasFocus: () => true }))
   const { setRuntimeEndpoint } = await import('../../runtime/endpoint')
   setRuntimeEndpoint({ apiBaseUrl: server.address() })
-  const [
-    { opencodeClient }, { WindowSync }, { loadSessions }, activity, notices, requests, config, permissions, answers, catchUp,
-  ] = await Promise.all([
-    import('../../runtime/opencode/client'), import('../../sync/window-sync'), import('./load-sessions'),
-    import('../../sync/activity/session-status-store'), import('../../sync/activity/session-notification-store'),
-    import('../../sync/requests/pending-requests-store'),
-    import('../../config/config-store'), import('../../sync/requests/permission-store'), import('../sending/answer-requests'),
-    import('./session-catch-up'),
-    import('../register'),
-  ])
+  const [{ opencodeClient }, { WindowSync }, { loadSessions }, activity, notices, requests, config, permissions, answers, catchUp] =
+    await Promise.all([
+      import('../../runtime/opencode/client'),
+      import('../../sync/window-sync'),
+      import('./load-sessions'),
+      import('../../sync/activity/session-status-store'),
+      import('../../sync/activity/session-notification-store'),
+      import('../../sync/requests/pending-requests-store'),
+      import('../../config/config-store'),
+      import('../../sync/requests/permission-store'),
+      import('../sending/answer-requests'),
+      import('./session-catch-up'),
+      import('../register'),
+    ])
   config.useConfigStore.setState({ isConnected: true, hasEverConnected: true })
   const sync = new WindowSync()
   // Nothing of the project is on screen.
@@ -114,8 +118,12 @@ test('every window of a browser shows what ended unseen until it is seen in one 
   const [first, second] = [await openPage(), await openPage()]
   await Promise.all([play(edited, 'edit'), play(failed, 'error'), play(asking, 'question')])
   const marks = {
-    atWork: [asking], failed: [failed], completed: [edited],
-    unseen: { [edited]: 1, [failed]: 1 }, unseenErrors: { [failed]: true }, waiting: [asking],
+    atWork: [asking],
+    failed: [failed],
+    completed: [edited],
+    unseen: { [edited]: 1, [failed]: 1 },
+    unseenErrors: { [failed]: true },
+    waiting: [asking],
   }
   await expect.poll(() => [first.describe(), second.describe()], { timeout: 15_000 }).toEqual([marks, marks])
   second.close()
@@ -170,9 +178,14 @@ test('an outage hides neither an end nor a question', async () => {
     const outcome = async () => (await server.agent.session.get({ sessionID: ended })).outcome
     await expect.poll(outcome, { timeout: 10_000 }).toBe('succeeded')
   })
-  await expect.poll(() => page.describe(), { timeout: 20_000 }).toMatchObject({
-    atWork: [asking], failed: expect.arrayContaining([failed]), unseen: { [ended]: 1, [failed]: 1 }, waiting: [asking],
-  })
+  await expect
+    .poll(() => page.describe(), { timeout: 20_000 })
+    .toMatchObject({
+      atWork: [asking],
+      failed: expect.arrayContaining([failed]),
+      unseen: { [ended]: 1, [failed]: 1 },
+      waiting: [asking],
+    })
 })
 
 test('a permission request is announced once, and not at all where the user allowed everything', async () => {

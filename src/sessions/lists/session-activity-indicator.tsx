@@ -37,7 +37,9 @@ export function SessionActivityIndicator({ state, className, tooltip = false }: 
       data-session-activity-indicator={state}
       className={mergeClassNames('grid size-3.5 shrink-0 place-items-center', className)}
     >
-      {state === 'asking' ? <Icon name="question" className="size-3.5 text-warning" /> : (
+      {state === 'asking' ? (
+        <Icon name="question" className="size-3.5 text-warning" />
+      ) : (
         <span
           className={mergeClassNames(
             'rounded-full forced-colors:outline',

@@ -8,9 +8,16 @@ import { getChildStoreRegistry } from '../../sync/directories/child-store-regist
 import { stripRevertSnapshot } from '../../sync/directories/session-pages'
 import { globalFormSessionId } from '../../sync/events/event-directory'
 import { listAncestors } from '../../sync/session-family'
-import { applyPendingRequestsSnapshot, type PendingRequestsState, usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import {
-  adoptRecordedOutcomes, followSessionActivity, observeSessionStatusEvents, useSessionStatusStore,
+  applyPendingRequestsSnapshot,
+  type PendingRequestsState,
+  usePendingRequestsStore,
+} from '../../sync/requests/pending-requests-store'
+import {
+  adoptRecordedOutcomes,
+  followSessionActivity,
+  observeSessionStatusEvents,
+  useSessionStatusStore,
 } from '../../sync/activity/session-status-store'
 import { correctUnheardTurns, syncTurnActivity } from '../../sync/activity/turn-activity-store'
 import { catchUpWithTurnEnds } from '../../sync/activity/turn-ends'
@@ -29,9 +36,11 @@ let running: Promise<void> | null = null
 
 /** Never rejects. */
 export function catchUpWithSessions(): Promise<void> {
-  running ??= catchUp().catch(() => {}).finally(() => {
-    running = null
-  })
+  running ??= catchUp()
+    .catch(() => {})
+    .finally(() => {
+      running = null
+    })
   return running
 }
 
@@ -103,13 +112,15 @@ function findLastRest(sessions: Sessions, sessionId: string, since: number): num
 function followRequests({ pending }: Snapshot, sessions: Sessions, askedBefore: PendingRequestsState['bySession']): void {
   const { bySession } = usePendingRequestsStore.getState()
   const ids = new Set([...bySession.keys(), ...Object.keys(pending)])
-  applyPendingRequestsSnapshot([...ids].flatMap((sessionId) => {
-    const held = bySession.get(sessionId)
-    const directory = sessions.get(sessionId)?.directory ?? held?.directory
-    if (!directory || held !== askedBefore.get(sessionId)) return []
-    const { permissions = [], forms = [], pages = [] } = pending[sessionId] ?? {}
-    return { sessionId, directory, permissions, forms, pages }
-  }))
+  applyPendingRequestsSnapshot(
+    [...ids].flatMap((sessionId) => {
+      const held = bySession.get(sessionId)
+      const directory = sessions.get(sessionId)?.directory ?? held?.directory
+      if (!directory || held !== askedBefore.get(sessionId)) return []
+      const { permissions = [], forms = [], pages = [] } = pending[sessionId] ?? {}
+      return { sessionId, directory, permissions, forms, pages }
+    }),
+  )
 }
 
 useGlobalSessions.subscribe((state, previous) => {

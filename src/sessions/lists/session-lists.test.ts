@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { applySessionPatch } from '../../sync/events/record-patches'
 import {
-  applySessionLists, applySessionMutations, createSessionIndex, mergeListing, protectMutatedSessions, type SessionIndex, splitSessions,
+  applySessionLists,
+  applySessionMutations,
+  createSessionIndex,
+  mergeListing,
+  protectMutatedSessions,
+  type SessionIndex,
+  splitSessions,
 } from './session-lists'
 import { compareByActivity, isSameSessionRecord, markAsStored, mergeSessionRecords } from '../../sync/session-records'
 
@@ -72,10 +78,17 @@ test('a listing undoes nothing that was done since it began', () => {
   const held = createSessionIndex([session('renamed'), session('deleted'), session('archived'), session('gone')])
   const since = held.mutationRevision
   const changed = applySessionMutations(held, [
-    upsert(session('renamed', { title: 'New title' })), remove('deleted'), upsert(session('archived', { archived: 9 })), upsert(session('new')),
+    upsert(session('renamed', { title: 'New title' })),
+    remove('deleted'),
+    upsert(session('archived', { archived: 9 })),
+    upsert(session('new')),
   ])
   const listed = [session('renamed'), session('deleted'), session('archived'), session('elsewhere', { updated: 5 })]
-  const lists = protectMutatedSessions(changed, mergeListing(changed, listed, () => false), since)
+  const lists = protectMutatedSessions(
+    changed,
+    mergeListing(changed, listed, () => false),
+    since,
+  )
   const after = applySessionLists(changed, lists)
   expect(ids([...after.activeSessions].sort(compareByActivity))).toBe('elsewhere,renamed,new')
   expect(after.entityById.get('renamed')?.title).toBe('New title')
@@ -96,7 +109,10 @@ test('a review and its session know of each other only while both are active', (
   const original = session('original', { metadata: { morvalen: { reviewSessionID: 'review' } } })
   const review = session('review', { metadata: { morvalen: { kind: 'review', originalSessionID: 'original' } } })
   const both = createSessionIndex([original, review])
-  expect([...both.reviewTransferBySessionId]).toEqual([['original', 'original-to-review'], ['review', 'review-to-original']])
+  expect([...both.reviewTransferBySessionId]).toEqual([
+    ['original', 'original-to-review'],
+    ['review', 'review-to-original'],
+  ])
   expect(applySessionMutations(both, [remove('review')]).reviewTransferBySessionId.size).toBe(0)
 })
 

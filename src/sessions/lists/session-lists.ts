@@ -6,7 +6,11 @@ import { isSameContent, keepIfSame } from '../../sync/same-content'
 import { isInChatDirectory } from '../directories/chat-directories'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import {
-  compareByActivity, isSameSessionList, isSameSessionRecord, mergeSessionRecords, resolveSessionDirectory,
+  compareByActivity,
+  isSameSessionList,
+  isSameSessionRecord,
+  mergeSessionRecords,
+  resolveSessionDirectory,
 } from '../../sync/session-records'
 import { buildSessionStructure, type SessionChange, type SessionStructureIndex, updateSessionStructure } from './session-structure'
 
@@ -66,9 +70,11 @@ export function applySessionMutations<State extends SessionIndex>(state: State, 
   const activeSessions = changeList(state.activeSessions, changes, (session) => !isArchived(session))
   const structure = updateSessionStructure(state.structure, changes.values())
   // Reviews are told by their metadata, and a session that comes or goes may be the other half of one.
-  const mayChangeReviews = structure !== state.structure || [...changes.values()].some(({ previous, next }) => {
-    return !isSameContent(previous?.metadata, next?.metadata)
-  })
+  const mayChangeReviews =
+    structure !== state.structure ||
+    [...changes.values()].some(({ previous, next }) => {
+      return !isSameContent(previous?.metadata, next?.metadata)
+    })
   return {
     ...counted,
     entityById,
@@ -108,9 +114,11 @@ function changeDirectories(
   { structure, entityById }: Pick<SessionIndex, 'structure' | 'entityById'>,
 ): SessionIndex['sessionsByDirectory'] {
   const versions = [...changes.values()].flatMap(({ previous, next }) => [previous, next])
-  const touched = new Set(versions.flatMap((session) => {
-    return session && !isArchived(session) ? (resolveSessionDirectory(session) ?? []) : []
-  }))
+  const touched = new Set(
+    versions.flatMap((session) => {
+      return session && !isArchived(session) ? (resolveSessionDirectory(session) ?? []) : []
+    }),
+  )
   if (touched.size === 0) return held
   const changed = new Map(held)
   for (const directory of touched) {

@@ -26,7 +26,10 @@ test.each([
 
 test.each([
   [goal, { objective: 'Ship it', status: 'active', tokensUsed: 12, tokenBudget: null, turnsUsed: 0, statusReason: '' }],
-  [{ ...goal, objective: ' ', objectiveFile: true }, { objective: '', objectiveFile: true }],
+  [
+    { ...goal, objective: ' ', objectiveFile: true },
+    { objective: '', objectiveFile: true },
+  ],
   [{ ...goal, objective: ' ' }, null],
   [{ ...goal, status: 'done' }, null],
   [{ ...goal, id: '' }, null],

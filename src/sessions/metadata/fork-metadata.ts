@@ -14,7 +14,9 @@ export function cleanForkMetadata(metadata: Metadata): Metadata {
   const own = readMorvalenMetadata({ metadata })
   const isSide = own.kind === 'btw'
   const dropped = [
-    'btwSessionID', 'reviewSessionID', 'taskId',
+    'btwSessionID',
+    'reviewSessionID',
+    'taskId',
     ...(isSide ? ['originalSessionID', 'btwBoundaryMessageID'] : []),
     ...(isSide || own.kind === 'scheduled' ? ['kind'] : []),
   ].filter((key) => key in own)

@@ -22,4 +22,7 @@ export function listLinkedWork(session: Pick<SessionRecord, 'metadata' | 'revert
   return branchPull || pulls.length > 0 ? pulls.filter(({ url }) => url !== branchPull?.url) : shown
 }
 
-export const workIcons = { issue: 'record-circle', pull: 'git-pull-request', linear: 'linear' } as const satisfies Record<LinkedWork['kind'], IconName>
+export const workIcons = { issue: 'record-circle', pull: 'git-pull-request', linear: 'linear' } as const satisfies Record<
+  LinkedWork['kind'],
+  IconName
+>

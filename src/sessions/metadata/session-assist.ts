@@ -25,7 +25,9 @@ function readSessionAssist(session: Pick<SessionRecord, 'metadata'> | null | und
 }
 
 /** Null once the session has gone on, or back. */
-export function getSessionAssistSuggestion(session: Pick<SessionRecord, 'metadata' | 'revert' | 'time'> | null | undefined): SessionAssist | null {
+export function getSessionAssistSuggestion(
+  session: Pick<SessionRecord, 'metadata' | 'revert' | 'time'> | null | undefined,
+): SessionAssist | null {
   const assist = readSessionAssist(session)
   return session && assist && !session.revert?.messageID && isOfLastTurn(assist, session) ? assist : null
 }

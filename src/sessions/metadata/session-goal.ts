@@ -8,8 +8,17 @@ const goalStatuses: readonly string[] = ['active', 'paused', 'blocked', 'budgetL
 
 export type SessionGoal = Pick<
   GoalMetadata,
-  | 'id' | 'objective' | 'objectiveFile' | 'status' | 'statusReason' | 'tokenBudget' | 'tokensUsed' | 'turnsUsed'
-  | 'lastAccountedMessageID' | 'createdAt' | 'updatedAt'
+  | 'id'
+  | 'objective'
+  | 'objectiveFile'
+  | 'status'
+  | 'statusReason'
+  | 'tokenBudget'
+  | 'tokensUsed'
+  | 'turnsUsed'
+  | 'lastAccountedMessageID'
+  | 'createdAt'
+  | 'updatedAt'
 > & { evaluationProviderID: string; evaluationModelID: string; /** The objective is a plan of the project. */ isPlan: boolean }
 
 /** The goal that the session works towards; null when there is none that can be read. */

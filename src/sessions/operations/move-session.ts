@@ -64,7 +64,10 @@ function pickSessionData(state: ChildStoreState, sessionId: string): CarriedData
   }
   return {
     message: pick(state.message, [sessionId]),
-    part: pick(state.part, (state.message[sessionId] ?? []).map(({ id }) => id)),
+    part: pick(
+      state.part,
+      (state.message[sessionId] ?? []).map(({ id }) => id),
+    ),
     session_status: pick(state.session_status, [sessionId]),
     permission: pick(state.permission, [sessionId]),
     form: pick(state.form, [sessionId]),

@@ -10,7 +10,12 @@ type Fields = { age: number; parentID?: string; archivedAge?: number; btwSession
 function session(id: string, { age, parentID, archivedAge, btwSessionID }: Fields): SessionRecord {
   const at = now - age * day
   return {
-    id, parentID, title: id, directory: '/p', projectID: 'p', cost: 0,
+    id,
+    parentID,
+    title: id,
+    directory: '/p',
+    projectID: 'p',
+    cost: 0,
     tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
     metadata: btwSessionID ? { morvalen: { btwSessionID } } : {},
     time: { created: at, updated: at, ...(archivedAge !== undefined && { archived: now - archivedAge * day }) },
@@ -27,9 +32,16 @@ const old = [
   session('shelved', { age: 300, archivedAge: 10 }),
 ]
 
-const select = (options: Partial<Parameters<typeof selectRetentionCandidates>[0]> = {}) => selectRetentionCandidates({
-  sessions: [...old, ...recent], action: 'delete', cutoffDays: 30, currentSessionId: null, activeSessionIds: new Set(), now, ...options,
-}).join()
+const select = (options: Partial<Parameters<typeof selectRetentionCandidates>[0]> = {}) =>
+  selectRetentionCandidates({
+    sessions: [...old, ...recent],
+    action: 'delete',
+    cutoffDays: 30,
+    currentSessionId: null,
+    activeSessionIds: new Set(),
+    now,
+    ...options,
+  }).join()
 
 test.each([
   ['children go before their parents', {}, 'grandchild,lone,child,parent'],

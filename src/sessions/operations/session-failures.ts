@@ -1,4 +1,3 @@
-
 /** The last failure of each session that could not be archived, restored or deleted, for whoever tells the user. */
 const failures = new Map<string, Error>()
 const kept = 200

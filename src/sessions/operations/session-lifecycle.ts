@@ -87,17 +87,22 @@ async function runOneByOne(
 function markAsArchived(sessionIds: readonly string[], archivedAt: number): (refusedIds?: readonly string[]) => void {
   const { entityById, archiveSessions } = useGlobalSessions.getState()
   const before = new Map(sessionIds.map((id) => [id, entityById.get(id)]))
-  archiveSessions(sessionIds.filter((id) => entityById.has(id)), archivedAt)
+  archiveSessions(
+    sessionIds.filter((id) => entityById.has(id)),
+    archivedAt,
+  )
   const { currentSessionId: shownId, currentSessionDirectory: shownDirectory } = useSessionUiStore.getState()
   if (shownId && sessionIds.includes(shownId)) closeCurrentSession()
   const attention = noteAttention()
   return (refusedIds = sessionIds) => {
     const { entityById: current, upsertSessions } = useGlobalSessions.getState()
-    upsertSessions(refusedIds.flatMap((id) => {
-      const session = current.get(id)
-      if (!session || session.time.archived !== archivedAt || before.get(id)?.time.archived !== undefined) return []
-      return withoutArchiveTime(session)
-    }))
+    upsertSessions(
+      refusedIds.flatMap((id) => {
+        const session = current.get(id)
+        if (!session || session.time.archived !== archivedAt || before.get(id)?.time.archived !== undefined) return []
+        return withoutArchiveTime(session)
+      }),
+    )
     const staysAway = !shownId || !refusedIds.includes(shownId) || attention.hasMoved()
     if (!staysAway) setCurrentSession(shownId, shownDirectory)
   }
@@ -222,7 +227,8 @@ async function restoreOneSession(sessionId: string, runtimeKey: string): Promise
   try {
     const { restored } = await postUnarchiveRequest([sessionId], directory)
     if (isRuntimeChanged(runtimeKey)) return false
-    if (!restored.some(({ id }) => id === sessionId)) throw withCode(new Error('The server did not return the restored session'), 'unusable-answer')
+    if (!restored.some(({ id }) => id === sessionId))
+      throw withCode(new Error('The server did not return the restored session'), 'unusable-answer')
   } catch (error) {
     if (isRuntimeChanged(runtimeKey)) return false
     console.error('[session-actions] unarchiveSession failed', error)

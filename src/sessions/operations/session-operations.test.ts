@@ -27,7 +27,15 @@ import { archiveSession, archiveSessions, deleteSession, restoreSessions } from 
 import { updateSessionMetadata } from '../metadata/session-metadata'
 import { runSessionRetention } from './session-retention'
 import { useSessionUiStore } from '../session-ui-store'
-import { comeToRest, describeLists, expectListsOfServer, makeSession, openSessionWindow, readTranscript, send } from '../test-session-window'
+import {
+  comeToRest,
+  describeLists,
+  expectListsOfServer,
+  makeSession,
+  openSessionWindow,
+  readTranscript,
+  send,
+} from '../test-session-window'
 
 // Every operation against the real server and agent: what the window shows must be what the server says.
 
@@ -52,7 +60,10 @@ afterAll(async () => {
 
 const storeOf = ({ directory }: SessionRecord) => page.sync.registry.getChild(directory)!
 const known = ({ id }: SessionRecord) => useGlobalSessions.getState().entityById.get(id)!
-const revertOf = (session: SessionRecord) => storeOf(session).getState().session.find(({ id }) => id === session.id)?.revert
+const revertOf = (session: SessionRecord) =>
+  storeOf(session)
+    .getState()
+    .session.find(({ id }) => id === session.id)?.revert
 const messageIds = ({ id, directory }: SessionRecord) => page.sync.registry.getState(directory)!.message[id]!.map((message) => message.id)
 
 // ---- prompts
@@ -94,14 +105,16 @@ test('a refused prompt is taken back, and what it had replaced returns', async (
   expect(revert).toBeDefined()
 
   const refusal = new OpenCodeApiError('session.prompt', 'no such model', { status: 400 })
-  await expect(sendPromptOptimistic({
-    sessionId: session.id,
-    content: 'third',
-    async send() {
-      expect(readTranscript(page, session)).toEqual([...before.slice(0, 2), 'user: third'])
-      throw refusal
-    },
-  })).rejects.toBe(refusal)
+  await expect(
+    sendPromptOptimistic({
+      sessionId: session.id,
+      content: 'third',
+      async send() {
+        expect(readTranscript(page, session)).toEqual([...before.slice(0, 2), 'user: third'])
+        throw refusal
+      },
+    }),
+  ).rejects.toBe(refusal)
   expect(readTranscript(page, session)).toEqual(before)
   expect(revertOf(session)).toEqual(revert)
   expect(storeOf(session).getState().session_status[session.id]?.type).toBe('idle')
@@ -110,14 +123,15 @@ test('a refused prompt is taken back, and what it had replaced returns', async (
 
 test('a prompt whose answer was lost counts as sent when the agent has it, else not', async () => {
   const session = await makeSession('Lost answer')
-  const lose = (arrives: boolean) => sendPromptOptimistic({
-    sessionId: session.id,
-    content: arrives ? 'arrived' : 'lost',
-    async send(messageId) {
-      if (arrives) await opencodeClient.sendMessage({ id: session.id, text: 'arrived', messageId })
-      throw new TypeError('fetch failed')
-    },
-  })
+  const lose = (arrives: boolean) =>
+    sendPromptOptimistic({
+      sessionId: session.id,
+      content: arrives ? 'arrived' : 'lost',
+      async send(messageId) {
+        if (arrives) await opencodeClient.sendMessage({ id: session.id, text: 'arrived', messageId })
+        throw new TypeError('fetch failed')
+      },
+    })
   await lose(true)
   await comeToRest(page, session)
   await expect(lose(false)).rejects.toThrow('fetch failed')
@@ -128,7 +142,8 @@ test('a prompt whose answer was lost counts as sent when the agent has it, else 
 test('a new prompt closes what the agent was still asking', async () => {
   const session = await makeSession('Asks')
   for (const [script, kind, close] of [
-    ['permission', 'permission', dismissOpenPermissionsOnSend], ['form', 'form', cancelOpenFormsOnSend],
+    ['permission', 'permission', dismissOpenPermissionsOnSend],
+    ['form', 'form', cancelOpenFormsOnSend],
   ] as const) {
     await server.agent.session.command({ sessionID: session.id, name: 'show', text: script })
     const open = () => Object.values(storeOf(session).getState()[kind]).flat().length
@@ -223,11 +238,18 @@ test('a review is forgotten when it is deleted; a side conversation shares the w
 
 test('what another device does shows here, too', async () => {
   const [renamed, shelved, gone, tagged] = [
-    await makeSession('Renamed'), await makeSession('Shelved'), await makeSession('Gone'), await makeSession('Tagged'),
+    await makeSession('Renamed'),
+    await makeSession('Shelved'),
+    await makeSession('Gone'),
+    await makeSession('Tagged'),
   ]
-  const post = (path: string, body: object) => runtimeFetch(path, {
-    method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body), directory: server.project,
-  })
+  const post = (path: string, body: object) =>
+    runtimeFetch(path, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+      directory: server.project,
+    })
   await server.agent.session.update({ sessionID: renamed.id, title: 'Renamed elsewhere' })
   await post('/api/morvalen/sessions/archive', { directory: server.project, ids: [shelved.id], archivedAt: 5 })
   setCurrentSession(gone.id, gone.directory)
@@ -330,7 +352,9 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   const ids = messageIds(session)
   const read = async (fork: SessionRecord | null) => {
     await page.sync.loader.ensure({ directory: fork!.directory, sessionID: fork!.id })
-    return readTranscript(page, fork!).map((line) => line.split(':')[0]).join()
+    return readTranscript(page, fork!)
+      .map((line) => line.split(':')[0])
+      .join()
   }
   expect(await read(await forkSessionAfterMessage(session.id, ids[0]!))).toBe('user,assistant')
   expect(await read(await forkSessionAfterMessage(session.id, ids.at(-1)!))).toBe('user,assistant,synthetic,user,assistant')

@@ -70,7 +70,8 @@ export function closeCurrentSession(): void {
   const { currentSessionDirectory: left, availableWorktreesByProject } = useSessionUiStore.getState()
   const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, left)
   const worktree = normalizePath(left).slice(0, owner?.matchedWorktreePathLength ?? 0)
-  const isInUse = useGlobalSessions.getState().activeSessions.some((session) =>
-    !session.parentID && isPathWithin(normalizePath(resolveSessionDirectory(session)), worktree))
+  const isInUse = useGlobalSessions
+    .getState()
+    .activeSessions.some((session) => !session.parentID && isPathWithin(normalizePath(resolveSessionDirectory(session)), worktree))
   setCurrentSession(null, owner && worktree && !isInUse ? owner.project.path : undefined)
 }

@@ -46,9 +46,7 @@ function readSettings(changed: RetentionSettings = {}) {
   }
 }
 
-export type RetentionSettings = Partial<
-  Pick<UIState, 'autoDeleteAfterDays' | 'sessionRetentionAction' | 'sessionRetentionOnlyArchived'>
->
+export type RetentionSettings = Partial<Pick<UIState, 'autoDeleteAfterDays' | 'sessionRetentionAction' | 'sessionRetentionOnlyArchived'>>
 
 function chooseAction(action: RetentionAction, onlyArchived: boolean): RetentionAction {
   return onlyArchived ? 'delete' : action
@@ -163,7 +161,10 @@ export function useSessionRetention({ autoRun = true }: { autoRun?: boolean } = 
   const cutoffDays = useUIStore((state) => state.autoDeleteAfterDays)
   const lastRunAt = useUIStore((state) => state.autoDeleteLastRunAt)
   const onlyArchived = useUIStore((state) => state.sessionRetentionOnlyArchived)
-  const action = chooseAction(useUIStore((state) => state.sessionRetentionAction), onlyArchived)
+  const action = chooseAction(
+    useUIStore((state) => state.sessionRetentionAction),
+    onlyArchived,
+  )
   const isActive = !autoRun || isWanted
   const activeSessions = useGlobalSessions((state) => (isActive ? state.activeSessions : noSessions))
   const archivedSessions = useGlobalSessions((state) => (isActive ? state.archivedSessions : noSessions))
@@ -178,15 +179,19 @@ export function useSessionRetention({ autoRun = true }: { autoRun?: boolean } = 
     if (isActive && status === 'idle') void loadSessions()
   }, [isActive, status])
 
-  const candidates = useMemo(() => selectRetentionCandidates({
-    sessions: [...activeSessions, ...archivedSessions],
-    isKept: ({ id, directory }) => isSessionPinned(pins, directory, id),
-    currentSessionId,
-    activeSessionIds,
-    cutoffDays,
-    onlyArchived,
-    action,
-  }), [activeSessions, archivedSessions, pins, currentSessionId, activeSessionIds, cutoffDays, onlyArchived, action])
+  const candidates = useMemo(
+    () =>
+      selectRetentionCandidates({
+        sessions: [...activeSessions, ...archivedSessions],
+        isKept: ({ id, directory }) => isSessionPinned(pins, directory, id),
+        currentSessionId,
+        activeSessionIds,
+        cutoffDays,
+        onlyArchived,
+        action,
+      }),
+    [activeSessions, archivedSessions, pins, currentSessionId, activeSessionIds, cutoffDays, onlyArchived, action],
+  )
 
   useEffect(() => {
     const isDue = autoRun && isWanted && cutoffDays > 0 && !isLoading && status === 'ready' && !isRunning
@@ -195,4 +200,3 @@ export function useSessionRetention({ autoRun = true }: { autoRun?: boolean } = 
 
   return { candidates, isRunning, status, runCleanup: runSessionRetention, keepRecentCount, action }
 }
-

@@ -8,7 +8,11 @@ import { runtimeChangedError } from '../../runtime/runtime-guard'
 const sessions = '/api/morvalen/sessions'
 
 /** Answers all that the server keeps with the session then. */
-export async function patchSessionMetadata(sessionId: string, patch: Record<string, unknown>, directory: string | null): Promise<Record<string, unknown>> {
+export async function patchSessionMetadata(
+  sessionId: string,
+  patch: Record<string, unknown>,
+  directory: string | null,
+): Promise<Record<string, unknown>> {
   const path = `${sessions}/${encodeURIComponent(sessionId)}/metadata`
   return (await callServer(path, metadataAnswer, { method: 'POST', body: { patch }, directory })).metadata
 }

@@ -26,7 +26,10 @@ test('the small model reads the last turns and answers with a title', async () =
   expect(await generateSessionTitle(request)).toBe('Bake bread')
   expect(JSON.parse(String(fetch.mock.calls[0]?.[1]?.body))).toMatchObject({
     prompt: '**Current title:** Old\n\n---\n\n**User:** u1\n\n**Assistant:** a1\n\n**User:** u2\n\n**Assistant:** a2',
-    directory: '/p', preferredProviderID: 'acme', preferredModelID: 'big', restrictToPreferredProvider: true,
+    directory: '/p',
+    preferredProviderID: 'acme',
+    preferredModelID: 'big',
+    restrictToPreferredProvider: true,
   })
   for (const response of [Response.json({ text: ' ' }), new Response('{}', { status: 500 })]) {
     fetch.mockResolvedValueOnce(response)
@@ -47,7 +50,10 @@ test.each([
   }
   const loadOlder = vi.fn(async () => void (page += 1))
   const loader = { getSnapshot: snapshot, ensure: async () => {}, loadOlder } as unknown as MessageLoader
-  const getRecords = () => Array.from({ length: page + 1 }, (_, index) => turn(3 - page + index)).flat().slice(0, (page + 1) * 2)
+  const getRecords = () =>
+    Array.from({ length: page + 1 }, (_, index) => turn(3 - page + index))
+      .flat()
+      .slice(0, (page + 1) * 2)
   const reading = loadTitleTurns({ loader, target, getRecords, revertMessageID: undefined, signal })
   if (expected.startsWith('u')) expect((await reading).map(({ user }) => user.info.id).join()).toBe(expected)
   else await expect(reading).rejects.toThrow(expected)
@@ -69,7 +75,8 @@ test.each([
 ])('a title that was found %s', async (_rule, change, saves) => {
   const saveTitle = vi.fn(async () => {})
   await runSessionTitleJob({
-    signal, saveTitle,
+    signal,
+    saveTitle,
     prepare: async () => ({ session, turns: ['turn'] }),
     generate: async () => 'New',
     readSession: async () => ({ ...session, ...change }),
@@ -79,9 +86,12 @@ test.each([
 
 test('one job a session, which ends without a word when the window changes its server', async () => {
   const job = { runtimeKey: getRuntimeKey(), ...target }
-  const run = vi.fn((aborted: AbortSignal) => new Promise<void>((_resolve, reject) => {
-    aborted.addEventListener('abort', () => reject(new Error('aborted')))
-  }))
+  const run = vi.fn(
+    (aborted: AbortSignal) =>
+      new Promise<void>((_resolve, reject) => {
+        aborted.addEventListener('abort', () => reject(new Error('aborted')))
+      }),
+  )
   const running = startSessionTitleJob(job, run)
   await startSessionTitleJob(job, run)
   expect([run.mock.calls.length, useTitleJobsStore.getState().pending.size]).toEqual([1, 1])
@@ -90,7 +100,9 @@ test('one job a session, which ends without a word when the window changes its s
   expect(useTitleJobsStore.getState().pending.size).toBe(0)
   await startSessionTitleJob(job, run)
   expect(run).toHaveBeenCalledTimes(1)
-  await expect(startSessionTitleJob({ ...job, runtimeKey: 'there' }, async () => {
-    throw new Error('no model')
-  })).rejects.toThrow('no model')
+  await expect(
+    startSessionTitleJob({ ...job, runtimeKey: 'there' }, async () => {
+      throw new Error('no model')
+    }),
+  ).rejects.toThrow('no model')
 })

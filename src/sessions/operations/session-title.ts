@@ -32,14 +32,17 @@ type TitleRequest = { turns: readonly TitleTurn[]; currentTitle: string; directo
 export async function generateSessionTitle({ turns, currentTitle, directory, signal }: TitleRequest): Promise<string> {
   const last = turns.at(-1)
   if (!last) throw new Error('No completed turns')
-  const response = await requestSmallModelGeneration({
-    prompt: `**Current title:** ${currentTitle}\n\n---\n\n${writeTranscript(turns)}`,
-    system: titleInstruction,
-    directory,
-    preferredProviderID: last.assistant.info.providerID,
-    preferredModelID: last.assistant.info.modelID,
-    restrictToPreferredProvider: true,
-  }, { signal, notifyOnError: false })
+  const response = await requestSmallModelGeneration(
+    {
+      prompt: `**Current title:** ${currentTitle}\n\n---\n\n${writeTranscript(turns)}`,
+      system: titleInstruction,
+      directory,
+      preferredProviderID: last.assistant.info.providerID,
+      preferredModelID: last.assistant.info.modelID,
+      restrictToPreferredProvider: true,
+    },
+    { signal, notifyOnError: false },
+  )
   if (!response.ok) throw new Error('Session title generation failed')
   const answer: unknown = await response.json()
   const title = readTitle(isRecord(answer) ? answer.text : null)
@@ -87,41 +90,46 @@ function canGenerateTitles(): boolean {
 function useSessionTitleGeneration(sessionID: string, directory: string | null) {
   const { childStores, messageLoader: loader, runtimeKey } = useSyncContext()
 
-  const prepare = useCallback(async (signal: AbortSignal): Promise<{ session: SessionRecord; turns: TitleTurn[] }> => {
-    if (!directory || !canGenerateTitles()) throw new Error('Session title generation is unavailable')
-    const check = () => {
-      signal.throwIfAborted()
-      if (captureRuntime().runtimeKey !== runtimeKey) throw runtimeChangedError()
-    }
-    check()
-    const session = await opencodeClient.getSession(sessionID, directory)
-    check()
-    if (normalizePath(session.directory) !== normalizePath(directory)) throw new Error('Session moved')
-    const store = childStores.ensureChild(directory, { bootstrap: false })
-    const target = { directory, sessionID }
-    const release = loader.retainSessionHistory(target)
-    try {
-      const getRecords = () => {
-        const { message, part } = store.getState()
-        return (message[sessionID] ?? []).map((info) => ({ info, parts: part[info.id] ?? [] }))
+  const prepare = useCallback(
+    async (signal: AbortSignal): Promise<{ session: SessionRecord; turns: TitleTurn[] }> => {
+      if (!directory || !canGenerateTitles()) throw new Error('Session title generation is unavailable')
+      const check = () => {
+        signal.throwIfAborted()
+        if (captureRuntime().runtimeKey !== runtimeKey) throw runtimeChangedError()
       }
-      const turns = await loadTitleTurns({ loader, target, getRecords, revertMessageID: session.revert?.messageID, signal })
       check()
-      return { session, turns }
-    } finally {
-      release()
-    }
-  }, [childStores, loader, runtimeKey, sessionID, directory])
+      const session = await opencodeClient.getSession(sessionID, directory)
+      check()
+      if (normalizePath(session.directory) !== normalizePath(directory)) throw new Error('Session moved')
+      const store = childStores.ensureChild(directory, { bootstrap: false })
+      const target = { directory, sessionID }
+      const release = loader.retainSessionHistory(target)
+      try {
+        const getRecords = () => {
+          const { message, part } = store.getState()
+          return (message[sessionID] ?? []).map((info) => ({ info, parts: part[info.id] ?? [] }))
+        }
+        const turns = await loadTitleTurns({ loader, target, getRecords, revertMessageID: session.revert?.messageID, signal })
+        check()
+        return { session, turns }
+      } finally {
+        release()
+      }
+    },
+    [childStores, loader, runtimeKey, sessionID, directory],
+  )
 
   const rename = useCallback(async (): Promise<void> => {
     if (!directory) return
-    await startSessionTitleJob({ runtimeKey, directory, sessionID }, (signal) => runSessionTitleJob({
-      signal,
-      prepare,
-      generate: ({ title }, turns) => generateSessionTitle({ turns, currentTitle: title, directory, signal }),
-      readSession: () => opencodeClient.getSession(sessionID, directory),
-      saveTitle: (title) => renameSessionAndRefresh(sessionID, title, { directory, expectedRuntimeKey: runtimeKey, signal }),
-    }))
+    await startSessionTitleJob({ runtimeKey, directory, sessionID }, (signal) =>
+      runSessionTitleJob({
+        signal,
+        prepare,
+        generate: ({ title }, turns) => generateSessionTitle({ turns, currentTitle: title, directory, signal }),
+        readSession: () => opencodeClient.getSession(sessionID, directory),
+        saveTitle: (title) => renameSessionAndRefresh(sessionID, title, { directory, expectedRuntimeKey: runtimeKey, signal }),
+      }),
+    )
   }, [prepare, runtimeKey, sessionID, directory])
 
   return useMemo(() => ({ prepare, rename }), [prepare, rename])
@@ -151,7 +159,10 @@ export function useAiRenameAction(sessionID: string, directory: string | null, e
       if (!controller.signal.aborted) setReadiness(result)
     }
     const stopListening = onRuntimeEndpointWillChange(() => controller.abort())
-    prepare(controller.signal).then(({ turns }) => settle(turns.length > 0 ? 'ready' : 'empty'), () => settle('error'))
+    prepare(controller.signal).then(
+      ({ turns }) => settle(turns.length > 0 ? 'ready' : 'empty'),
+      () => settle('error'),
+    )
     return () => {
       stopListening()
       controller.abort()
@@ -170,5 +181,10 @@ export function useAiRenameAction(sessionID: string, directory: string | null, e
   const run = useCallback(() => {
     rename().catch(() => notify('error', 'sessions.aiRename.failed'))
   }, [rename])
-  return { pending, disabled: !directory || obstacle !== undefined, hint: t(obstacle?.[1] ?? 'sessions.sidebar.session.menuHint.aiRename'), run }
+  return {
+    pending,
+    disabled: !directory || obstacle !== undefined,
+    hint: t(obstacle?.[1] ?? 'sessions.sidebar.session.menuHint.aiRename'),
+    run,
+  }
 }

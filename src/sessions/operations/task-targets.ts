@@ -6,13 +6,18 @@ import { useProjectsStore } from '../projects/projects-store'
 /** The sessions that scheduled tasks write to: however old, they are still needed. Rejects when the tasks can't be read. */
 export async function readTaskTargets(): Promise<ReadonlySet<string>> {
   const projectIds = [...useProjectsStore.getState().projects.map(({ id }) => id), chatsProjectId]
-  const lists = await Promise.all(projectIds.map(async (id) => {
-    const call = callServer(`/api/projects/${encodeURIComponent(id)}/scheduled-tasks`, taskListSchema)
-    return call.then(({ tasks }) => tasks, (error: unknown) => {
-      // Another window has closed the project.
-      if (error instanceof ServerCallError && error.status === 404) return []
-      throw error
-    })
-  }))
+  const lists = await Promise.all(
+    projectIds.map(async (id) => {
+      const call = callServer(`/api/projects/${encodeURIComponent(id)}/scheduled-tasks`, taskListSchema)
+      return call.then(
+        ({ tasks }) => tasks,
+        (error: unknown) => {
+          // Another window has closed the project.
+          if (error instanceof ServerCallError && error.status === 404) return []
+          throw error
+        },
+      )
+    }),
+  )
   return new Set(lists.flat().map(({ targetSessionId }) => targetSessionId))
 }

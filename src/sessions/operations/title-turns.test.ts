@@ -4,12 +4,16 @@ import { collectTitleTurns, readTitle, writeTranscript } from './title-turns'
 
 const parts = (id: string, text: string) => (text ? [{ id: `${id}:text`, type: 'text', text } as PartRecord] : [])
 const user = (id: string, text = id) => ({ info: { id, role: 'user', time: { created: 1 } }, parts: parts(id, text) }) as MessageWithParts
-const answer = (id: string, fields: object = {}, text = id) => ({
-  info: { id, role: 'assistant', finish: 'stop', time: { created: 1, completed: 2 }, ...fields }, parts: parts(id, text),
-}) as MessageWithParts
-const attached = (id: string, metadata?: object) => ({
-  info: { id, role: 'synthetic', text: id, metadata, time: { created: 1 } }, parts: [],
-}) as unknown as MessageWithParts
+const answer = (id: string, fields: object = {}, text = id) =>
+  ({
+    info: { id, role: 'assistant', finish: 'stop', time: { created: 1, completed: 2 }, ...fields },
+    parts: parts(id, text),
+  }) as MessageWithParts
+const attached = (id: string, metadata?: object) =>
+  ({
+    info: { id, role: 'synthetic', text: id, metadata, time: { created: 1 } },
+    parts: [],
+  }) as unknown as MessageWithParts
 
 test.each<[rule: string, records: MessageWithParts[], revert: string | undefined, expected: string]>([
   ['the last three, the oldest first', [1, 2, 3, 4].flatMap((n) => [user(`u${n}`), answer(`a${n}`)]), undefined, 'u2 a2,u3 a3,u4 a4'],
@@ -22,7 +26,11 @@ test.each<[rule: string, records: MessageWithParts[], revert: string | undefined
   ['only what was not reverted', [user('u1'), answer('a1'), user('u2'), answer('a2')], 'u2', 'u1 a1'],
   ['nothing while the revert is out of sight', [user('u1'), answer('a1')], 'u9', ''],
 ])('turns for a title: %s', (_rule, records, revert, expected) => {
-  expect(collectTitleTurns(records, revert).map((turn) => `${turn.user.info.id} ${turn.assistant.info.id}`).join()).toBe(expected)
+  expect(
+    collectTitleTurns(records, revert)
+      .map((turn) => `${turn.user.info.id} ${turn.assistant.info.id}`)
+      .join(),
+  ).toBe(expected)
 })
 
 test('the model reads what was attached, asked and answered', () => {

@@ -15,7 +15,7 @@ export function collectTitleTurns(records: readonly MessageWithParts[], revertMe
   const end = revertMessageID ? records.findIndex(({ info }) => info.id === revertMessageID) : records.length
   const turns: TitleTurn[] = []
   let context: SyntheticMessage[] = []
-  let open: Pick<TitleTurn, 'user' | 'context'> & Partial<TitleTurn> | null = null
+  let open: (Pick<TitleTurn, 'user' | 'context'> & Partial<TitleTurn>) | null = null
   const close = () => {
     if (open?.assistant && isFinished(open as TitleTurn)) turns.push(open as TitleTurn)
   }
@@ -51,11 +51,15 @@ function isFinished({ user, context, assistant }: TitleTurn): boolean {
 const longestText = 4_000
 
 export function writeTranscript(turns: readonly TitleTurn[]): string {
-  return turns.map(({ user, context, assistant }) => [
-    ...context.map(({ text }) => `**Attached:** ${shorten(text)}`),
-    `**User:** ${shorten(readPrompt(user.parts).text)}`,
-    `**Assistant:** ${shorten(readPrompt(assistant.parts).text)}`,
-  ].join('\n\n')).join('\n\n')
+  return turns
+    .map(({ user, context, assistant }) =>
+      [
+        ...context.map(({ text }) => `**Attached:** ${shorten(text)}`),
+        `**User:** ${shorten(readPrompt(user.parts).text)}`,
+        `**Assistant:** ${shorten(readPrompt(assistant.parts).text)}`,
+      ].join('\n\n'),
+    )
+    .join('\n\n')
 }
 
 function shorten(text: string): string {
@@ -67,6 +71,11 @@ const longestTitle = 100
 /** The answer's first line of text, without what models like to put around it. Null when there is none. */
 export function readTitle(answer: unknown): string | null {
   const lines = typeof answer === 'string' ? answer.split('\n') : []
-  const titles = lines.map((line) => line.replace(/^[\s"'`*#]+|[\s"'`*]+$/g, '').replace(/^title:\s*/i, '').trim())
+  const titles = lines.map((line) =>
+    line
+      .replace(/^[\s"'`*#]+|[\s"'`*]+$/g, '')
+      .replace(/^title:\s*/i, '')
+      .trim(),
+  )
   return titles.find(Boolean)?.slice(0, longestTitle) ?? null
 }

@@ -40,10 +40,12 @@ export async function addProject(path: string, { label }: { label?: string } = {
 
 /** Answers those that are new. The first of them is active from now on. */
 export async function addProjects(paths: readonly string[]): Promise<ProjectRecord[]> {
-  const folders = new Set(paths.flatMap((path) => {
-    const check = validateProjectPath(path)
-    return check.ok ? check.normalizedPath : []
-  }))
+  const folders = new Set(
+    paths.flatMap((path) => {
+      const check = validateProjectPath(path)
+      return check.ok ? check.normalizedPath : []
+    }),
+  )
   const added: ProjectRecord[] = []
   if (areProjectsOfEditor) {
     for (const folder of folders) {
@@ -65,10 +67,11 @@ export async function addProjects(paths: readonly string[]): Promise<ProjectReco
 
 /** The first of them becomes active. */
 function openProjects(added: readonly ProjectRecord[]): void {
-  useProjectsStore.getState().editProjects(
-    (projects) => [...projects, ...added.filter(({ id }) => !projects.some((project) => project.id === id))],
-    { activeProjectId: added[0]!.id },
-  )
+  useProjectsStore
+    .getState()
+    .editProjects((projects) => [...projects, ...added.filter(({ id }) => !projects.some((project) => project.id === id))], {
+      activeProjectId: added[0]!.id,
+    })
   useDirectoryStore.getState().setDirectory(added[0]!.path)
   for (const { id } of added) void discoverProjectIcon(id)
 }

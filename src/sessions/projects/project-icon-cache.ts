@@ -19,11 +19,13 @@ export function loadProjectIcon({ cacheKey, projectId, query }: ProjectIconReque
   if (loaded) return Promise.resolve(loaded)
   const running = loads.get(cacheKey)
   if (running) return running
-  const load = fetchIcon(projectId, query).catch(() => null).then((url) => {
-    loads.delete(cacheKey)
-    if (url) keepIcon(cacheKey, url)
-    return url
-  })
+  const load = fetchIcon(projectId, query)
+    .catch(() => null)
+    .then((url) => {
+      loads.delete(cacheKey)
+      if (url) keepIcon(cacheKey, url)
+      return url
+    })
   loads.set(cacheKey, load)
   return load
 }

@@ -55,7 +55,10 @@ function Badge({ project }: { project: IconProject }) {
   const symbol = projectIconNames[project.icon ?? ''] ?? (letter ? null : 'folder')
   const style = { color: resolveProjectColor(project.color) ?? undefined, background: iconBackgroundForColor(project.color) ?? undefined }
   return (
-    <span className="grid size-full place-items-center bg-active text-[0.625rem] leading-none font-semibold text-muted-foreground" style={style}>
+    <span
+      className="grid size-full place-items-center bg-active text-[0.625rem] leading-none font-semibold text-muted-foreground"
+      style={style}
+    >
       {symbol ? <Icon name={symbol} className="size-3" /> : letter?.toUpperCase()}
     </span>
   )

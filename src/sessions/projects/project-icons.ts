@@ -1,5 +1,9 @@
 import {
-  maxProjectIconBytes, projectIconAnswer, type ProjectIconAnswer, type ProjectIconType, projectIconTypes,
+  maxProjectIconBytes,
+  projectIconAnswer,
+  type ProjectIconAnswer,
+  type ProjectIconType,
+  projectIconTypes,
 } from '../../contract/projects'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -62,7 +66,10 @@ async function changeIcon(
 }
 
 const typesByEnding: Record<string, ProjectIconType> = {
-  png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', svg: 'image/svg+xml',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  svg: 'image/svg+xml',
 }
 
 /** Some systems tell no type, or another word for it. */

@@ -28,7 +28,13 @@ export function ProjectColorChoices({ color, onChange }: { color: string | null;
         <Icon name="close-circle" />
       </Choice>
       {projectColorOptions.map(({ key, color: swatch }) => (
-        <Choice key={key} group={group} name={t(`sessions.sidebar.projectEdit.color.${key}`)} isChosen={swatch === color} onChoose={() => onChange(swatch)}>
+        <Choice
+          key={key}
+          group={group}
+          name={t(`sessions.sidebar.projectEdit.color.${key}`)}
+          isChosen={swatch === color}
+          onChoose={() => onChange(swatch)}
+        >
           <span className="size-4 rounded-full" style={{ background: swatch }} />
         </Choice>
       ))}
@@ -54,7 +60,9 @@ export function ProjectSymbolChoices({ icon, label, onChange }: { icon?: string;
   return (
     <div className="flex flex-wrap gap-1">
       <Choice group={group} name={t('sessions.sidebar.projectEdit.icon.letter')} isChosen={!icon} onChoose={() => onChange(null)}>
-        <span aria-hidden="true" className="font-semibold">{[...label][0]?.toUpperCase()}</span>
+        <span aria-hidden="true" className="font-semibold">
+          {[...label][0]?.toUpperCase()}
+        </span>
       </Choice>
       {projectSymbolOptions.map(({ key, icon: symbol }) => {
         const name = t(`sessions.sidebar.projectEdit.icon.${key}` as TranslationKey)
@@ -98,7 +106,10 @@ export function ProjectImageChoice({ project }: { project: ProjectRecord }) {
   const remove = async () => {
     // An icon that was found in the project can be found again.
     const isLost = project.iconImage?.source === 'custom'
-    const question = { title: t('sessions.sidebar.projectEdit.image.removeQuestion'), action: t('sessions.sidebar.projectEdit.image.remove') }
+    const question = {
+      title: t('sessions.sidebar.projectEdit.image.removeQuestion'),
+      action: t('sessions.sidebar.projectEdit.image.remove'),
+    }
     if (!isLost || (await confirmQuestion.ask({ ...question, destructive: true }))) void run(removeProjectIcon(project.id))
   }
   return (
@@ -126,7 +137,11 @@ export function ProjectImageChoice({ project }: { project: ProjectRecord }) {
           target.value = ''
         }}
       />
-      {state.problem && <p role="alert" className="w-full text-meta text-error">{state.problem}</p>}
+      {state.problem && (
+        <p role="alert" className="w-full text-meta text-error">
+          {state.problem}
+        </p>
+      )}
     </div>
   )
 }

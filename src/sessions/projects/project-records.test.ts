@@ -11,21 +11,44 @@ afterEach(() => {
 test('reads projects from anywhere: one for each folder, with what can be used of it', () => {
   const id = projectIdForPath('/p')
   expect(normalizeProjects({ 0: { path: '/p' } })).toEqual([])
-  expect(normalizeProjects([
-    null, { id: 'x' }, { path: ' ' },
-    {
-      id: 'made up', path: ' /p/ ', label: '/p/', icon: ' code ', color: '', iconImage: null, iconBackground: 'url(x)',
-      defaultAgent: ' ', defaultModel: 'no model', defaultVariant: 'high', addedAt: -1, lastOpenedAt: 5, sidebarCollapsed: true, other: 1,
-    },
-    { path: '/p', label: 'Second' },
-    {
-      path: 'C:\\w', label: ' W ', defaultModel: ' a/b/c ', defaultVariant: ' high ',
-      iconImage: { source: 'custom', updatedAt: 1, x: 2 },
-    },
-  ])).toEqual([
+  expect(
+    normalizeProjects([
+      null,
+      { id: 'x' },
+      { path: ' ' },
+      {
+        id: 'made up',
+        path: ' /p/ ',
+        label: '/p/',
+        icon: ' code ',
+        color: '',
+        iconImage: null,
+        iconBackground: 'url(x)',
+        defaultAgent: ' ',
+        defaultModel: 'no model',
+        defaultVariant: 'high',
+        addedAt: -1,
+        lastOpenedAt: 5,
+        sidebarCollapsed: true,
+        other: 1,
+      },
+      { path: '/p', label: 'Second' },
+      {
+        path: 'C:\\w',
+        label: ' W ',
+        defaultModel: ' a/b/c ',
+        defaultVariant: ' high ',
+        iconImage: { source: 'custom', updatedAt: 1, x: 2 },
+      },
+    ]),
+  ).toEqual([
     { id, path: '/p', label: 'p', icon: 'code', iconImage: null, lastOpenedAt: 5, sidebarCollapsed: true },
     {
-      id: projectIdForPath('C:/w'), path: 'C:/w', label: 'W', defaultModel: 'a/b/c', defaultVariant: 'high',
+      id: projectIdForPath('C:/w'),
+      path: 'C:/w',
+      label: 'W',
+      defaultModel: 'a/b/c',
+      defaultVariant: 'high',
       iconImage: { source: 'custom', updatedAt: 1 },
     },
   ])
@@ -58,7 +81,10 @@ test('in an editor the folders of its workspace are the projects, and nothing el
   expect(await uploadProjectIcon(app, new File([], 'x'))).toEqual({ ok: false, error })
   expect(await addProject('/new')).toBeNull()
 
-  const folders = [{ name: 'App', path: '/app' }, { name: '', path: '/new' }]
+  const folders = [
+    { name: 'App', path: '/app' },
+    { name: '', path: '/new' },
+  ]
   setActiveRuntimeApis({ vscode: { addWorkspaceFolder: async () => folders } } as never)
   expect(await addProject('/new')).toMatchObject({ path: '/new', label: 'new' })
   expect(labels()).toEqual(['App', 'new'])

@@ -1,7 +1,5 @@
 import { z } from 'zod'
-import {
-  projectSetupSchema, type PersonalConfig, type ProjectSetup, type SharedConfig, type Starter,
-} from '../../contract/project-setup'
+import { projectSetupSchema, type PersonalConfig, type ProjectSetup, type SharedConfig, type Starter } from '../../contract/project-setup'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -62,7 +60,9 @@ export function readProjectSetup(project: SetupProject): Promise<ProjectSetup> {
  * has changed, also while they were reading.
  */
 export async function reviewSharedProjectTrust(
-  project: SetupProject, { shared, trust }: ProjectSetup, runsIn: SharedTrustRequest['runsIn'] = 'project',
+  project: SetupProject,
+  { shared, trust }: ProjectSetup,
+  runsIn: SharedTrustRequest['runsIn'] = 'project',
 ): Promise<SharedConfig | null> {
   if (trust.hash === null || trust.trusted) return shared
   const runtime = captureRuntime()
@@ -99,7 +99,10 @@ export async function readAllowedSetupCommands(project: SetupProject): Promise<s
 
 /** Whether the first prompt in a new worktree waits for the setup commands. Not when that can't be found out. */
 export function getWorktreeSetupWaitEnabled(project: SetupProject): Promise<boolean> {
-  return loadProjectSetup(project).then(({ setupWorktreeWait }) => setupWorktreeWait, () => false)
+  return loadProjectSetup(project).then(
+    ({ setupWorktreeWait }) => setupWorktreeWait,
+    () => false,
+  )
 }
 
 // ---- starters of a new session

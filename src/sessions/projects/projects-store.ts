@@ -18,10 +18,9 @@ export type ProjectsState = StoredProjects & {
 }
 
 /** Null and a blank text take a value away; a label always stays. */
-export type ProjectMetaPatch = Partial<Record<
-  'label' | 'icon' | 'color' | 'iconBackground' | 'defaultAgent' | 'defaultModel' | 'defaultVariant',
-  string | null
->>
+export type ProjectMetaPatch = Partial<
+  Record<'label' | 'icon' | 'color' | 'iconBackground' | 'defaultAgent' | 'defaultModel' | 'defaultVariant', string | null>
+>
 
 type ProjectsEdit = (projects: readonly ProjectRecord[]) => readonly ProjectRecord[]
 
@@ -80,9 +79,11 @@ export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, 
     updateProjectMeta(projectId, patch) {
       const given = Object.entries(patch).filter(([field, value]) => value !== undefined && (field !== 'label' || value?.trim()))
       const changed = Object.fromEntries(given)
-      get().editProjects((projects) => projects.map((project) => {
-        return project.id === projectId ? normalizeProject({ ...project, ...changed })! : project
-      }))
+      get().editProjects((projects) =>
+        projects.map((project) => {
+          return project.id === projectId ? normalizeProject({ ...project, ...changed })! : project
+        }),
+      )
     },
 
     editProjects(edit, more) {

@@ -39,16 +39,18 @@ export function fetchQueueSnapshot(): Promise<QueueSnapshot> {
 
 // ---- messages as they travel
 
-export type MessageToQueue = Pick<QueuedMessage, 'content' | 'agentMention' | 'attachments' | 'context' | 'skills' | 'goal'>
-  & Partial<Pick<QueuedMessage, 'text' | 'sendConfig'>>
+export type MessageToQueue = Pick<QueuedMessage, 'content' | 'agentMention' | 'attachments' | 'context' | 'skills' | 'goal'> &
+  Partial<Pick<QueuedMessage, 'text' | 'sendConfig'>>
 
 /** The server passes files on as they are, so they get the form here that models can read. */
 export async function toServerQueueItem(message: QueuedMessage): Promise<NewQueueItem> {
   const { id, content, text, sendConfig, agentMention, context, skills, goal, sentAs } = message
-  const attachments = await Promise.all((message.attachments ?? []).map(async ({ file: _file, dataUrl, ...attachment }) => {
-    const { mime, filename, url } = await normalizeFilePart({ mime: attachment.mimeType, filename: attachment.filename, url: dataUrl })
-    return { ...attachment, mimeType: mime, filename, url }
-  }))
+  const attachments = await Promise.all(
+    (message.attachments ?? []).map(async ({ file: _file, dataUrl, ...attachment }) => {
+      const { mime, filename, url } = await normalizeFilePart({ mime: attachment.mimeType, filename: attachment.filename, url: dataUrl })
+      return { ...attachment, mimeType: mime, filename, url }
+    }),
+  )
   return { requestId: id, content, text, sendConfig, agentMention, attachments, context, skills, goal, sentAs }
 }
 

@@ -52,7 +52,10 @@ export function applyQueueSnapshot({ revision, sessions }: QueueSnapshot, runtim
 /** Reads all queues anew. Never rejects. */
 export async function refreshQueues(): Promise<void> {
   const runtimeKey = getRuntimeKey()
-  await fetchQueueSnapshot().then((snapshot) => applyQueueSnapshot(snapshot, runtimeKey), () => {})
+  await fetchQueueSnapshot().then(
+    (snapshot) => applyQueueSnapshot(snapshot, runtimeKey),
+    () => {},
+  )
 }
 
 /** Shows a change before the server has made it. The answered function takes it back, unless the server has spoken since. */

@@ -48,9 +48,11 @@ export async function guardTake(entries: readonly UnsentMessage[]): Promise<() =
 
 /** The answered function leaves the messages to the next page, at once: it can be called while this one goes away. */
 async function prepareWritingDown(entries: readonly UnsentMessage[]): Promise<() => void> {
-  const records = await Promise.all(entries.map(async ({ target, message, ...rest }) => {
-    return { ...target, ...rest, createdAt: message.createdAt, item: await toServerQueueItem(message) }
-  }))
+  const records = await Promise.all(
+    entries.map(async ({ target, message, ...rest }) => {
+      return { ...target, ...rest, createdAt: message.createdAt, item: await toServerQueueItem(message) }
+    }),
+  )
   return () => records.forEach((record) => writeText(storagePrefix + record.item.requestId, JSON.stringify(record)))
 }
 

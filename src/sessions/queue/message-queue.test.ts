@@ -23,7 +23,15 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
-const item = (id: string, requestId?: string): QueueItem => ({ id, requestId, createdAt: 1, content: id, text: id, sendConfig, attachments: [] })
+const item = (id: string, requestId?: string): QueueItem => ({
+  id,
+  requestId,
+  createdAt: 1,
+  content: id,
+  text: id,
+  sendConfig,
+  attachments: [],
+})
 const change = (revision: number, ...items: QueueItem[]) => {
   return { revision: base + revision, session: { sessionId: target.sessionId, directory: '/p', items, sendingId: null, held: false } }
 }

@@ -54,9 +54,16 @@ export async function addToQueue(
   const { content, text = content, sendConfig, agentMention, attachments = [], context = [], skills = [], goal } = given
   if (!sendConfig) throw new Error('A queued message needs a provider and model to be delivered later.')
   const message: QueuedMessage = {
-    id, createdAt: Date.now(), content, text, sendConfig,
-    ...(agentMention && { agentMention }), ...(attachments.length > 0 && { attachments }), ...(context.length > 0 && { context }),
-    ...(skills.length > 0 && { skills }), ...(goal && { goal }),
+    id,
+    createdAt: Date.now(),
+    content,
+    text,
+    sendConfig,
+    ...(agentMention && { agentMention }),
+    ...(attachments.length > 0 && { attachments }),
+    ...(context.length > 0 && { context }),
+    ...(skills.length > 0 && { skills }),
+    ...(goal && { goal }),
   }
   const position = placeBefore(target, precedes)
   const entry = { target, message, position }
@@ -168,9 +175,12 @@ const holdInTurn = oneAtATimeByKey()
 
 function changeHold(target: QueueTarget, holder: string, held: boolean): Promise<void> {
   const change = () => callQueue(target, 'PUT', '/hold', z.null(), { held, holder })
-  return holdInTurn(`${target.runtimeKey} ${target.sessionId}`, change).then(() => {}, (error: unknown) => {
-    console.warn('[queue] failed to hold or release the queue:', error)
-  })
+  return holdInTurn(`${target.runtimeKey} ${target.sessionId}`, change).then(
+    () => {},
+    (error: unknown) => {
+      console.warn('[queue] failed to hold or release the queue:', error)
+    },
+  )
 }
 
 /** Until the answered function is called the server sends nothing that waits. It does so again by itself if this window goes. */
@@ -200,12 +210,16 @@ export async function popToInput(target: QueueTarget, messageId: string): Promis
 
 /** The messages that stand where this one stood, and behind. */
 export function listFollowers(target: QueueTarget, taken: QueuedMessage): string[] {
-  return getQueueForTarget(target).slice(formerPlaces.get(taken) ?? Infinity).map(({ id }) => id)
+  return getQueueForTarget(target)
+    .slice(formerPlaces.get(taken) ?? Infinity)
+    .map(({ id }) => id)
 }
 
 /** Taken messages that could not be sent go back to their places. `sentAs`: the prompt that they left in, if any. Never rejects. */
 export function returnToQueue(target: QueueTarget, taken: readonly QueuedMessage[], sentAs?: string): Promise<void> {
-  return keepUntilQueued(taken.map((message, index) => {
-    return { target, message: { ...message, id: createLocalId(), sentAs }, position: formerPlaces.get(message) ?? index }
-  }))
+  return keepUntilQueued(
+    taken.map((message, index) => {
+      return { target, message: { ...message, id: createLocalId(), sentAs }, position: formerPlaces.get(message) ?? index }
+    }),
+  )
 }

@@ -25,14 +25,16 @@ export async function whenOpenCodeAnswers(runtimeKey: string): Promise<void> {
   assertRuntimeUnchanged(runtimeKey)
   const isReady = () => useConfigStore.getState().isConnected && getMessageLoader() !== null
   if (isReady()) return
-  await countAsWaitingSend((async () => {
-    while (!isReady()) {
-      // Before its first answer the start of the window asks for it.
-      if (useConfigStore.getState().hasEverConnected) await probeConnection({ timeoutMs: patience.probe })
-      if (!isReady()) await pause(patientAskingInterval)
-      assertRuntimeUnchanged(runtimeKey)
-    }
-  })())
+  await countAsWaitingSend(
+    (async () => {
+      while (!isReady()) {
+        // Before its first answer the start of the window asks for it.
+        if (useConfigStore.getState().hasEverConnected) await probeConnection({ timeoutMs: patience.probe })
+        if (!isReady()) await pause(patientAskingInterval)
+        assertRuntimeUnchanged(runtimeKey)
+      }
+    })(),
+  )
 }
 
 async function awaitLostConnection(): Promise<void> {

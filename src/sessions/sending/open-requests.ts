@@ -45,15 +45,17 @@ async function closeOpenRequests<Kind extends RequestKind>(
   const runtime = captureRuntime()
   const directories = open.map(({ request, sessionId: owner }) => findRequestDirectory(kind, owner, request.id))
   for (const { request } of open) removeRequestLocally(kind, request.id)
-  await Promise.all(open.map(async ({ store, request, sessionId: owner }, index) => {
-    try {
-      await close(request.id, owner, directories[index] ?? null)
-    } catch (error) {
-      if (isSettled(error) || !runtime.isCurrent()) return
-      console.error(`[session-actions] ${failure}`, error)
-      putBack(kind, { store, sessionId: owner, request })
-    }
-  }))
+  await Promise.all(
+    open.map(async ({ store, request, sessionId: owner }, index) => {
+      try {
+        await close(request.id, owner, directories[index] ?? null)
+      } catch (error) {
+        if (isSettled(error) || !runtime.isCurrent()) return
+        console.error(`[session-actions] ${failure}`, error)
+        putBack(kind, { store, sessionId: owner, request })
+      }
+    }),
+  )
   return true
 }
 
@@ -121,7 +123,9 @@ export function findRequestDirectory(kind: RequestKind, sessionId: string, reque
   if (!requestId || !getChildStoreRegistry()) return null
   for (const [directory, store] of listChildStores()) {
     const state = store.getState()
-    const request = Object.values(requestsOf(state, kind)).flat().find(({ id }) => id === requestId)
+    const request = Object.values(requestsOf(state, kind))
+      .flat()
+      .find(({ id }) => id === requestId)
     if (!request) continue
     return findSessionRecord(state, request.sessionID || sessionId)?.directory || directory
   }

@@ -109,7 +109,12 @@ function createMessages(request: OptimisticSendRequest, created: number) {
   })
   const messages: SentMessage[] = context.map(({ id, text: contextText, description, metadata }) => ({
     message: definedOnly<MessageRecord>({
-      ...base, id, role: 'synthetic', text: contextText, description, metadata: metadata && toSyntheticMetadata(metadata),
+      ...base,
+      id,
+      role: 'synthetic',
+      text: contextText,
+      description,
+      metadata: metadata && toSyntheticMetadata(metadata),
     }),
     parts: [],
   }))

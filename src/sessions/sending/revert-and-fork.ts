@@ -200,7 +200,10 @@ function findSessionDescendants(sessionId: string): { session: SessionRecord; di
       if (!known.has(session.id) || session.directory) known.set(session.id, { session, directory: session.directory || directory })
     }
   }
-  const [, ...descendants] = listFamilyIds([...known.values()].map(({ session }) => session), sessionId)
+  const [, ...descendants] = listFamilyIds(
+    [...known.values()].map(({ session }) => session),
+    sessionId,
+  )
   return descendants.map((id) => known.get(id)!)
 }
 
@@ -282,4 +285,3 @@ async function finishFork(sourceSessionId: string, fork: SessionRecord, { runtim
     patchMetadata: (id, update) => updateSessionMetadata(id, place, update, runtime.runtimeKey),
   })
 }
-

@@ -12,7 +12,8 @@ export function readTypedPrompt(message: MessageRecord, parts: readonly PartReco
   const { text, files: sent } = readPrompt(parts)
   const files = withoutNamedFiles(text, sent, ({ url, origin = url }) => origin)
   const { command } = message.metadata ?? {}
-  if (isRecord(command) && typeof command.name === 'string') return { text: `/${command.name} ${String(command.arguments ?? '')}`.trim(), files }
+  if (isRecord(command) && typeof command.name === 'string')
+    return { text: `/${command.name} ${String(command.arguments ?? '')}`.trim(), files }
   const { commandsByDirectory } = useCommandsStore.getState()
   const commands = Object.values(commandsByDirectory).flat()
   return { text: recognizeCommand(text, commands) ?? text, files }

@@ -6,7 +6,13 @@ import { readJson, writeText } from '../../runtime/browser-storage'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 
 /** An isolated space, as far as it tells of the chats in it which project they belong to, and whether messages reach them. */
-const sessionSpace = z.object({ id: z.string(), name: z.string(), projectDirectory: z.string(), directory: z.string(), isRunning: z.boolean().default(true) })
+const sessionSpace = z.object({
+  id: z.string(),
+  name: z.string(),
+  projectDirectory: z.string(),
+  directory: z.string(),
+  isRunning: z.boolean().default(true),
+})
 export type SessionSpace = z.output<typeof sessionSpace>
 
 const storageKey = 'mv.sessions.spaces'

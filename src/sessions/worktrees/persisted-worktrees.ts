@@ -11,7 +11,10 @@ const version = 2
 const keptRuntimes = 10
 
 const storedWorktree = z.looseObject({
-  path: z.string().min(1), name: z.string(), branch: z.string(), projectDirectory: z.string(),
+  path: z.string().min(1),
+  name: z.string(),
+  branch: z.string(),
+  projectDirectory: z.string(),
 })
 const storedRuntime = z.object({ updatedAt: z.number().catch(0), entries: z.array(z.unknown()) })
 const storedRecord = z.object({ version: z.literal(version), runtimes: z.record(z.string(), z.unknown()) })

@@ -36,13 +36,20 @@ async function send(questions: Questions): Promise<void> {
   const waiting = [...questions.waiting].sort(([one], [other]) => Number(other === current) - Number(one === current))
   // An isolated space answers for its own folders, and knows no others.
   const places = new Set(waiting.map(([directory]) => spaceIdOfDirectory(directory)))
-  for (const place of places) await sendPart(waiting.filter(([directory]) => spaceIdOfDirectory(directory) === place), questions.runtime)
+  for (const place of places)
+    await sendPart(
+      waiting.filter(([directory]) => spaceIdOfDirectory(directory) === place),
+      questions.runtime,
+    )
 }
 
 async function sendPart(waiting: readonly [string, Answer[]][], runtime: RuntimeGuard): Promise<void> {
   for (let start = 0; start < waiting.length; start += mostProjectRepositories) {
     const part = waiting.slice(start, start + mostProjectRepositories)
-    const reading = ask(part.map(([directory]) => directory), runtime)
+    const reading = ask(
+      part.map(([directory]) => directory),
+      runtime,
+    )
     for (const [directory, answers] of part) for (const answer of answers) answer(reading.then((found) => pick(found, directory)))
     await reading.catch(() => {})
   }

@@ -5,7 +5,10 @@ import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { setWorktreeMetadata } from '../current-session'
 import { useSessionUiStore } from '../session-ui-store'
 import {
-  getWorktreeBootstrapState, recordWorktreeBootstrapStatus, waitForWorktreeBootstrap, watchWorktreeBootstrap,
+  getWorktreeBootstrapState,
+  recordWorktreeBootstrapStatus,
+  waitForWorktreeBootstrap,
+  watchWorktreeBootstrap,
 } from './worktree-bootstrap'
 import { discoverProjectWorktrees, setWorktreeStatus } from './worktree-discovery'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from './worktree-attachment-store'
@@ -14,7 +17,7 @@ const notify = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('../notify', () => ({ notify }))
 
 /** What git answers, call by call; the last answer stays. */
-let answers: Record<string, (unknown[] | (() => unknown)[])> = {}
+let answers: Record<string, unknown[] | (() => unknown)[]> = {}
 async function answerCall(path: string): Promise<Response> {
   const [next, ...rest] = answers[path] ?? []
   if (rest.length > 0) answers[path] = rest
@@ -47,7 +50,13 @@ beforeEach(() => {
 })
 
 const entry = (path: string, branch: string) => ({
-  path, name: '', branch, worktreeRoot: path, worktreeStatus: 'ready', headState: 'branch', worktreeSource: 'existing',
+  path,
+  name: '',
+  branch,
+  worktreeRoot: path,
+  worktreeStatus: 'ready',
+  headState: 'branch',
+  worktreeSource: 'existing',
 })
 const listings = () => fetch.mock.calls.filter(([address]) => /worktrees|repositories/.test(address)).length
 
@@ -57,7 +66,9 @@ test('the worktrees of a project, without its own checkout, by label', async () 
   answers['/api/git/worktrees'] = [{ worktrees: entries }]
   const worktrees = await discoverProjectWorktrees({ path: '/p' })
   expect(worktrees.map(({ label, path, branch }) => [label, path, branch])).toEqual([
-    ['Alpha', '/w/a', 'Alpha'], ['beta', '/w/b', 'beta'], ['z', '/w/z', ''],
+    ['Alpha', '/w/a', 'Alpha'],
+    ['beta', '/w/b', 'beta'],
+    ['z', '/w/z', ''],
   ])
   expect(worktrees[0]).toMatchObject({ projectDirectory: '/main', source: 'sdk' })
 })
@@ -115,7 +126,12 @@ test('a wait ends with what it waited for, or says why it never comes', async ()
 test('the state of a worktree shows wherever the worktree does', () => {
   const { path, ...rest } = entry('/w/a', 'a')
   const record = { ...rest, path, source: 'sdk', label: 'a', projectDirectory: '/p' } as never
-  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/p', [record]], ['/q', []]]))
+  useSessionUiStore.getState().setAvailableWorktrees(
+    new Map([
+      ['/p', [record]],
+      ['/q', []],
+    ]),
+  )
   setWorktreeMetadata('s', record)
   const { availableWorktreesByProject: before } = useSessionUiStore.getState()
   setWorktreeStatus('/w/a/', 'invalid')

@@ -31,7 +31,10 @@ export function invalidateWorktreeDiscovery(projectPath: string): void {
 }
 
 /** Rejects when git can't be asked. `force`: nothing older than this call will do. */
-export function discoverProjectWorktrees(project: { path: string }, { force = false }: { force?: boolean } = {}): Promise<WorktreeRecord[]> {
+export function discoverProjectWorktrees(
+  project: { path: string },
+  { force = false }: { force?: boolean } = {},
+): Promise<WorktreeRecord[]> {
   const key = keyOf(project.path)
   const before = known.get(key)
   if (force) invalidateWorktreeDiscovery(project.path)
@@ -41,18 +44,20 @@ export function discoverProjectWorktrees(project: { path: string }, { force = fa
   const shared = running.get(key)
   if (shared?.generation === generation) return shared.reading
 
-  const reading = (force ? listProjectWorktrees(project.path) : readTogether(project.path)).then(
-    (worktrees) => {
-      if (isCurrent()) known.set(key, { worktrees, at: Date.now() })
-      return worktrees
-    },
-    (error: unknown) => {
-      if (force && before && isCurrent() && !known.has(key)) known.set(key, before)
-      throw error
-    },
-  ).finally(() => {
-    if (running.get(key)?.reading === reading) running.delete(key)
-  })
+  const reading = (force ? listProjectWorktrees(project.path) : readTogether(project.path))
+    .then(
+      (worktrees) => {
+        if (isCurrent()) known.set(key, { worktrees, at: Date.now() })
+        return worktrees
+      },
+      (error: unknown) => {
+        if (force && before && isCurrent() && !known.has(key)) known.set(key, before)
+        throw error
+      },
+    )
+    .finally(() => {
+      if (running.get(key)?.reading === reading) running.delete(key)
+    })
   running.set(key, { generation, reading })
   return reading
 }
@@ -109,10 +114,14 @@ export function setWorktreeStatus(worktreePath: string, worktreeStatus: Worktree
   const isConcerned = (worktree: WorktreeMetadata) => normalizePath(worktree.path) === path && worktree.worktreeStatus !== worktreeStatus
   const { availableWorktreesByProject, worktreeMetadata, setAvailableWorktrees } = useSessionUiStore.getState()
   if ([...availableWorktreesByProject.values()].some((list) => list.some(isConcerned))) {
-    setAvailableWorktrees(new Map([...availableWorktreesByProject].map(([project, list]) => {
-      const changed = list.map((worktree) => (isConcerned(worktree) ? { ...worktree, worktreeStatus } : worktree))
-      return [project, list.some(isConcerned) ? changed : list]
-    })))
+    setAvailableWorktrees(
+      new Map(
+        [...availableWorktreesByProject].map(([project, list]) => {
+          const changed = list.map((worktree) => (isConcerned(worktree) ? { ...worktree, worktreeStatus } : worktree))
+          return [project, list.some(isConcerned) ? changed : list]
+        }),
+      ),
+    )
   }
 
   const concerned = [...worktreeMetadata].filter(([, metadata]) => isConcerned(metadata))

@@ -1,18 +1,35 @@
 import { expect, test } from 'vitest'
 import {
-  buildWorktreeOptions, groupWorktreesByProject, mergeWorktreeStatuses, replaceProjectWorktrees, sameWorktreeLists,
-  type WorktreeRecord, type WorktreesByProject,
+  buildWorktreeOptions,
+  groupWorktreesByProject,
+  mergeWorktreeStatuses,
+  replaceProjectWorktrees,
+  sameWorktreeLists,
+  type WorktreeRecord,
+  type WorktreesByProject,
 } from './worktree-records'
 
 const worktree = (path: string, projectDirectory = '/main', fields: Partial<WorktreeRecord> = {}): WorktreeRecord => ({
-  source: 'sdk', name: path, path, projectDirectory, branch: path, label: path, worktreeRoot: path, worktreeStatus: 'ready',
-  headState: 'branch', worktreeSource: 'existing', ...fields,
+  source: 'sdk',
+  name: path,
+  path,
+  projectDirectory,
+  branch: path,
+  label: path,
+  worktreeRoot: path,
+  worktreeStatus: 'ready',
+  headState: 'branch',
+  worktreeSource: 'existing',
+  ...fields,
 })
 const lists = (map: WorktreesByProject) => {
   return Object.fromEntries([...map].map(([project, list]) => [project, list.map(({ path }) => path).join()]))
 }
 const projects = (...paths: string[]) => paths.map((path) => ({ path }))
-const found = new Map([['/late/', [worktree('/w1')]], ['/early', [worktree('/w1'), worktree('/w2')]]])
+const found = new Map([
+  ['/late/', [worktree('/w1')]],
+  ['/early', [worktree('/w1'), worktree('/w2')]],
+])
 const foundByMain = new Map([...found, ['/main', [worktree('/w3')]]])
 const nested = new Map([['/early', [worktree('/w1'), worktree('/w1/x'), worktree('/w2'), worktree('/w2/')]]])
 
@@ -26,7 +43,11 @@ test.each([
 })
 
 test('a new list counts for every project of the repository', () => {
-  const known = new Map([['/one', [worktree('/w1')]], ['/two', [worktree('/w1')]], ['/other', [worktree('/x', '/other')]]])
+  const known = new Map([
+    ['/one', [worktree('/w1')]],
+    ['/two', [worktree('/w1')]],
+    ['/other', [worktree('/x', '/other')]],
+  ])
   expect(lists(replaceProjectWorktrees(known, '/one/', [worktree('/w2')]))).toEqual({ '/one': '/w2', '/two': '/w2', '/other': '/x' })
   expect(lists(replaceProjectWorktrees(known, '/one', []))).toEqual({ '/other': '/x' })
 })

@@ -92,12 +92,15 @@ export function replaceProjectWorktrees(
   fallbackDirectory?: string,
 ): WorktreesByProject {
   const project = normalizePath(projectPath)
-  const repository =
-    repositoryOf(worktrees) ?? repositoryOf(known.get(project) ?? []) ?? (normalizePath(fallbackDirectory) || project)
+  const repository = repositoryOf(worktrees) ?? repositoryOf(known.get(project) ?? []) ?? (normalizePath(fallbackDirectory) || project)
   const others = [...known].flatMap(([key, list]) => ((repositoryOf(list) ?? normalizePath(key)) === repository ? key : []))
   const replaced = new Map(known)
   for (const key of new Set([project, ...others])) {
-    if (worktrees.length > 0) replaced.set(key, worktrees.map((worktree) => ({ ...worktree })))
+    if (worktrees.length > 0)
+      replaced.set(
+        key,
+        worktrees.map((worktree) => ({ ...worktree })),
+      )
     else replaced.delete(key)
   }
   return replaced
@@ -107,7 +110,9 @@ export function replaceProjectWorktrees(
 const carriedStatuses: readonly WorktreeStatus[] = ['pending', 'invalid']
 
 export function mergeWorktreeStatuses(
-  fresh: WorktreesByProject, previous: WorktreesByProject, isWatched: (path: string) => boolean,
+  fresh: WorktreesByProject,
+  previous: WorktreesByProject,
+  isWatched: (path: string) => boolean,
 ): WorktreesByProject {
   const carried = new Map<string, WorktreeRecord>()
   for (const worktree of [...previous.values()].flat()) {
@@ -115,27 +120,50 @@ export function mergeWorktreeStatuses(
   }
   if (carried.size === 0) return fresh
   let isChanged = false
-  const merged = new Map([...fresh].map(([project, worktrees]) => [project, worktrees.map((worktree) => {
-    const held = worktree.worktreeStatus === 'ready' ? carried.get(normalizePath(worktree.path)) : undefined
-    if (!held) return worktree
-    isChanged = true
-    return { ...worktree, worktreeStatus: held.worktreeStatus, worktreeSource: held.worktreeSource }
-  })] as const))
+  const merged = new Map(
+    [...fresh].map(
+      ([project, worktrees]) =>
+        [
+          project,
+          worktrees.map((worktree) => {
+            const held = worktree.worktreeStatus === 'ready' ? carried.get(normalizePath(worktree.path)) : undefined
+            if (!held) return worktree
+            isChanged = true
+            return { ...worktree, worktreeStatus: held.worktreeStatus, worktreeSource: held.worktreeSource }
+          }),
+        ] as const,
+    ),
+  )
   return isChanged ? merged : fresh
 }
 
 const comparedFields = [
-  'path', 'branch', 'name', 'label', 'projectDirectory', 'worktreeRoot', 'headState', 'worktreeStatus', 'worktreeSource', 'source',
+  'path',
+  'branch',
+  'name',
+  'label',
+  'projectDirectory',
+  'worktreeRoot',
+  'headState',
+  'worktreeStatus',
+  'worktreeSource',
+  'source',
   'isBeingSetUp',
 ] as const
 
 export function sameWorktreeLists(one: WorktreesByProject, other: WorktreesByProject): boolean {
-  return one.size === other.size && [...one].every(([project, worktrees]) => {
-    const others = other.get(project)
-    return others?.length === worktrees.length && worktrees.every((worktree, index) => {
-      return comparedFields.every((field) => worktree[field] === others[index]![field])
+  return (
+    one.size === other.size &&
+    [...one].every(([project, worktrees]) => {
+      const others = other.get(project)
+      return (
+        others?.length === worktrees.length &&
+        worktrees.every((worktree, index) => {
+          return comparedFields.every((field) => worktree[field] === others[index]![field])
+        })
+      )
     })
-  })
+  )
 }
 
 // ---- choosing one

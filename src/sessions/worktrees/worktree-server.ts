@@ -1,5 +1,9 @@
 import {
-  gitLocationSchema, type WorktreeBootstrap, worktreeBootstrapAnswerSchema, type WorktreeEntry, worktreeListSchema,
+  gitLocationSchema,
+  type WorktreeBootstrap,
+  worktreeBootstrapAnswerSchema,
+  type WorktreeEntry,
+  worktreeListSchema,
 } from '../../contract/git'
 import { callServer } from '../../runtime/call-server'
 

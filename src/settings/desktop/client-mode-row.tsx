@@ -39,9 +39,12 @@ function useDefaultHost(): DesktopHost | null {
   const [host, setHost] = useState<DesktopHost | null>(null)
   useEffect(() => {
     let isWanted = true
-    readDesktopHosts().then(({ hosts, defaultHostId }) => {
-      if (isWanted) setHost(hosts.find(({ id }) => id === defaultHostId && id !== 'local') ?? null)
-    }, () => {})
+    readDesktopHosts().then(
+      ({ hosts, defaultHostId }) => {
+        if (isWanted) setHost(hosts.find(({ id }) => id === defaultHostId && id !== 'local') ?? null)
+      },
+      () => {},
+    )
     return () => {
       isWanted = false
     }

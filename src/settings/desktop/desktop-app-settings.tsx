@@ -30,7 +30,12 @@ export function DesktopAppSettings() {
   return (
     <SettingsCard title={t('settings.layout.general.desktopApp.title')}>
       {offered.map((name) => (
-        <ShellSwitchRow key={name} name={name} isOn={states[name] === true} onChange={(isOn) => setStates((current) => ({ ...current, [name]: isOn }))} />
+        <ShellSwitchRow
+          key={name}
+          name={name}
+          isOn={states[name] === true}
+          onChange={(isOn) => setStates((current) => ({ ...current, [name]: isOn }))}
+        />
       ))}
       {windowOption && <WindowOptionRow {...windowOption} />}
     </SettingsCard>
@@ -57,7 +62,13 @@ function ShellSwitchRow({ name, isOn, onChange }: { name: ShellSwitch; isOn: boo
       descriptionId={`${id}description`}
       settingsItem={`sessions.desktop-${name.replaceAll('_', '-')}`}
     >
-      <ToggleSwitch checked={isOn} disabled={isBusy} aria-labelledby={id} aria-describedby={`${id}description`} onCheckedChange={(next) => void change(next)} />
+      <ToggleSwitch
+        checked={isOn}
+        disabled={isBusy}
+        aria-labelledby={id}
+        aria-describedby={`${id}description`}
+        onCheckedChange={(next) => void change(next)}
+      />
     </SettingsCardRow>
   )
 }

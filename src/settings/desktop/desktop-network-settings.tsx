@@ -12,7 +12,12 @@ import { Input } from '../../ui/input'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { ClientModeRow } from './client-mode-row'
 import {
-  changeDesktopSettingsDraft, changesPassword, enterPresentPassword, forgetDesktopSettingsDraft, lacksPassword, loadDesktopSettingsDraft,
+  changeDesktopSettingsDraft,
+  changesPassword,
+  enterPresentPassword,
+  forgetDesktopSettingsDraft,
+  lacksPassword,
+  loadDesktopSettingsDraft,
   useDesktopSettingsDraftStore,
 } from './desktop-settings-draft'
 import { SaveAndRestartRow } from './save-and-restart-row'
@@ -30,7 +35,14 @@ export function DesktopNetworkSettings() {
     <SettingsCard title={t('settings.layout.general.network.title')}>
       {hasFailedToLoad && <RetryRow problem={t('settings.morvalen.desktopNetwork.error.loadFailed')} onRetry={loadDesktopSettingsDraft} />}
       {!hasFailedToLoad && !isLoaded && <NoteRow text={t('settings.morvalen.passkeys.state.loading')} />}
-      {isLoaded && <><PasswordRow /><LanAccessRow /><ClientModeRow /><SaveAndRestartRow /></>}
+      {isLoaded && (
+        <>
+          <PasswordRow />
+          <LanAccessRow />
+          <ClientModeRow />
+          <SaveAndRestartRow />
+        </>
+      )}
     </SettingsCard>
   )
 }
@@ -38,7 +50,11 @@ export function DesktopNetworkSettings() {
 function PasswordRow() {
   const { t } = useI18n()
   const state = useDesktopSettingsDraftStore()
-  const { saved, draft: { desktopUiPassword: password }, isSaving } = state
+  const {
+    saved,
+    draft: { desktopUiPassword: password },
+    isSaving,
+  } = state
   const id = useId()
   const isRemoved = password === ''
   const isFixed = saved?.isDesktopUiPasswordFixed === true
@@ -50,21 +66,23 @@ function PasswordRow() {
       description={t(`settings.morvalen.desktopPassword.${description}`)}
       descriptionId={`${id}description`}
       settingsItem="sessions.desktop-ui-password"
-      footer={changesPassword(state) && (
-        <div className="flex justify-end pb-1">
-          <Input
-            type="password"
-            autoComplete="current-password"
-            className="w-52"
-            value={state.presentPassword}
-            placeholder={t('settings.morvalen.desktopPassword.field.present')}
-            aria-label={t('settings.morvalen.desktopPassword.field.present')}
-            required
-            disabled={isSaving}
-            onChange={({ target }) => enterPresentPassword(target.value)}
-          />
-        </div>
-      )}
+      footer={
+        changesPassword(state) && (
+          <div className="flex justify-end pb-1">
+            <Input
+              type="password"
+              autoComplete="current-password"
+              className="w-52"
+              value={state.presentPassword}
+              placeholder={t('settings.morvalen.desktopPassword.field.present')}
+              aria-label={t('settings.morvalen.desktopPassword.field.present')}
+              required
+              disabled={isSaving}
+              onChange={({ target }) => enterPresentPassword(target.value)}
+            />
+          </div>
+        )
+      }
     >
       <div className="flex min-w-0 flex-wrap items-center justify-end gap-2">
         <Input
@@ -73,7 +91,9 @@ function PasswordRow() {
           autoComplete="new-password"
           className="w-52"
           value={password ?? ''}
-          placeholder={isFixed ? '••••••••' : t(`settings.morvalen.desktopPassword.field.${isSet ? 'passwordSetPlaceholder' : 'passwordPlaceholder'}`)}
+          placeholder={
+            isFixed ? '••••••••' : t(`settings.morvalen.desktopPassword.field.${isSet ? 'passwordSetPlaceholder' : 'passwordPlaceholder'}`)
+          }
           aria-describedby={`${id}description`}
           aria-required={lacksPassword(state)}
           aria-invalid={lacksPassword(state)}
@@ -108,7 +128,8 @@ function LanAccessRow() {
   const hint = isActive ? 'settings.morvalen.desktopNetwork.hint.openNow' : 'settings.morvalen.desktopNetwork.hint.openAfterRestart'
   const explain = () => {
     if (isForbidden) return t('settings.morvalen.desktopNetwork.field.enterpriseBlocked')
-    if (lacksPassword(state)) return <span className="text-warning">{t('settings.morvalen.desktopNetwork.field.passwordRequiredWarning')}</span>
+    if (lacksPassword(state))
+      return <span className="text-warning">{t('settings.morvalen.desktopNetwork.field.passwordRequiredWarning')}</span>
     if (isOn && reason === 'bind-failed') return t('settings.morvalen.desktopNetwork.field.portTaken')
     return t('settings.morvalen.desktopNetwork.field.warning')
   }
@@ -119,9 +140,16 @@ function LanAccessRow() {
       description={explain()}
       descriptionId={`${id}description`}
       settingsItem="sessions.desktop-lan-access"
-      footer={address && (
-        <p className="text-meta text-muted-foreground">{t(hint)} <bdi dir="ltr" className="font-mono text-code text-foreground select-text">{address}</bdi></p>
-      )}
+      footer={
+        address && (
+          <p className="text-meta text-muted-foreground">
+            {t(hint)}{' '}
+            <bdi dir="ltr" className="font-mono text-code text-foreground select-text">
+              {address}
+            </bdi>
+          </p>
+        )
+      }
     >
       <ToggleSwitch
         checked={isOn}
@@ -141,10 +169,13 @@ function useLanAddress(isAsked: boolean): string | null {
     if (!isAsked) return undefined
     let isWanted = true
     const { port } = parseUrl(getApiBaseUrl()) ?? location
-    invokeDesktopCommand('desktop_get_lan_address').then((answer) => {
-      const name = isRecord(answer) && typeof answer.address === 'string' ? answer.address : ''
-      if (isWanted && name && port) setAddress(`http://${name}:${port}`)
-    }, () => {})
+    invokeDesktopCommand('desktop_get_lan_address').then(
+      (answer) => {
+        const name = isRecord(answer) && typeof answer.address === 'string' ? answer.address : ''
+        if (isWanted && name && port) setAddress(`http://${name}:${port}`)
+      },
+      () => {},
+    )
     return () => {
       isWanted = false
       setAddress(null)

@@ -95,7 +95,12 @@ async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...oth
   // A new password sends everybody away, but whoever has just chosen it need not give it again.
   if (password) await signInWithPassword({ password, trustDevice: true })
   const { saved } = get()
-  if (saved) set({ draft: {}, presentPassword: '', saved: { ...saved, ...others, ...(password !== undefined && { hasDesktopUiPassword: password !== '' }) } })
+  if (saved)
+    set({
+      draft: {},
+      presentPassword: '',
+      saved: { ...saved, ...others, ...(password !== undefined && { hasDesktopUiPassword: password !== '' }) },
+    })
 }
 
 /** Whether the shell has taken it on. */

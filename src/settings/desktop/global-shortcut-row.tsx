@@ -32,18 +32,36 @@ export function GlobalShortcutRow({ id, shortcut: { combo, active }, isBusy, onE
     <SettingsCardRow
       label={t(`settings.morvalen.desktopNetwork.field.${name}`)}
       labelId={labelId}
-      description={isTaken
-        ? <span className="text-warning">{t('settings.morvalen.desktopNetwork.field.shortcutInactive')}</span>
-        : t(`settings.morvalen.desktopNetwork.field.${name}Description`)}
+      description={
+        isTaken ? (
+          <span className="text-warning">{t('settings.morvalen.desktopNetwork.field.shortcutInactive')}</span>
+        ) : (
+          t(`settings.morvalen.desktopNetwork.field.${name}Description`)
+        )
+      }
       settingsItem={item}
     >
       <div className="flex items-center gap-2">
         <ShortcutKeys action={findShortcutAction(id)!} binding={combo ?? ''} />
-        <Button id={`${labelId}edit`} variant="outline" size="sm" disabled={isBusy} aria-labelledby={`${labelId}edit ${labelId}`} onClick={() => onEdit(id)}>
+        <Button
+          id={`${labelId}edit`}
+          variant="outline"
+          size="sm"
+          disabled={isBusy}
+          aria-labelledby={`${labelId}edit ${labelId}`}
+          onClick={() => onEdit(id)}
+        >
           {t('settings.morvalen.desktopNetwork.actions.chooseKeys')}
         </Button>
         {onReset && (
-          <Button id={`${labelId}reset`} variant="ghost" size="sm" disabled={isBusy} aria-labelledby={`${labelId}reset ${labelId}`} onClick={() => void onReset(id)}>
+          <Button
+            id={`${labelId}reset`}
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            aria-labelledby={`${labelId}reset ${labelId}`}
+            onClick={() => void onReset(id)}
+          >
             {t('settings.common.actions.reset')}
           </Button>
         )}

@@ -7,7 +7,8 @@ import { type GlobalShortcutId, GlobalShortcutRow } from './global-shortcut-row'
 import type { QuakeMode, QuakeModeChange } from './shell-settings'
 
 const heights = [0.4, 0.5, 0.6, 0.75, 1]
-const nearestHeight = (wanted: number) => heights.reduce((best, height) => (Math.abs(height - wanted) < Math.abs(best - wanted) ? height : best))
+const nearestHeight = (wanted: number) =>
+  heights.reduce((best, height) => (Math.abs(height - wanted) < Math.abs(best - wanted) ? height : best))
 const percent = (height: number | string) => `${Number(height) * 100} %`
 
 type QuakeModeSettingsProps = {
@@ -50,8 +51,16 @@ export function QuakeModeSettings({ quake, isBusy, onChange, onEdit }: QuakeMode
           />
           <SettingsCardRow label={t('settings.morvalen.desktopNetwork.field.quakeModeHeight')} labelId={`${id}height`}>
             <Select value={height} disabled={isBusy} onValueChange={(next) => void onChange({ heightFraction: Number(next) })}>
-              <SelectTrigger aria-labelledby={`${id}height`}><SelectValue>{percent(height)}</SelectValue></SelectTrigger>
-              <SelectContent>{heights.map((one) => <SelectItem key={one} value={String(one)}>{percent(one)}</SelectItem>)}</SelectContent>
+              <SelectTrigger aria-labelledby={`${id}height`}>
+                <SelectValue>{percent(height)}</SelectValue>
+              </SelectTrigger>
+              <SelectContent>
+                {heights.map((one) => (
+                  <SelectItem key={one} value={String(one)}>
+                    {percent(one)}
+                  </SelectItem>
+                ))}
+              </SelectContent>
             </Select>
           </SettingsCardRow>
         </>

@@ -10,7 +10,13 @@ import { type RecorderRequest, ShortcutRecorder } from '../pages/shortcuts/short
 import { type GlobalShortcutId, GlobalShortcutRow } from './global-shortcut-row'
 import { QuakeModeSettings } from './quake-mode-settings'
 import {
-  getMiniChatGlobalShortcut, getQuakeMode, type GlobalShortcut, type QuakeMode, type QuakeModeChange, setMiniChatGlobalShortcut, setQuakeMode,
+  getMiniChatGlobalShortcut,
+  getQuakeMode,
+  type GlobalShortcut,
+  type QuakeMode,
+  type QuakeModeChange,
+  setMiniChatGlobalShortcut,
+  setQuakeMode,
 } from './shell-settings'
 
 /** What brings the application forward from every other program. */
@@ -51,22 +57,35 @@ export function QuickAccessSettings() {
 
   async function save(id: GlobalShortcutId, binding: string): Promise<void> {
     if (isUnassignedShortcut(binding)) return void (await remove(id))
-    const losers = findShortcutConflicts(id, binding, overrides).filter(({ kind }) => kind === 'exact').map(({ action }) => action.id)
+    const losers = findShortcutConflicts(id, binding, overrides)
+      .filter(({ kind }) => kind === 'exact')
+      .map(({ action }) => action.id)
     if (!(await assign(id, binding))) return
     const other = losers.find((loser) => loser === 'mini_chat_global' || loser === 'quake_mode_global')
     // The system gives the same keys only once they are free.
     if (other && (await remove(other))) await assign(id, binding)
     const here = losers.filter((loser) => loser !== other)
-    if (here.length > 0) saveShortcuts((current) => ({ ...current, ...Object.fromEntries(here.map((loser) => [loser, unassignedShortcutBinding])) }))
+    if (here.length > 0)
+      saveShortcuts((current) => ({ ...current, ...Object.fromEntries(here.map((loser) => [loser, unassignedShortcutBinding])) }))
   }
   const edit = (id: GlobalShortcutId) => setRequest({ action: findShortcutAction(id)! })
   return (
     <SettingsCard title={t('settings.layout.general.quickAccess.title')} description={t('settings.layout.general.quickAccess.info')}>
       {miniChat && (
-        <GlobalShortcutRow id="mini_chat_global" shortcut={miniChat} isBusy={isBusy} onEdit={edit} onReset={miniChat.combo ? remove : undefined} />
+        <GlobalShortcutRow
+          id="mini_chat_global"
+          shortcut={miniChat}
+          isBusy={isBusy}
+          onEdit={edit}
+          onReset={miniChat.combo ? remove : undefined}
+        />
       )}
       {quake && <QuakeModeSettings quake={quake} isBusy={isBusy} onChange={changeQuake} onEdit={edit} />}
-      {error && <p role="alert" className="px-3.5 py-2.5 text-meta text-error">{error}</p>}
+      {error && (
+        <p role="alert" className="px-3.5 py-2.5 text-meta text-error">
+          {error}
+        </p>
+      )}
       <ShortcutRecorder
         request={request}
         overrides={overrides}

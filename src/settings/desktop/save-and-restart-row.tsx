@@ -11,8 +11,18 @@ export function SaveAndRestartRow() {
   const isChanged = Object.keys(draft).length > 0
   return (
     <SettingsCardRow
-      label={<span className="font-normal text-muted-foreground">{t(`settings.morvalen.desktopNetwork.restart.${isBlocked ? 'blocked' : 'title'}`)}</span>}
-      footer={error && <p role="alert" className="text-meta text-error">{error}</p>}
+      label={
+        <span className="font-normal text-muted-foreground">
+          {t(`settings.morvalen.desktopNetwork.restart.${isBlocked ? 'blocked' : 'title'}`)}
+        </span>
+      }
+      footer={
+        error && (
+          <p role="alert" className="text-meta text-error">
+            {error}
+          </p>
+        )
+      }
     >
       <Button
         size="sm"

@@ -3,8 +3,14 @@ import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 
 // What the desktop shell keeps itself, and carries out at once. Null: it doesn't know such a thing here, or has failed.
 
-async function askShell<Schema extends z.ZodType>(command: string, schema: Schema, args?: Record<string, unknown>): Promise<z.output<Schema> | null> {
-  const answer = await invokeDesktopCommand(`desktop_${command}`, args).catch((error: unknown) => void console.warn(`The desktop shell failed at ${command}:`, error))
+async function askShell<Schema extends z.ZodType>(
+  command: string,
+  schema: Schema,
+  args?: Record<string, unknown>,
+): Promise<z.output<Schema> | null> {
+  const answer = await invokeDesktopCommand(`desktop_${command}`, args).catch(
+    (error: unknown) => void console.warn(`The desktop shell failed at ${command}:`, error),
+  )
   return schema.safeParse(answer).data ?? null
 }
 

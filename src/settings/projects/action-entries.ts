@@ -28,10 +28,12 @@ function place(setup: ProjectSetup, { scope, action }: ActionEntry): number {
   return found
 }
 
-export const addAction = (name: string, command: string) => ({ personal }: ProjectSetup) => {
-  const id = `action_${Date.now()}_${Math.random().toString(36).slice(2)}`
-  return [write('personal', [...personal.projectActions, { id, name, command }])]
-}
+export const addAction =
+  (name: string, command: string) =>
+  ({ personal }: ProjectSetup) => {
+    const id = `action_${Date.now()}_${Math.random().toString(36).slice(2)}`
+    return [write('personal', [...personal.projectActions, { id, name, command }])]
+  }
 
 export const editAction = (entry: ActionEntry, change: Partial<ProjectAction>) => (setup: ProjectSetup) => {
   const list = setup[entry.scope].projectActions
@@ -69,7 +71,9 @@ export const moveAction = (entry: ActionEntry) => (setup: ProjectSetup) => {
   return [write(other, [...setup[other].projectActions, moved]), ...removeAction(entry)(setup), ...hideAction(entry, false)(setup)]
 }
 
-export const hideAction = ({ action }: ActionEntry, isHidden: boolean) => ({ personal }: ProjectSetup): SetupWrite[] => {
-  const others = personal.hiddenSharedActionIds.filter((id) => id !== action.id)
-  return [{ scope: 'personal', lists: { hiddenSharedActionIds: isHidden ? [...others, action.id] : others } }]
-}
+export const hideAction =
+  ({ action }: ActionEntry, isHidden: boolean) =>
+  ({ personal }: ProjectSetup): SetupWrite[] => {
+    const others = personal.hiddenSharedActionIds.filter((id) => id !== action.id)
+    return [{ scope: 'personal', lists: { hiddenSharedActionIds: isHidden ? [...others, action.id] : others } }]
+  }

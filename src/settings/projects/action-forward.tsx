@@ -17,7 +17,11 @@ export function ActionForward({ entry, change }: Pick<ProjectSetupState, 'change
       <DropdownMenuSeparator />
       <DropdownMenuLabel>{t('settings.projects.actions.openForward')}</DropdownMenuLabel>
       {forwards.map(({ id, label }) => (
-        <DropdownMenuCheckboxItem key={id} checked={id === chosen} onCheckedChange={(isOn) => void change(editAction(entry, { desktopOpenSshForward: isOn ? id : undefined }))}>
+        <DropdownMenuCheckboxItem
+          key={id}
+          checked={id === chosen}
+          onCheckedChange={(isOn) => void change(editAction(entry, { desktopOpenSshForward: isOn ? id : undefined }))}
+        >
           <bdi>{label}</bdi>
         </DropdownMenuCheckboxItem>
       ))}

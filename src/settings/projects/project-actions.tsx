@@ -37,7 +37,12 @@ export function ProjectActions({ project }: { project: ProjectRecord }) {
         <>
           <SharedTrustRow project={project} setup={setup} onChanged={reload} />
           {listActions(setup).map((entry) => (
-            <ActionRow key={`${entry.scope} ${entry.action.id}`} entry={entry} canShare={setup.shared.status !== 'invalid'} change={change} />
+            <ActionRow
+              key={`${entry.scope} ${entry.action.id}`}
+              entry={entry}
+              canShare={setup.shared.status !== 'invalid'}
+              change={change}
+            />
           ))}
           <NewAction change={change} />
         </>
@@ -71,7 +76,7 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
       summary={`${name}\n${command}`}
       note={isHidden ? t('settings.projects.actions.hidden') : systems !== null && t('settings.projects.actions.onlyOn', { systems })}
       menuLabel={t('settings.projects.actions.menuAria', { name })}
-      menuItems={(
+      menuItems={
         <>
           {canChange && (
             <>
@@ -107,7 +112,7 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
             </DropdownMenuItem>
           )}
         </>
-      )}
+      }
       canShare={canShare}
       onMove={() => change(moveAction(entry))}
       onRemove={() => change(removeAction(entry))}
@@ -168,8 +173,17 @@ function NewAction({ change }: Pick<ProjectSetupState, 'change'>) {
   }
   const field = (label: string) => ({ 'aria-label': label, placeholder: label, required: true, readOnly: isBusy })
   return (
-    <form data-unsaved={name + command !== ''} className="flex flex-wrap items-start gap-2 px-3.5 py-2.5" onSubmit={(event) => void add(event)}>
-      <Input {...field(t('settings.projects.actions.newName'))} value={name} className="flex-[1_1_8rem]" onChange={(event) => setName(event.target.value)} />
+    <form
+      data-unsaved={name + command !== ''}
+      className="flex flex-wrap items-start gap-2 px-3.5 py-2.5"
+      onSubmit={(event) => void add(event)}
+    >
+      <Input
+        {...field(t('settings.projects.actions.newName'))}
+        value={name}
+        className="flex-[1_1_8rem]"
+        onChange={(event) => setName(event.target.value)}
+      />
       <textarea
         {...field(t('settings.projects.actions.newCommand'))}
         ref={growWithText}
@@ -185,7 +199,9 @@ function NewAction({ change }: Pick<ProjectSetupState, 'change'>) {
           event.currentTarget.form?.requestSubmit()
         }}
       />
-      <Button type="submit" variant="outline" disabled={isBusy}>{t('settings.environment.editor.add')}</Button>
+      <Button type="submit" variant="outline" disabled={isBusy}>
+        {t('settings.environment.editor.add')}
+      </Button>
     </form>
   )
 }

@@ -27,23 +27,45 @@ export const defaultsSection: PreferenceSection = {
   title: 'settings.projects.page.section.chatDefaults',
   description: 'settings.projects.page.section.chatDefaultsDescription',
   rows: [
-    { id: 'projects.default-model', control: 'own', label: 'settings.morvalen.defaults.field.defaultModel', keywords: 'llm provider project' },
-    { id: 'projects.default-thinking', control: 'own', label: 'settings.morvalen.defaults.field.defaultThinking', keywords: 'effort reasoning variant project' },
-    { id: 'projects.default-agent', control: 'own', label: 'settings.morvalen.defaults.field.defaultAgent', keywords: 'build plan mode project' },
+    {
+      id: 'projects.default-model',
+      control: 'own',
+      label: 'settings.morvalen.defaults.field.defaultModel',
+      keywords: 'llm provider project',
+    },
+    {
+      id: 'projects.default-thinking',
+      control: 'own',
+      label: 'settings.morvalen.defaults.field.defaultThinking',
+      keywords: 'effort reasoning variant project',
+    },
+    {
+      id: 'projects.default-agent',
+      control: 'own',
+      label: 'settings.morvalen.defaults.field.defaultAgent',
+      keywords: 'build plan mode project',
+    },
   ],
 }
 
 /** Cards of the other tabs, which have no rows of a fixed number. */
 export const projectCards = {
   actions: {
-    id: 'projects.actions', titleKey: 'settings.projects.actions.title', keywords: 'scripts run start build preview server shared trust team',
+    id: 'projects.actions',
+    titleKey: 'settings.projects.actions.title',
+    keywords: 'scripts run start build preview server shared trust team',
     isOffered: canRunActions,
   },
   worktrees: {
-    id: 'projects.worktree', titleKey: 'settings.projects.worktrees.title',
+    id: 'projects.worktree',
+    titleKey: 'settings.projects.worktrees.title',
     keywords: 'setup set-up scripts install bootstrap shared trust team hooks',
   },
-  variables: { id: 'projects.environment', titleKey: 'settings.environment.project.title', keywords: 'env secrets tokens keys dotenv direnv command script' },
+  variables: {
+    id: 'projects.environment',
+    titleKey: 'settings.environment.project.title',
+    keywords: 'env secrets tokens keys dotenv direnv command script',
+  },
 } as const
 
 /** What holds for all commands of new worktrees. */

@@ -13,7 +13,12 @@ import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { CommandField } from './command-field'
 import { projectCards, worktreeSwitches } from './project-tabs'
 import {
-  addSetupCommand, editSetupCommand, listSetupCommands, moveSetupCommand, removeSetupCommand, type SetupCommand,
+  addSetupCommand,
+  editSetupCommand,
+  listSetupCommands,
+  moveSetupCommand,
+  removeSetupCommand,
+  type SetupCommand,
 } from './setup-entries'
 import { SetupEntryRow } from './setup-entry-row'
 import { SharedTrustRow } from './shared-trust-row'
@@ -26,8 +31,20 @@ export function ProjectWorktrees({ project, onLeave }: { project: ProjectRecord;
   const { setup, hasFailed, reload, change } = state
   const isRepository = useIsRepository(project.path)
   const card = { title: t('settings.projects.worktrees.title'), settingsItem: projectCards.worktrees.id }
-  if (!isRepository) return <SettingsCard {...card}><Note>{t('settings.projects.worktrees.gitOnly')}</Note></SettingsCard>
-  if (!setup) return hasFailed && <SettingsCard {...card}><RetryRow problem={t('settings.projects.setup.loadFailed')} onRetry={reload} /></SettingsCard>
+  if (!isRepository)
+    return (
+      <SettingsCard {...card}>
+        <Note>{t('settings.projects.worktrees.gitOnly')}</Note>
+      </SettingsCard>
+    )
+  if (!setup)
+    return (
+      hasFailed && (
+        <SettingsCard {...card}>
+          <RetryRow problem={t('settings.projects.setup.loadFailed')} onRetry={reload} />
+        </SettingsCard>
+      )
+    )
   const openWorktrees = () => {
     onLeave()
     useUIStore.getState().setWorktreesPageProjectId(project.id)
@@ -67,7 +84,10 @@ function useIsRepository(path: string): boolean {
   const [isRepository, setRepository] = useState(true)
   useEffect(() => {
     let isCurrent = true
-    void checkIsGitRepository(path).then((is) => isCurrent && setRepository(is), () => {})
+    void checkIsGitRepository(path).then(
+      (is) => isCurrent && setRepository(is),
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
@@ -119,11 +139,26 @@ function Commands({ setup, change }: CommandsProps) {
       {commands.map((entry, index) => {
         // What is being typed belongs to the command, wherever it stands by then.
         const before = commands.slice(0, index).filter(({ scope, command }) => scope === entry.scope && command === entry.command)
-        return <CommandRow key={`${entry.scope} ${before.length} ${entry.command}`} entry={entry} position={index + 1} setup={setup} change={change} />
+        return (
+          <CommandRow
+            key={`${entry.scope} ${before.length} ${entry.command}`}
+            entry={entry}
+            position={index + 1}
+            setup={setup}
+            change={change}
+          />
+        )
       })}
       {isAdding ? (
         <div className="flex px-1.5 py-2">
-          <CommandField value="" aria-label={t('settings.projects.worktrees.add')} placeholder="npm install" autoFocus canBeEmpty onCommit={add} />
+          <CommandField
+            value=""
+            aria-label={t('settings.projects.worktrees.add')}
+            placeholder="npm install"
+            autoFocus
+            canBeEmpty
+            onCommit={add}
+          />
         </div>
       ) : (
         <div className="px-2 py-1.5">

@@ -17,21 +17,27 @@ export function ProjectsList({ onItemSelect }: { onItemSelect?: () => void }) {
     <ItemList
       title={t('settings.page.projects.title')}
       add={{ label: t('settings.projects.sidebar.actions.addProject'), onAdd: () => openAddProjectDialog() }}
-      sections={[{
-        items: projects.map((project) => ({
-          name: project.id,
-          label: projectName(project),
-          description: formatPathForDisplay(project.path, home),
-          icon: <ProjectIcon project={project} />,
-        })),
-      }]}
+      sections={[
+        {
+          items: projects.map((project) => ({
+            name: project.id,
+            label: projectName(project),
+            description: formatPathForDisplay(project.path, home),
+            icon: <ProjectIcon project={project} />,
+          })),
+        },
+      ]}
       // Where a choice leads on, nothing is chosen yet.
       selected={onItemSelect ? null : chosenId}
       onSelect={(projectId) => {
         useUIStore.getState().setSettingsProjectsSelectedId(projectId)
         onItemSelect?.()
       }}
-      empty={{ icon: 'folders', title: t('settings.projects.sidebar.empty.title'), description: t('settings.projects.page.empty.noProjects') }}
+      empty={{
+        icon: 'folders',
+        title: t('settings.projects.sidebar.empty.title'),
+        description: t('settings.projects.page.empty.noProjects'),
+      }}
     />
   )
 }

@@ -35,7 +35,9 @@ export function ProjectsPage() {
       title={t(hasProjects ? 'settings.projects.page.empty.choose' : 'sessions.sidebar.empty.noSessions.addProject')}
       description={hasProjects ? t('settings.projects.page.gone') : undefined}
     >
-      <Button variant="outline" size="sm" onClick={() => openAddProjectDialog()}>{t('settings.projects.sidebar.actions.addProject')}</Button>
+      <Button variant="outline" size="sm" onClick={() => openAddProjectDialog()}>
+        {t('settings.projects.sidebar.actions.addProject')}
+      </Button>
     </EmptyPage>
   )
 }
@@ -48,10 +50,16 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
     <SettingsPageFrame
       title={projectName(project, home)}
       titleLeading={<ProjectIcon project={project} className="mx-1 scale-125" />}
-      description={<bdi dir="ltr" title={project.path} className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</bdi>}
+      description={
+        <bdi dir="ltr" title={project.path} className="truncate text-ui text-muted-foreground">
+          {formatPathForDisplay(project.path, home)}
+        </bdi>
+      }
       showSaveStatus
     >
-      <div className="mb-6"><ProjectTabSwitch tab={tab} onChange={setTab} /></div>
+      <div className="mb-6">
+        <ProjectTabSwitch tab={tab} onChange={setTab} />
+      </div>
       <ProjectTabContent project={project} tab={tab} onLeave={() => useUIStore.getState().setSettingsDialogOpen(false)} />
     </SettingsPageFrame>
   )

@@ -19,7 +19,9 @@ export function SharedTrustRow(props: SharedTrustRowProps) {
       <TrustLine {...props} />
       <p className="flex gap-2 px-3.5 py-2.5 text-meta text-muted-foreground">
         <span className="shrink-0">{t('settings.projects.shared.place')}</span>
-        <span dir="ltr" title={path} className="truncate font-mono text-code">{path}</span>
+        <span dir="ltr" title={path} className="truncate font-mono text-code">
+          {path}
+        </span>
       </p>
     </>
   )
@@ -57,7 +59,9 @@ function TrustLine({ project, setup: { shared, trust }, onChanged }: SharedTrust
   return (
     <Line isWarning>
       {t('settings.projects.shared.waiting')}
-      <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void run(review)}>{t('settings.projects.shared.review')}</Button>
+      <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void run(review)}>
+        {t('settings.projects.shared.review')}
+      </Button>
     </Line>
   )
 }

@@ -33,7 +33,10 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
 
   useEffect(() => {
     let isCurrent = true
-    callServer(address, variableNames).then((read) => isCurrent && setKnown(read), () => isCurrent && setFailed(true))
+    callServer(address, variableNames).then(
+      (read) => isCurrent && setKnown(read),
+      () => isCurrent && setFailed(true),
+    )
     return () => {
       isCurrent = false
     }
@@ -74,7 +77,9 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
   }
   return (
     <SettingsCard {...card}>
-      {known.names.map((name) => <VariableRow key={name} name={name} onReplace={(value) => save(name, value)} onRemove={() => void remove(name)} />)}
+      {known.names.map((name) => (
+        <VariableRow key={name} name={name} onReplace={(value) => save(name, value)} onRemove={() => void remove(name)} />
+      ))}
       <NewVariable names={known.names} onAdd={save} />
       {children?.({ known, changes, update: setKnown })}
     </SettingsCard>
@@ -86,12 +91,21 @@ type VariableRowProps = { name: string; onReplace: (value: string) => Promise<bo
 function VariableRow({ name, onReplace, onRemove }: VariableRowProps) {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
-  const label = <span dir="ltr" className="font-mono text-code wrap-anywhere">{name}</span>
+  const label = (
+    <span dir="ltr" className="font-mono text-code wrap-anywhere">
+      {name}
+    </span>
+  )
   if (!isOpen) {
     return (
       <SettingsCardRow label={label}>
         <span className="flex gap-1">
-          <Button variant="ghost" size="sm" aria-label={t('settings.environment.editor.replaceAria', { name })} onClick={() => setOpen(true)}>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={t('settings.environment.editor.replaceAria', { name })}
+            onClick={() => setOpen(true)}
+          >
             {t('settings.environment.editor.replace')}
           </Button>
           <IconButton icon="delete-bin" label={t('settings.environment.editor.removeAria', { name })} onClick={onRemove} />
@@ -102,7 +116,7 @@ function VariableRow({ name, onReplace, onRemove }: VariableRowProps) {
   return (
     <SettingsCardRow
       label={label}
-      footer={(
+      footer={
         <ValueForm
           autoFocus
           aria-label={t('settings.environment.editor.newValueAria', { name })}
@@ -114,7 +128,7 @@ function VariableRow({ name, onReplace, onRemove }: VariableRowProps) {
             return isDone
           }}
         />
-      )}
+      }
     />
   )
 }
@@ -137,7 +151,11 @@ function NewVariable({ names, onAdd }: NewVariableProps) {
         className="max-w-72 not-placeholder-shown:font-mono"
         onChange={(event) => setName(event.target.value)}
       />
-      {isInvalid && <p role="alert" className="text-meta text-error">{t('settings.environment.editor.invalidName')}</p>}
+      {isInvalid && (
+        <p role="alert" className="text-meta text-error">
+          {t('settings.environment.editor.invalidName')}
+        </p>
+      )}
       {trimmed !== '' && !isInvalid && (
         <ValueForm
           aria-label={t('settings.environment.editor.valueAria')}
@@ -189,8 +207,14 @@ function ValueForm({ action, onSubmit, onCancel, ...field }: ValueFormProps) {
         }}
         {...field}
       />
-      {onCancel && <Button variant="ghost" onClick={onCancel}>{t('dialog.common.actions.cancel')}</Button>}
-      <Button type="submit" variant="outline" disabled={isBusy}>{action}</Button>
+      {onCancel && (
+        <Button variant="ghost" onClick={onCancel}>
+          {t('dialog.common.actions.cancel')}
+        </Button>
+      )}
+      <Button type="submit" variant="outline" disabled={isBusy}>
+        {action}
+      </Button>
     </form>
   )
 }

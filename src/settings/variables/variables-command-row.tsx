@@ -49,7 +49,7 @@ export function VariablesCommandRow({ address, known: { command, status }, onCha
     <SettingsCardRow
       label={label}
       description={t('settings.projects.environment.command.info')}
-      footer={(
+      footer={
         <form data-unsaved={isChanged} className="flex flex-wrap items-center gap-2 pb-1" onSubmit={(event) => void submit(event)}>
           <Input
             dir="ltr"
@@ -61,7 +61,9 @@ export function VariablesCommandRow({ address, known: { command, status }, onCha
             onChange={(event) => setDraft(event.target.value)}
           />
           {(isChanged || stored) && (
-            <Button type="submit" variant="outline" disabled={isRunning}>{t(`settings.projects.environment.command.${action}`)}</Button>
+            <Button type="submit" variant="outline" disabled={isRunning}>
+              {t(`settings.projects.environment.command.${action}`)}
+            </Button>
           )}
           {status && !isRunning && !isChanged && (
             <p role="status" className={`w-full text-meta ${status.state === 'failed' ? 'text-error' : 'text-muted-foreground'}`}>
@@ -69,7 +71,7 @@ export function VariablesCommandRow({ address, known: { command, status }, onCha
             </p>
           )}
         </form>
-      )}
+      }
     />
   )
 }

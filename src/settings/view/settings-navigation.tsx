@@ -21,29 +21,33 @@ export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigat
     <nav ref={list} aria-label={t('settings.view.nav.aria')} className="flex flex-col gap-4 px-2 pb-4" onKeyDown={moveWithArrows}>
       {settingsNavGroups.map((group) => {
         const ofGroup = pages.filter((page) => page.group === group)
-        return ofGroup.length > 0 && (
-          <div key={group}>
-            {ofGroup.length > 1 && <h2 className="px-2 pb-1 text-meta font-medium text-faint-foreground">{t(`settings.view.nav.group.${group}`)}</h2>}
-            <ul>
-              {ofGroup.map(({ slug, icon, titleKey }) => (
-                <li key={slug}>
-                  <button
-                    type="button"
-                    data-settings-page={slug}
-                    aria-current={slug === current ? 'page' : undefined}
-                    className={mergeClassNames(
-                      'flex h-7 w-full scroll-my-4 items-center gap-2 rounded-md px-2 text-start text-ui text-muted-foreground pointer-coarse:h-touch',
-                      'hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-active aria-[current]:text-foreground',
-                    )}
-                    onClick={(event) => onSelect(slug, event)}
-                  >
-                    <Icon name={icon} className="size-4" />
-                    <span className="truncate">{t(titleKey)}</span>
-                  </button>
-                </li>
-              ))}
-            </ul>
-          </div>
+        return (
+          ofGroup.length > 0 && (
+            <div key={group}>
+              {ofGroup.length > 1 && (
+                <h2 className="px-2 pb-1 text-meta font-medium text-faint-foreground">{t(`settings.view.nav.group.${group}`)}</h2>
+              )}
+              <ul>
+                {ofGroup.map(({ slug, icon, titleKey }) => (
+                  <li key={slug}>
+                    <button
+                      type="button"
+                      data-settings-page={slug}
+                      aria-current={slug === current ? 'page' : undefined}
+                      className={mergeClassNames(
+                        'flex h-7 w-full scroll-my-4 items-center gap-2 rounded-md px-2 text-start text-ui text-muted-foreground pointer-coarse:h-touch',
+                        'hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-active aria-[current]:text-foreground',
+                      )}
+                      onClick={(event) => onSelect(slug, event)}
+                    >
+                      <Icon name={icon} className="size-4" />
+                      <span className="truncate">{t(titleKey)}</span>
+                    </button>
+                  </li>
+                ))}
+              </ul>
+            </div>
+          )
         )
       })}
     </nav>

@@ -29,5 +29,9 @@ function useRuntimeKey(): string {
 /** For links to what only other devices have. */
 export function MissingPage() {
   const { t } = useI18n()
-  return <Placeholder icon="information" title={t('settings.view.unavailable.title')}>{t('settings.view.unavailable.description')}</Placeholder>
+  return (
+    <Placeholder icon="information" title={t('settings.view.unavailable.title')}>
+      {t('settings.view.unavailable.description')}
+    </Placeholder>
+  )
 }

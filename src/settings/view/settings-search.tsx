@@ -93,14 +93,20 @@ function Results({ id, found, active, optionId, onPoint, onOpen }: ResultsProps)
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [active, found])
   if (found.length === 0) {
-    return <p role="status" className="px-4 text-ui text-muted-foreground">{t('settings.view.search.noResults')}</p>
+    return (
+      <p role="status" className="px-4 text-ui text-muted-foreground">
+        {t('settings.view.search.noResults')}
+      </p>
+    )
   }
   return (
     <div ref={list} id={id} role="listbox" aria-label={t('settings.view.search.results')} className="flex flex-col px-2 pb-4">
       {found.map((item, index) => (
         <div key={item.id} role="presentation">
           {found[index - 1]?.page !== item.page && (
-            <div role="presentation" className="px-2 pt-3 pb-1 text-meta font-medium text-faint-foreground">{t(item.page.titleKey)}</div>
+            <div role="presentation" className="px-2 pt-3 pb-1 text-meta font-medium text-faint-foreground">
+              {t(item.page.titleKey)}
+            </div>
           )}
           <div
             id={optionId(index)}

@@ -46,13 +46,17 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   const [pageBack, setPageBack] = useState<PageBack | null>(null)
 
   /** `itemId`: the row to go to. Rows are never in the list beside a page. */
-  const select = useCallback((slug: SettingsPageSlug | 'home', itemId: string | null = null) => void leaveForms(() => {
-    useUIStore.getState().setSettingsPage(slug)
-    setTarget(itemId)
-    if (slug === 'home' || !itemId) return
-    void bringOntoPage(slug, itemId)
-    if (hasOneColumn && findSettingsPage(slug)?.kind === 'split') openDetail(slug)
-  }), [hasOneColumn, openDetail])
+  const select = useCallback(
+    (slug: SettingsPageSlug | 'home', itemId: string | null = null) =>
+      void leaveForms(() => {
+        useUIStore.getState().setSettingsPage(slug)
+        setTarget(itemId)
+        if (slug === 'home' || !itemId) return
+        void bringOntoPage(slug, itemId)
+        if (hasOneColumn && findSettingsPage(slug)?.kind === 'split') openDetail(slug)
+      }),
+    [hasOneColumn, openDetail],
+  )
 
   // Other rooms lead to a page or one of its rows.
   const request = useUIStore((state) => state.settingsJumpRequest)
@@ -61,7 +65,11 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
     useUIStore.getState().clearSettingsJumpRequest()
     select(normalizeSettingsPageSlug(request.page), request.itemId)
   }, [request, select])
-  useJumpTarget(root, target, useCallback(() => setTarget(null), []))
+  useJumpTarget(
+    root,
+    target,
+    useCallback(() => setTarget(null), []),
+  )
 
   const isDetail = page?.kind === 'split' && hasOneColumn && detail.isOpen
   const isList = page?.kind === 'split' && hasOneColumn && !detail.isOpen
@@ -111,7 +119,9 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   )
   const column = (
     <div className="flex w-36 shrink-0 flex-col border-e border-border bg-sidebar pt-3 sm:w-60">
-      <ErrorBoundary><ScrollableOverlay>{navigation}</ScrollableOverlay></ErrorBoundary>
+      <ErrorBoundary>
+        <ScrollableOverlay>{navigation}</ScrollableOverlay>
+      </ErrorBoundary>
     </div>
   )
   // The page keeps its place among them all: what is typed in it outlives a change of the window's width.
@@ -136,7 +146,11 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
           {isMissing && <MissingPage />}
         </div>
       )}
-      {isNavigation && <ScrollableOverlay outerClassName="min-h-0 grow" className="pt-2">{navigation}</ScrollableOverlay>}
+      {isNavigation && (
+        <ScrollableOverlay outerClassName="min-h-0 grow" className="pt-2">
+          {navigation}
+        </ScrollableOverlay>
+      )}
       {!hasOneColumn && <CloseButton className="absolute end-2.5 top-2.5 pointer-coarse:size-touch" onClose={onClose} />}
     </div>
   )
@@ -144,7 +158,10 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
 
 /** Pages that show only a part of themselves at a time turn to the part that has the row. */
 async function bringOntoPage(slug: SettingsPageSlug, itemId: string): Promise<void> {
-  const items = await useSettingsPages.getState()[slug]?.loadItems().catch(() => [])
+  const items = await useSettingsPages
+    .getState()
+    [slug]?.loadItems()
+    .catch(() => [])
   items?.find(({ id }) => id === itemId)?.prepare?.()
 }
 

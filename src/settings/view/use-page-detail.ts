@@ -16,7 +16,10 @@ function enterDetail(page: string): void {
 }
 
 /** `isOpen`: what was chosen is shown, not the list. */
-export function usePageDetail(page: string | null, hasOneColumn: boolean): { isOpen: boolean; open: (page: string) => void; close: () => void } {
+export function usePageDetail(
+  page: string | null,
+  hasOneColumn: boolean,
+): { isOpen: boolean; open: (page: string) => void; close: () => void } {
   const [shown, setShown] = useState({ page, hasOneColumn, detail: readEntry() })
   if (shown.page !== page) setShown({ page, hasOneColumn, detail: shown.detail === page ? page : readEntry() })
   // In a window that has become narrow the page stays, with what is typed in it, and the list goes.

@@ -1,6 +1,15 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { createContextPanel, getActiveZoneTab, limitPanels, type ContextPanelState } from './context-panel'
-import { closeTabs, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs, toggleSurface, toggleZoneExpanded } from './context-panel-changes'
+import {
+  closeTabs,
+  focusTab,
+  moveFilePaths,
+  moveSurface,
+  openTab,
+  reorderTabs,
+  toggleSurface,
+  toggleZoneExpanded,
+} from './context-panel-changes'
 import type { ContextPanelTabInput } from './context-panel-tabs'
 import type { ContextSurfaceZones } from './context-surfaces'
 

@@ -1,11 +1,22 @@
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import {
-  closedZone, getActiveZoneTab, getZoneState, isSurfaceShown, normalizePanel, withZoneState,
+  closedZone,
+  getActiveZoneTab,
+  getZoneState,
+  isSurfaceShown,
+  normalizePanel,
+  withZoneState,
   type ContextPanelState,
 } from './context-panel'
 import {
-  contextTabId, createContextTab, isFileBrowserTab, isFileTab, limitTabsPerMode, newestTab,
-  type ContextPanelTab, type ContextPanelTabInput,
+  contextTabId,
+  createContextTab,
+  isFileBrowserTab,
+  isFileTab,
+  limitTabsPerMode,
+  newestTab,
+  type ContextPanelTab,
+  type ContextPanelTabInput,
 } from './context-panel-tabs'
 import { contextZones, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from './context-surfaces'
 import { moveItem } from '../move-item'
@@ -44,11 +55,7 @@ function openZone(panel: ContextPanelState, zone: ContextZone, activeTabId: stri
   return withZoneState(large ? withZoneState(panel, large, { expanded: false }) : panel, zone, { isOpen: true, activeTabId })
 }
 
-function placeTab(
-  tabs: ContextPanelTab[],
-  opened: ContextPanelTab,
-  isReplaceable: (tab: ContextPanelTab) => boolean,
-): ContextPanelTab[] {
+function placeTab(tabs: ContextPanelTab[], opened: ContextPanelTab, isReplaceable: (tab: ContextPanelTab) => boolean): ContextPanelTab[] {
   const known = tabs.find((tab) => tab.id === opened.id)
   if (known) return tabs.map((tab) => (tab === known ? reopened(known, opened) : tab))
   const replaced = opened.preview ? tabs.findIndex(isReplaceable) : -1

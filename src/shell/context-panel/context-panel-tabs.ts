@@ -136,10 +136,7 @@ export function newestTab(tabs: ContextPanelTab[]): ContextPanelTab | null {
 }
 
 /** Drops the oldest tabs of each mode that has too many. A protected tab stays. */
-export function limitTabsPerMode(
-  tabs: ContextPanelTab[],
-  isProtected: (tab: ContextPanelTab) => boolean,
-): ContextPanelTab[] {
+export function limitTabsPerMode(tabs: ContextPanelTab[], isProtected: (tab: ContextPanelTab) => boolean): ContextPanelTab[] {
   const dropped = new Set<ContextPanelTab>()
   for (const mode of new Set(tabs.map((tab) => tab.mode))) {
     const ofMode = tabs.filter((tab) => tab.mode === mode)

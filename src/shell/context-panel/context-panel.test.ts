@@ -38,7 +38,10 @@ test('stored panels are read as far as they make sense', () => {
     isOpen: true,
     expanded: false,
     activeTabId: 'terminal',
-    tabs: [{ id: 'file:/p/a', touchedAt: 5, label: null }, { id: 'terminal', targetDirectory: '/q' }],
+    tabs: [
+      { id: 'file:/p/a', touchedAt: 5, label: null },
+      { id: 'terminal', targetDirectory: '/q' },
+    ],
     zones: {
       left: { isOpen: false, expanded: false, activeTabId: null },
       bottom: { isOpen: true, expanded: false, activeTabId: 'terminal' },

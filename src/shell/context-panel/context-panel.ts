@@ -1,9 +1,19 @@
 import { isRecord } from '../../lib/is-record'
 import {
-  createContextTab, limitTabsPerMode, readStoredTabs, readTime, type ContextPanelTab, type ContextPanelTabInput,
+  createContextTab,
+  limitTabsPerMode,
+  readStoredTabs,
+  readTime,
+  type ContextPanelTab,
+  type ContextPanelTabInput,
 } from './context-panel-tabs'
 import {
-  contextZones, isBuiltInSurfaceMode, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
+  contextZones,
+  isBuiltInSurfaceMode,
+  zoneOfSurface,
+  type ContextSurfaceMode,
+  type ContextSurfaceZones,
+  type ContextZone,
 } from './context-surfaces'
 
 // The context panel of one project folder: its tabs, and what each of the three zones around the chat shows of them.

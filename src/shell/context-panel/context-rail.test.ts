@@ -11,7 +11,13 @@ test('the user orders the surfaces, and new ones follow', () => {
 })
 
 const facts = {
-  railOrder: [], hiddenSurfaces: [], extras: [board], isVSCode: false, screenWidth: 1000, tabs: [], sourceControlConnected: true,
+  railOrder: [],
+  hiddenSurfaces: [],
+  extras: [board],
+  isVSCode: false,
+  screenWidth: 1000,
+  tabs: [],
+  sourceControlConnected: true,
 }
 
 test.each([
@@ -20,12 +26,21 @@ test.each([
   ['hidden by the user', { hiddenSurfaces: ['git', 'board'] }, 'board chat git'],
   ['in an editor', { isVSCode: true }, 'board browser chat walkthrough'],
   ['no source control', { sourceControlConnected: false, tabs: [createContextTab({ mode: 'pr' })] }, 'chat pr'],
-  ['a pull request and a chat are open', {
-    sourceControlConnected: false,
-    tabs: [createContextTab({ mode: 'pr', targetPath: 'https://x/1' }), createContextTab({ mode: 'chat', dedupeKey: 'session:a' })],
-  }, ''],
+  [
+    'a pull request and a chat are open',
+    {
+      sourceControlConnected: false,
+      tabs: [createContextTab({ mode: 'pr', targetPath: 'https://x/1' }), createContextTab({ mode: 'chat', dedupeKey: 'session:a' })],
+    },
+    '',
+  ],
 ])('not offered: %s', (_name, change, missing) => {
   const offered = visibleRailSurfaces({ ...facts, ...change }).map((surface) => surface.id)
   const all = railSurfacesInOrder([], [board]).map((surface) => surface.id)
-  expect(all.filter((id) => !offered.includes(id)).toSorted().join(' ')).toBe(missing)
+  expect(
+    all
+      .filter((id) => !offered.includes(id))
+      .toSorted()
+      .join(' '),
+  ).toBe(missing)
 })

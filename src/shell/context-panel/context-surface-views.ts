@@ -59,7 +59,9 @@ export function registerContextSurface<Props extends object>(mode: ContextSurfac
   if (isMiniChatWindow()) return () => {}
   const { load, props, bodies = 'each-tab', railSurface = null } = options
   const surface: ContextSurface = {
-    load: props ? () => load().then((View) => adapt(View, props)) : (load as unknown as LoadView<SurfacePlace>), bodies, railSurface,
+    load: props ? () => load().then((View) => adapt(View, props)) : (load as unknown as LoadView<SurfacePlace>),
+    bodies,
+    railSurface,
   }
   useContextSurfaceViews.setState(({ surfaces }) => ({ surfaces: { ...surfaces, [mode]: surface } }))
   return () => {

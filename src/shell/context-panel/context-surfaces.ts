@@ -1,8 +1,6 @@
 // What the context panel can show beside the chat, and where it is docked.
 
-const builtInSurfaceModes = [
-  'diff', 'walkthrough', 'file', 'context', 'chat', 'browser', 'git', 'pr', 'notes', 'terminal',
-] as const
+const builtInSurfaceModes = ['diff', 'walkthrough', 'file', 'context', 'chat', 'browser', 'git', 'pr', 'notes', 'terminal'] as const
 
 export type BuiltInSurfaceMode = (typeof builtInSurfaceModes)[number]
 /** Also the surface of an extension: "plugin:" and its id. */

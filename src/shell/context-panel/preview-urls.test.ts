@@ -18,9 +18,12 @@ test.each([
 
 test('hosts of addresses', () => {
   expect(['http://[::1]:3/', 'http://127.0.0.1', 'http://example.org', '::1'].map(isLoopbackUrl)).toEqual([true, true, false, false])
-  expect(
-    ['http://localhost:3000/a', 'about:blank', undefined, 'no address'].map(previewUrlHost),
-  ).toEqual(['localhost:3000', '', '', 'no address'])
+  expect(['http://localhost:3000/a', 'about:blank', undefined, 'no address'].map(previewUrlHost)).toEqual([
+    'localhost:3000',
+    '',
+    '',
+    'no address',
+  ])
 })
 
 const url = 'http://localhost:3000/'

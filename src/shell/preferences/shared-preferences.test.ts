@@ -117,18 +117,31 @@ test('the browser keeps the settings of the last five servers', async () => {
 })
 
 test('single values are written for those who read them directly, and removed with their settings', async () => {
-  const projects = [{ id: 'a', path: '/a', sidebarCollapsed: true }, { id: 'b', path: '/b' }]
+  const projects = [
+    { id: 'a', path: '/a', sidebarCollapsed: true },
+    { id: 'b', path: '/b' },
+  ]
   records.one = {
-    projects, homeDirectory: '/home/u', pwaAppName: `  My   app ${'x'.repeat(100)}`, mobileKeyboardMode: 'native',
-    directoryShowHidden: false, sttModel: '', dictationEnabled: false,
+    projects,
+    homeDirectory: '/home/u',
+    pwaAppName: `  My   app ${'x'.repeat(100)}`,
+    mobileKeyboardMode: 'native',
+    directoryShowHidden: false,
+    sttModel: '',
+    dictationEnabled: false,
   }
   const page = await openPage()
   const { getDirectoryShowHidden } = await import('../file-listing-switches')
   await page.synchronise()
   expect(Object.fromEntries(browser.values)).toMatchObject({
-    projects: JSON.stringify(projects), homeDirectory: '/home/u', 'mv.sessions.projectCollapse': '["a"]',
-    'morvalen.pwaName': `My app ${'x'.repeat(57)}`, 'morvalen.mobileKeyboardMode': 'native', directoryTreeShowHidden: 'false',
-    sttModel: '', dictationEnabled: 'false',
+    projects: JSON.stringify(projects),
+    homeDirectory: '/home/u',
+    'mv.sessions.projectCollapse': '["a"]',
+    'morvalen.pwaName': `My app ${'x'.repeat(57)}`,
+    'morvalen.mobileKeyboardMode': 'native',
+    directoryTreeShowHidden: 'false',
+    sttModel: '',
+    dictationEnabled: 'false',
   })
   expect(getDirectoryShowHidden()).toBe(false)
   expect((globalThis as Record<string, unknown>).__MORVALEN_HOME__).toBe('/home/u')

@@ -40,7 +40,9 @@ const sequences: Record<string, { steps: Step[]; used: boolean[]; done: string[]
   'the second chord at the last moment': { steps: [leader(), () => (time += 2999), press('t')], used: [true, true], done: ['timeline'] },
   'the second chord too late': { steps: [leader(), () => (time += 3000), press('t')], used: [true, false], done: [] },
   'a lone modifier in between': {
-    steps: [leader(), press('Shift', { shiftKey: true }), press('t')], used: [true, false, true], done: ['timeline'],
+    steps: [leader(), press('Shift', { shiftKey: true }), press('t')],
+    used: [true, false, true],
+    done: ['timeline'],
   },
   'a held first chord': { steps: [leader(), ctrl('k', { repeat: true }), press('c')], used: [true, false, true], done: ['theme'] },
   'another key stands for itself': { steps: [leader(), press('x'), press('t')], used: [true, true, false], done: ['plainX'] },
@@ -52,7 +54,9 @@ const sequences: Record<string, { steps: Step[]; used: boolean[]; done: string[]
   'a dialog covers what it would do': { steps: [() => void (isCovered = true), ctrl('p'), press('x')], used: [true, false], done: [] },
   'an input method composes': { steps: [ctrl('p', { isComposing: true }), press('x', { keyCode: 229 })], used: [false, false], done: [] },
   'modifiers alone, and an action without keys': {
-    steps: [ctrl('Control'), ctrl('3'), press('unassigned')], used: [false, false, false], done: [],
+    steps: [ctrl('Control'), ctrl('3'), press('unassigned')],
+    used: [false, false, false],
+    done: [],
   },
 }
 

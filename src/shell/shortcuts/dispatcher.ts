@@ -42,7 +42,12 @@ export class ShortcutDispatcher {
     if (seconds.length > 0) return invokeFirst(seconds, event)
 
     const begun = this.candidates(([first]) => matchesChord(event, first!))
-    return invokeFirst(begun.filter(({ chords }) => chords.length === 1), event) || this.startPrefix(event, begun)
+    return (
+      invokeFirst(
+        begun.filter(({ chords }) => chords.length === 1),
+        event,
+      ) || this.startPrefix(event, begun)
+    )
   }
 
   /**

@@ -3,8 +3,19 @@ import { capitalize } from '../../lib/capitalize'
 import { isUnassignedShortcut, parseShortcutBinding, type ShortcutChord, type ShortcutModifier } from './binding'
 import { isApplePlatform } from './platform-keys'
 
-const appleModifiers: [ShortcutModifier, string][] = [['ctrl', '⌃'], ['alt', '⌥'], ['shift', '⇧'], ['mod', '⌘']]
-const otherModifiers: [ShortcutModifier, string][] = [['mod', 'ctrl'], ['ctrl', 'ctrl'], ['super', 'meta'], ['shift', 'shift'], ['alt', 'alt']]
+const appleModifiers: [ShortcutModifier, string][] = [
+  ['ctrl', '⌃'],
+  ['alt', '⌥'],
+  ['shift', '⇧'],
+  ['mod', '⌘'],
+]
+const otherModifiers: [ShortcutModifier, string][] = [
+  ['mod', 'ctrl'],
+  ['ctrl', 'ctrl'],
+  ['super', 'meta'],
+  ['shift', 'shift'],
+  ['alt', 'alt'],
+]
 
 /** Keyboards of several countries have other words on them. */
 const namedKeys = ['ctrl', 'shift', 'escape', 'enter', 'backspace', 'delete', 'pageup', 'pagedown'] as const
@@ -27,13 +38,20 @@ export function formatShortcutBinding(binding: string, fallback = ''): string {
   return chords ? isolate(chords.map(isApplePlatform() ? formatAppleChord : formatChord).join(' ')) : fallback
 }
 
-const appleModifierNames: [ShortcutModifier, string][] = [['ctrl', 'Control'], ['alt', 'Option'], ['shift', 'Shift'], ['mod', 'Command']]
+const appleModifierNames: [ShortcutModifier, string][] = [
+  ['ctrl', 'Control'],
+  ['alt', 'Option'],
+  ['shift', 'Shift'],
+  ['mod', 'Command'],
+]
 
 /** The keys of a shortcut in words, for screen readers: they skip most of the signs that Apple systems write. */
 export function spellShortcutBinding(binding: string): string {
   if (!isApplePlatform()) return formatShortcutBinding(binding)
   const spellChord = ({ modifiers, key }: ShortcutChord) => {
-    return [...appleModifierNames.filter(([modifier]) => modifiers.has(modifier)).map(([, name]) => name), formatKey(key)].filter(Boolean).join('+')
+    return [...appleModifierNames.filter(([modifier]) => modifiers.has(modifier)).map(([, name]) => name), formatKey(key)]
+      .filter(Boolean)
+      .join('+')
   }
   return (parseShortcutBinding(binding) ?? []).map(spellChord).join(' ')
 }

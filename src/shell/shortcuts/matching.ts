@@ -17,9 +17,7 @@ export function matchesShortcut(event: ShortcutKeyPress, binding: string): boole
 }
 
 export function matchesChord(event: ShortcutKeyPress, chord: ShortcutChord): boolean {
-  return (
-    hasModifiers(event, chord) && hasMeta(event, chord) && normalizeShortcutKey(eventKeyForShortcut(event)) === chord.key
-  )
+  return hasModifiers(event, chord) && hasMeta(event, chord) && normalizeShortcutKey(eventKeyForShortcut(event)) === chord.key
 }
 
 /** Whether a key press comes with the modifiers of a one-chord binding, while the binding's own key, if any, is held down. */

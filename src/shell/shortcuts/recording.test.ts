@@ -13,7 +13,17 @@ function press(actionId: string, steps: string) {
   let recording = emptyRecording
   const send = (type: string, key: string) => {
     const [ctrlKey, shiftKey, altKey, metaKey] = Object.keys(modifierKeys).map((name) => down.has(name))
-    const event = { type, key, code: '', keyCode: 0, repeat: false, ctrlKey: ctrlKey!, shiftKey: shiftKey!, altKey: altKey!, metaKey: metaKey! }
+    const event = {
+      type,
+      key,
+      code: '',
+      keyCode: 0,
+      repeat: false,
+      ctrlKey: ctrlKey!,
+      shiftKey: shiftKey!,
+      altKey: altKey!,
+      metaKey: metaKey!,
+    }
     recording = recordKey(recording, event, action)
   }
   for (const step of steps.split(' ')) {

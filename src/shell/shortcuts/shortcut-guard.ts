@@ -12,8 +12,18 @@ export function isShortcutGuardActive(): boolean {
 
 /** The palette would lie over what these open. It goes, as when the same is chosen in there. */
 const actionsThatLeavePalette = new Set<string>([
-  'focus_input', 'find_in_file', 'search_files', 'new_chat', 'new_chat_worktree', 'toggle_sidebar', 'toggle_terminal',
-  'toggle_terminal_expanded', 'toggle_source_board', 'open_project_actions', 'open_settings', 'open_help',
+  'focus_input',
+  'find_in_file',
+  'search_files',
+  'new_chat',
+  'new_chat_worktree',
+  'toggle_sidebar',
+  'toggle_terminal',
+  'toggle_terminal_expanded',
+  'toggle_source_board',
+  'open_project_actions',
+  'open_settings',
+  'open_help',
 ] satisfies ShortcutActionId[])
 
 /** These actions lead to something else than what the open menu offers. */

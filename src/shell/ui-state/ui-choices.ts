@@ -74,8 +74,7 @@ export function createChoicesState(change: Change<Choices>, get: () => Choices):
       change((state) => ({ sessionRetentionAction: state.sessionRetentionOnlyArchived ? 'delete' : action })),
 
     setLastSelectedModel: (providerID, modelID) => change({ lastSelectedModel: { providerID, modelID } }),
-    setAgentMemoryViewedAt: (key, time) =>
-      change((state) => ({ agentMemoryViewedAt: { ...state.agentMemoryViewedAt, [key]: time } })),
+    setAgentMemoryViewedAt: (key, time) => change((state) => ({ agentMemoryViewedAt: { ...state.agentMemoryViewedAt, [key]: time } })),
     setDiffFileLayout: (path, layout) =>
       change((state) => {
         const others = Object.entries(state.diffFileLayouts).filter(([other]) => other !== path)

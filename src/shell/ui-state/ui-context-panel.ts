@@ -1,17 +1,45 @@
 import { normalizePath } from '../../lib/paths'
 import {
-  contextPanelDirectoryKey, createContextPanel, getActiveZoneTab, isSurfaceShown, limitPanels, limitSurfaceSize,
-  normalizePanel, surfaceHeightLimits, surfaceWidthLimits, type ContextPanels, type ContextPanelState, type SurfaceSizes,
+  contextPanelDirectoryKey,
+  createContextPanel,
+  getActiveZoneTab,
+  isSurfaceShown,
+  limitPanels,
+  limitSurfaceSize,
+  normalizePanel,
+  surfaceHeightLimits,
+  surfaceWidthLimits,
+  type ContextPanels,
+  type ContextPanelState,
+  type SurfaceSizes,
 } from '../context-panel/context-panel'
 import {
-  closeTabs, closeZone, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs, setTabTarget, toggleSurface, toggleZoneExpanded,
+  closeTabs,
+  closeZone,
+  focusTab,
+  moveFilePaths,
+  moveSurface,
+  openTab,
+  reorderTabs,
+  setTabTarget,
+  toggleSurface,
+  toggleZoneExpanded,
 } from '../context-panel/context-panel-changes'
 import { getContextFilesRoom, hasLiveProjectActionTerminal } from '../context-panel/context-panel-rooms'
 import {
-  contextTabId, isFileBrowserTab, isFileTab, isPullRequestListTab, type ContextPanelTab, type ContextPanelTabInput,
+  contextTabId,
+  isFileBrowserTab,
+  isFileTab,
+  isPullRequestListTab,
+  type ContextPanelTab,
+  type ContextPanelTabInput,
 } from '../context-panel/context-panel-tabs'
 import {
-  withSurfaceZone, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
+  withSurfaceZone,
+  zoneOfSurface,
+  type ContextSurfaceMode,
+  type ContextSurfaceZones,
+  type ContextZone,
 } from '../context-panel/context-surfaces'
 import { requestBrowserNavigation } from '../context-panel/pending-browser-navigation'
 import { normalizePreviewUrl } from '../context-panel/preview-urls'
@@ -91,10 +119,7 @@ export type ContextPanelSlice = ContextPanelFields & Setters<ContextPanelFields>
 type Fields = ContextPanelFields & Pick<WindowFields, 'pendingFileNavigation' | 'pendingDiff'>
 type PanelChange = (panel: ContextPanelState, zones: ContextSurfaceZones) => ContextPanelState
 
-export function createContextPanelSlice(
-  change: Change<Fields>,
-  get: () => ContextPanelFields & ContextPanelActions,
-): ContextPanelSlice {
+export function createContextPanelSlice(change: Change<Fields>, get: () => ContextPanelFields & ContextPanelActions): ContextPanelSlice {
   const getPanel = (directory: string) => get().contextPanelByDirectory[keyOf(directory)]
 
   /** `also`: what else changes with the panel, in the same step. */
@@ -130,7 +155,16 @@ export function createContextPanelSlice(
   }
 
   const closeNow = (directory: string, tabs: ContextPanelTab[]) => {
-    changePanel(directory, (panel, zones) => closeTabs(panel, tabs.map((tab) => tab.id), zones), showTreeWithoutFile)
+    changePanel(
+      directory,
+      (panel, zones) =>
+        closeTabs(
+          panel,
+          tabs.map((tab) => tab.id),
+          zones,
+        ),
+      showTreeWithoutFile,
+    )
     const paths = tabs.filter(isFileTab).map((tab) => tab.targetPath)
     if (paths.length > 0) getContextFilesRoom()?.forgetFiles(normalizePath(directory), paths)
   }
@@ -162,10 +196,13 @@ export function createContextPanelSlice(
       const tab = getPanel(directory)?.tabs.find((candidate) => candidate.id === tabId)
       if (!tab) return
       const also = isFileTab(tab) ? { contextEditorVisible: true } : {}
-      changePanel(directory, (panel, zones) => focusTab(panel, tabId, zones), () => also)
+      changePanel(
+        directory,
+        (panel, zones) => focusTab(panel, tabId, zones),
+        () => also,
+      )
     },
-    reorderContextPanelTabs: (directory, movedId, targetId) =>
-      changePanel(directory, (panel) => reorderTabs(panel, movedId, targetId)),
+    reorderContextPanelTabs: (directory, movedId, targetId) => changePanel(directory, (panel) => reorderTabs(panel, movedId, targetId)),
 
     closeContextPanelTabs(directory, tabIds) {
       const ids = tabIds.map((id) => id.trim())
@@ -233,7 +270,9 @@ export function createContextPanelSlice(
     moveContextFilePaths: (directory, from, to) => changePanel(directory, (panel) => moveFilePaths(panel, from, to)),
 
     openContextDiff(directory, path, folder = directory, options = {}) {
-      openPanelTab(directory, { mode: 'diff', targetPath: path, targetDirectory: folder }, true, { pendingDiff: { directory, path, ...options } })
+      openPanelTab(directory, { mode: 'diff', targetPath: path, targetDirectory: folder }, true, {
+        pendingDiff: { directory, path, ...options },
+      })
     },
     openContextOverview: (directory) => get().openContextPanelTab(directory, { mode: 'context' }),
     openProjectKnowledgePlan: (directory, projectRef, planId, { label, reveal } = {}) =>

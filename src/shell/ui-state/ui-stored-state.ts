@@ -16,7 +16,10 @@ import type { WorkStatusFields } from './ui-work-status'
 
 export const uiStateVersion = 23
 
-export type StoredUIState = UISettings & DeviceChoices & WorkStatusFields & ContextPanelFields &
+export type StoredUIState = UISettings &
+  DeviceChoices &
+  WorkStatusFields &
+  ContextPanelFields &
   Pick<WindowFields, 'isSidebarOpen' | 'sidebarWidth' | 'queuedMessagesExpanded'>
 
 type Stored = Record<string, unknown>
@@ -91,8 +94,11 @@ const migrations: [version: number, migrate: (state: Stored) => Stored][] = [
   [14, turnPreviewsIntoBrowserTabs],
   [13, (state) => (typeof state.autoSaveEnabled === 'boolean' ? state : { ...state, autoSaveEnabled: takeFormerAutoSave() })],
   [11, (state) => (state.terminalFontSize === 13 ? { ...state, terminalFontSize: 14 } : state)],
-  [1, ({ notificationTemplates, ...state }) =>
-    isDefaultNotificationTemplate(notificationTemplates) ? state : { ...state, notificationTemplates }],
+  [
+    1,
+    ({ notificationTemplates, ...state }) =>
+      isDefaultNotificationTemplate(notificationTemplates) ? state : { ...state, notificationTemplates },
+  ],
 ]
 
 export function migrateUIState(stored: unknown, version: number): unknown {

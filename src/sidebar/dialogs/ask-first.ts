@@ -12,8 +12,10 @@ function whenThere(ask: (module: Questions) => void): void {
   else void questions.load().then((module) => module && ask(module))
 }
 
-export const requestSessionRemoval: Questions['requestSessionRemoval'] = (...asked) => whenThere((module) => module.requestSessionRemoval(...asked))
+export const requestSessionRemoval: Questions['requestSessionRemoval'] = (...asked) =>
+  whenThere((module) => module.requestSessionRemoval(...asked))
 
 export const requestBulkRemoval: Questions['requestBulkRemoval'] = (...asked) => whenThere((module) => module.requestBulkRemoval(...asked))
 
-export const requestFolderDeletion: Questions['requestFolderDeletion'] = (...asked) => whenThere((module) => module.requestFolderDeletion(...asked))
+export const requestFolderDeletion: Questions['requestFolderDeletion'] = (...asked) =>
+  whenThere((module) => module.requestFolderDeletion(...asked))

@@ -51,7 +51,8 @@ function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Transl
       const withoutFolders = sessionCount > 0 ? 'withContentsNoSubfolders' : 'single'
       const description = count === 0 ? withoutFolders : byCount(count, 'withOneSubfolder', 'withManySubfolders')
       return [
-        t('sessions.sidebar.dialogs.deleteFolder.title'), t(`sessions.sidebar.dialogs.deleteFolder.${description}`, { folderName, count }),
+        t('sessions.sidebar.dialogs.deleteFolder.title'),
+        t(`sessions.sidebar.dialogs.deleteFolder.${description}`, { folderName, count }),
       ]
     }
   }

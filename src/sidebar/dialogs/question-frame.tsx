@@ -44,7 +44,11 @@ export function QuestionFrame({ question, isOpen, title, description, answers, c
   const [findFocus] = useState(() => rememberFocus(question.findFocus))
   // Only a worktree in which nothing writes any more can be compared with what the user was told.
   const text = question.kind === 'worktree' ? 'sessions.sidebar.dialogs.worktreeDelete.hasChanged' : 'dialog.common.hasChanged'
-  const change = question.hasChanged && <p role="alert" className="text-warning">{t(text)}</p>
+  const change = question.hasChanged && (
+    <p role="alert" className="text-warning">
+      {t(text)}
+    </p>
+  )
   if (isMobile || isTablet || hasTouchOnlyPointer) {
     return (
       <MobileOverlay open={isOpen} title={title} footer={answers} onClose={dismissQuestion}>

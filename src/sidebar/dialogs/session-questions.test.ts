@@ -16,7 +16,10 @@ vi.mock('../../sessions/sending/abort-session-run', () => ({ abortSessionRun }))
 
 const root = sessionRecord('root')
 const family = [
-  root, sessionRecord('child', { parentID: 'root' }), sessionRecord('old', { parentID: 'child', archived: 5 }), sessionRecord('other'),
+  root,
+  sessionRecord('child', { parentID: 'root' }),
+  sessionRecord('old', { parentID: 'child', archived: 5 }),
+  sessionRecord('other'),
 ]
 const question = () => useSessionQuestion.getState().question
 

@@ -13,7 +13,14 @@ import { listDescendants } from '../rows/descendants'
 import type { FindFocus } from '../../ui/row-focus'
 import { listSessionsToRemove, removeSelection } from '../rows/selection/bulk-operations'
 import { deleteOrArchiveSessionTree, type RemovalResult } from '../session-tree-removal'
-import { askQuestion, dismissQuestion, useSessionQuestion, type RemovalLoss, type RemovalMode, type SessionQuestion } from './question-store'
+import {
+  askQuestion,
+  dismissQuestion,
+  useSessionQuestion,
+  type RemovalLoss,
+  type RemovalMode,
+  type SessionQuestion,
+} from './question-store'
 
 // What the user is asked before sessions or folders go, and before an export with sub-sessions.
 
@@ -41,13 +48,19 @@ function describeChosen(mode: RemovalMode, chosen: readonly SessionRecord[]) {
     const known = entityById.get(session.id)
     return known && isArchived(known) === isArchived(session)
   })
-  const sessionIds = listSessionsToRemove(mode, meant.map(({ id }) => id))
+  const sessionIds = listSessionsToRemove(
+    mode,
+    meant.map(({ id }) => id),
+  )
   return { chosen: meant, sessionIds, runIds: listRunsToStop(sessionIds) }
 }
 
 export function requestBulkRemoval(mode: RemovalMode, selectedIds: readonly string[], findFocus?: FindFocus): void {
   const { entityById } = useGlobalSessions.getState()
-  const removal = describeChosen(mode, selectedIds.flatMap((id) => entityById.get(id) ?? []))
+  const removal = describeChosen(
+    mode,
+    selectedIds.flatMap((id) => entityById.get(id) ?? []),
+  )
   if (removal.sessionIds.length === 0) return
   if (wantsQuestion(mode, removal)) askQuestion({ kind: 'bulk', mode, ...removal, findFocus })
   else void removeSelection(mode, removal.sessionIds)
@@ -56,7 +69,11 @@ export function requestBulkRemoval(mode: RemovalMode, selectedIds: readonly stri
 function listSubFolders(scopeKey: string, folderId: string): string[] | null {
   const folders = useSessionFoldersStore.getState().getFoldersForScope(scopeKey)
   const folder = folders.find(({ id }) => id === folderId)
-  return folder ? listFolderFamily(folder, indexFolderChildren(folders)).slice(1).map(({ id }) => id) : null
+  return folder
+    ? listFolderFamily(folder, indexFolderChildren(folders))
+        .slice(1)
+        .map(({ id }) => id)
+    : null
 }
 
 export type FolderDeletion = { scopeKey: string; folderId: string; folderName: string; sessionCount: number }

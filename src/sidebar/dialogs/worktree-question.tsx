@@ -36,7 +36,8 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
 
   const confirm = () => {
     const { state = null, waitingPick } = status ?? {}
-    if (isOpen) void removeWorktreeInBackground(question, { deleteLocalBranch, deletedOnRemote, state, pickDirectory: waitingPick?.directory })
+    if (isOpen)
+      void removeWorktreeInBackground(question, { deleteLocalBranch, deletedOnRemote, state, pickDirectory: waitingPick?.directory })
     dismissQuestion()
   }
   const count = sessions.length
@@ -60,15 +61,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
       isOpen={isOpen}
       title={title}
       description={t(`sessions.sidebar.dialogs.worktreeDelete.description${linked}Linked`, { count })}
-      answers={(
-        <Answers
-          action={title}
-          isDestructive
-          isChecking={status === undefined}
-          onConfirm={confirm}
-          onCancel={dismissQuestion}
-        />
-      )}
+      answers={<Answers action={title} isDestructive isChecking={status === undefined} onConfirm={confirm} onCancel={dismissQuestion} />}
     >
       <div className="flex flex-col gap-1 rounded-lg border p-3">
         <p className="flex items-center gap-2 font-medium">
@@ -86,15 +79,19 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
               {t(`${texts}.worktree.${status ? 'clean' : 'checking'}`)}
             </p>
           )}
-          {status !== undefined && listRemovalWarnings(status, { deleteLocalBranch, deletedOnRemote, mergedCommit, isAtWork }).map((warning) => (
-            <p key={warning} className="flex gap-2 text-warning">
-              <Icon name="alert" className="mt-0.5" />
-              <span className="min-w-0">
-                {t(`${texts}.worktree.${warning}Warning`, { commands: formatList(status?.commands ?? []), branch: status?.waitingPick?.targetBranch ?? '' })}
-                {warning === 'ignored' && status && <IgnoredPaths {...status.ignored} />}
-              </span>
-            </p>
-          ))}
+          {status !== undefined &&
+            listRemovalWarnings(status, { deleteLocalBranch, deletedOnRemote, mergedCommit, isAtWork }).map((warning) => (
+              <p key={warning} className="flex gap-2 text-warning">
+                <Icon name="alert" className="mt-0.5" />
+                <span className="min-w-0">
+                  {t(`${texts}.worktree.${warning}Warning`, {
+                    commands: formatList(status?.commands ?? []),
+                    branch: status?.waitingPick?.targetBranch ?? '',
+                  })}
+                  {warning === 'ignored' && status && <IgnoredPaths {...status.ignored} />}
+                </span>
+              </p>
+            ))}
         </div>
       </div>
       {count > 0 && (
@@ -114,7 +111,9 @@ function IgnoredPaths({ paths, count }: IgnoredFiles) {
   const { t } = useI18n()
   return (
     <span className="block text-meta wrap-anywhere text-muted-foreground">
-      <span dir="ltr" className="font-mono">{paths.join(', ')}</span>
+      <span dir="ltr" className="font-mono">
+        {paths.join(', ')}
+      </span>
       {count > paths.length && ` ${t('sessions.sidebar.dialogs.sessionList.more', { count: count - paths.length })}`}
     </span>
   )

@@ -53,8 +53,18 @@ test('one in which a session is at work is asked about, however clean', async ()
 })
 
 const safe = {
-  isDirty: false, ahead: 0, behind: 0, upstream: null, branch: 'retry', commit: 'c', ignored: { paths: [], count: 0 }, state: 'now', ownCommits: 0,
-  commands: [] as string[], unsavedCount: 0, submoduleCommits: 0,
+  isDirty: false,
+  ahead: 0,
+  behind: 0,
+  upstream: null,
+  branch: 'retry',
+  commit: 'c',
+  ignored: { paths: [], count: 0 },
+  state: 'now',
+  ownCommits: 0,
+  commands: [] as string[],
+  unsavedCount: 0,
+  submoduleCommits: 0,
 }
 test.each([
   [safe, true, []],
@@ -71,7 +81,10 @@ test.each([
 
 test('what a pull request has merged is lost to nobody, unless others have pushed since', () => {
   const warningsOf = (status: Partial<typeof safe>, mergedCommit = 'c') =>
-    listRemovalWarnings({ ...safe, ownCommits: 2, ...status }, { deleteLocalBranch: true, deletedOnRemote: 'origin/retry', mergedCommit, isAtWork: false })
+    listRemovalWarnings(
+      { ...safe, ownCommits: 2, ...status },
+      { deleteLocalBranch: true, deletedOnRemote: 'origin/retry', mergedCommit, isAtWork: false },
+    )
   expect([warningsOf({}), warningsOf({ behind: 1 }), warningsOf({}, 'b')]).toEqual([[], ['everywhere'], ['unpushed', 'everywhere']])
 })
 

@@ -93,7 +93,11 @@ export function findOwnRemoteBranch({ branch, upstream }: WorktreeGitStatus): st
  */
 export async function removeWorktreeInBackground(
   removal: WorktreeRemoval,
-  { deletedOnRemote, pickDirectory, ...options }: {
+  {
+    deletedOnRemote,
+    pickDirectory,
+    ...options
+  }: {
     deleteLocalBranch: boolean
     deletedOnRemote?: string
     state: string | null
@@ -114,7 +118,10 @@ export async function removeWorktreeInBackground(
     await removeWorktree(project, worktree, options)
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), project)
-    const archive = await archiveSessions(sessions.map((session) => session.id), { expectedRuntimeKey: runtimeKey })
+    const archive = await archiveSessions(
+      sessions.map((session) => session.id),
+      { expectedRuntimeKey: runtimeKey },
+    )
     const description = t('sessions.sidebar.sessionDialogs.worktree.removed')
     toast.success(t('sessions.sidebar.sessionDialogs.worktree.removedTitle', { name }), { id, description })
     reportBatch('archive', [], archive.failedIds, t)

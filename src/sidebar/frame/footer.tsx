@@ -111,7 +111,14 @@ function UpdateButton() {
   if (kind !== 'desktop' && kind !== 'web') return aboutButton.isOffered(views, false, false) && <FooterIcon {...aboutButton} />
   const label = t(kind === 'desktop' ? 'sessions.sidebar.footer.actions.updateApp' : 'sessions.sidebar.footer.actions.update')
   const className = 'text-info pointer-coarse:size-touch'
-  return <IconButton icon="download" {...{ label, className }} tooltipSide="top" onClick={() => void lateUpdates.load().then((updates) => updates?.showUpdate())} />
+  return (
+    <IconButton
+      icon="download"
+      {...{ label, className }}
+      tooltipSide="top"
+      onClick={() => void lateUpdates.load().then((updates) => updates?.showUpdate())}
+    />
+  )
 }
 
 function FooterIcon({ icon, labelKey, isPressed, press }: FooterButton) {

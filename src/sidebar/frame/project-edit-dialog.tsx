@@ -49,7 +49,9 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
             <ProjectIcon project={project} />
             <span className="truncate">{projectName(project, home)}</span>
           </DialogTitle>
-          <DialogDescription className="truncate"><span dir="ltr">{formatPathForDisplay(project.path, home)}</span></DialogDescription>
+          <DialogDescription className="truncate">
+            <span dir="ltr">{formatPathForDisplay(project.path, home)}</span>
+          </DialogDescription>
         </DialogHeader>
         <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
           <ProjectTabSwitch tab={tab} onChange={setTab} />
@@ -57,7 +59,9 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
         </div>
       </div>
       <ScrollableOverlay outerClassName="min-h-0 flex-1" className="[scrollbar-gutter:stable]">
-        <div className="@container p-5"><ProjectTabContent project={project} tab={tab} onLeave={close} /></div>
+        <div className="@container p-5">
+          <ProjectTabContent project={project} tab={tab} onLeave={close} />
+        </div>
       </ScrollableOverlay>
     </>
   )

@@ -54,7 +54,9 @@ export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
       >
         <Icon name="search" />
         <span className="truncate">{t('sessions.sidebar.header.search.open')}</span>
-        <kbd dir="ltr" className="hidden truncate font-sans text-micro text-faint-foreground group-hover:block">{shortcut}</kbd>
+        <kbd dir="ltr" className="hidden truncate font-sans text-micro text-faint-foreground group-hover:block">
+          {shortcut}
+        </kbd>
       </Button>
       {!hideDirectoryControls && (
         <IconButton
@@ -103,7 +105,11 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
           </p>
         )}
       </div>
-      {mobileVariant && <Button variant="ghost" size="touch" onClick={onClose}>{t('dialog.common.actions.cancel')}</Button>}
+      {mobileVariant && (
+        <Button variant="ghost" size="touch" onClick={onClose}>
+          {t('dialog.common.actions.cancel')}
+        </Button>
+      )}
     </div>
   )
 }

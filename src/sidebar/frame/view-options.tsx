@@ -5,8 +5,14 @@ import { updateSettings } from '../../runtime/settings/settings-record'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { useUIStore } from '../../shell/ui-store'
 import {
-  DropdownMenuItem, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuSeparator, DropdownMenuSub,
-  DropdownMenuSubContent, DropdownMenuSubTrigger,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
 import { collapseAll, expandAll } from '../project-view-store'
@@ -105,7 +111,9 @@ function OptionSubmenu<Value extends string>({ labelKey, options, value, onSelec
       <DropdownMenuSubContent className="min-w-40">
         <DropdownMenuRadioGroup value={value} onValueChange={(next) => onSelect(next as Value)}>
           {options.map(([option, key]) => (
-            <DropdownMenuRadioItem key={option} value={option} closeOnClick>{t(key)}</DropdownMenuRadioItem>
+            <DropdownMenuRadioItem key={option} value={option} closeOnClick>
+              {t(key)}
+            </DropdownMenuRadioItem>
           ))}
         </DropdownMenuRadioGroup>
       </DropdownMenuSubContent>

@@ -38,7 +38,8 @@ import { dropHiddenTabs, noteShownSession } from './tab-navigation'
 import { useHeaderShortcuts } from './use-header-shortcuts'
 
 const ProjectActionButton = lateView(
-  () => import('../../terminal/actions/project-action-button').then((module) => module.ProjectActionButton), { isInFirstPicture: true },
+  () => import('../../terminal/actions/project-action-button').then((module) => module.ProjectActionButton),
+  { isInFirstPicture: true },
 )
 const AccountSwitcher = lateView(() => import('../../accounts/account-switcher').then((module) => module.AccountSwitcher))
 const lateMoveDialog = lateModule(() => import('./move-chat-dialog'))
@@ -62,10 +63,13 @@ export function MainHeader() {
   if (rename && rename.sessionId !== currentId) setRename(null)
   const [movingChat, setMovingChat] = useState<SessionRecord | null>(null)
   const moveDialog = useLateModule(lateMoveDialog, movingChat !== null)
-  const commands = useMemo<HeaderCommands>(() => ({
-    startRename: (sessionId) => setRename({ sessionId, asker: document.activeElement }),
-    chooseProjectFor: setMovingChat,
-  }), [])
+  const commands = useMemo<HeaderCommands>(
+    () => ({
+      startRename: (sessionId) => setRename({ sessionId, asker: document.activeElement }),
+      chooseProjectFor: setMovingChat,
+    }),
+    [],
+  )
   useHeaderShortcuts(session, commands.startRename)
 
   useLayoutEffect(() => {
@@ -113,7 +117,12 @@ export function MainHeader() {
       {session && !isPhone && !isVSCodeWebView() && <Account directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">
-          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" className="mv-session-switcher pointer-coarse:size-touch" />
+          <IconButton
+            icon="history"
+            label={t('sessions.switcher.openAria')}
+            tooltipSide="bottom"
+            className="mv-session-switcher pointer-coarse:size-touch"
+          />
         </SessionSwitcher>
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
@@ -135,7 +144,9 @@ function Title({ title, editor }: { title: string; editor: ReactNode }) {
         // Text of twice the size finds more room in two lines.
         className="min-w-0 shrink px-2 text-foreground pointer-coarse:h-9 @max-[12rem]:px-0"
       >
-        <bdi className="truncate @max-[12rem]:line-clamp-2 @max-[12rem]:text-start @max-[12rem]:leading-tight @max-[12rem]:whitespace-normal">{title}</bdi>
+        <bdi className="truncate @max-[12rem]:line-clamp-2 @max-[12rem]:text-start @max-[12rem]:leading-tight @max-[12rem]:whitespace-normal">
+          {title}
+        </bdi>
         <Icon name="arrow-down-s" className="text-muted-foreground @max-[12rem]:hidden" />
       </Button>
     </SessionSwitcher>
@@ -179,17 +190,34 @@ function Account({ directory }: { directory: string | null }) {
   return directory && branch && isSignedIn ? <AccountSwitcher directory={normalizePath(directory)} /> : null
 }
 
-const branchClasses = 'flex max-w-44 shrink-0 items-center justify-start gap-1.5 px-2 text-meta font-normal text-muted-foreground @max-xl:hidden'
+const branchClasses =
+  'flex max-w-44 shrink-0 items-center justify-start gap-1.5 px-2 text-meta font-normal text-muted-foreground @max-xl:hidden'
 
 function Branch({ directory }: { directory: string | null }) {
   const { t } = useI18n()
   const branch = useDirectoryBranch(isInChatDirectory(directory) ? null : directory)
   const pull = useBranchPull(directory, branch)
   if (!directory || !branch || branch === 'HEAD') return null
-  const name = <><BranchIcon pull={pull} /><bdi className="truncate">{branch}</bdi></>
-  if (!pull) return <span title={branch} className={branchClasses}>{name}</span>
+  const name = (
+    <>
+      <BranchIcon pull={pull} />
+      <bdi className="truncate">{branch}</bdi>
+    </>
+  )
+  if (!pull)
+    return (
+      <span title={branch} className={branchClasses}>
+        {name}
+      </span>
+    )
   return (
-    <Button variant="ghost" size="xs" title={`${branch} · ${describePull(pull, t)}`} className={branchClasses} onClick={() => showPull(directory, pull)}>
+    <Button
+      variant="ghost"
+      size="xs"
+      title={`${branch} · ${describePull(pull, t)}`}
+      className={branchClasses}
+      onClick={() => showPull(directory, pull)}
+    >
       {name}
     </Button>
   )

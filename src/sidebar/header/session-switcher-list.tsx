@@ -43,7 +43,12 @@ export function SessionSwitcherList() {
   }
   return (
     <>
-      <DropdownMenuItem ref={firstItemRef} data-switcher-item-id={newSessionId} className="shrink-0" onSelect={() => shortcutActionRegistry.invoke('new_chat')}>
+      <DropdownMenuItem
+        ref={firstItemRef}
+        data-switcher-item-id={newSessionId}
+        className="shrink-0"
+        onSelect={() => shortcutActionRegistry.invoke('new_chat')}
+      >
         <Icon name="chat-new" />
         {t('sessions.sidebar.header.actions.newSession')}
       </DropdownMenuItem>
@@ -97,7 +102,9 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
               <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
             </span>
           )}
-          <span className="tabular-nums">{mark === 'asking' ? <RequestLabel status={status} /> : drawSessionTime(session, status, openedAt)}</span>
+          <span className="tabular-nums">
+            {mark === 'asking' ? <RequestLabel status={status} /> : drawSessionTime(session, status, openedAt)}
+          </span>
           {projectLabel && <bdi className="truncate">{projectLabel}</bdi>}
           {branchLabel && (
             <span className="flex min-w-0 items-center gap-1">

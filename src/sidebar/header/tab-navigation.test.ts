@@ -75,8 +75,8 @@ test.each([
   ['loop', 'a b'],
   [null, 'a b'],
 ])('with %s on screen the recent sessions are %s', (currentId, listed) => {
-  const children = Object.entries({ child: 'c', grandchild: 'child', loop: 'loop' }).map(
-    ([id, parentID]) => sessionRecord(id, { parentID }),
+  const children = Object.entries({ child: 'c', grandchild: 'child', loop: 'loop' }).map(([id, parentID]) =>
+    sessionRecord(id, { parentID }),
   )
   const sessions = [...children, ...['c', 'b', 'a'].map((id) => sessionRecord(id))]
   const roots = selectRecentRootSessions(sessions, (one, other) => one.id.localeCompare(other.id), currentId, 2)

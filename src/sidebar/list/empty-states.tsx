@@ -18,7 +18,11 @@ export function EmptyState({ row: { emptyKind, depth } }: { row: EmptyRow }) {
   if (emptyKind === 'sidebar') return <NoProjects />
   if (emptyKind === 'search') return <SessionSearchEmptyState />
   const text = t('sessions.sidebar.group.empty.noArchivedSessions')
-  return <p className="py-1.5 text-meta text-muted-foreground" style={textIndent(depth)}>{text}</p>
+  return (
+    <p className="py-1.5 text-meta text-muted-foreground" style={textIndent(depth)}>
+      {text}
+    </p>
+  )
 }
 
 function NoProjects() {
@@ -32,7 +36,8 @@ function NoProjects() {
   }
   if (!isKnown) return <Placeholder isBusy>{t('sessions.sidebar.empty.loadingProjects')}</Placeholder>
   // Sessions without a project may still come.
-  if (!hasSessions && status === 'error') return <LoadFailure title={t('sessions.sidebar.group.empty.loadFailed')} onTryAgain={reloadSessions} />
+  if (!hasSessions && status === 'error')
+    return <LoadFailure title={t('sessions.sidebar.group.empty.loadFailed')} onTryAgain={reloadSessions} />
   if (!hasSessions) return <Placeholder isBusy>{t('sessions.sidebar.group.empty.loadingSessions')}</Placeholder>
   return (
     <Placeholder icon="folder" title={t('sessions.sidebar.empty.noSessions.title')}>
@@ -53,7 +58,13 @@ function SessionSearchEmptyState() {
     <Placeholder
       icon="search"
       title={t('sessions.sidebar.empty.noMatches.title')}
-      action={hasArchive && <Button variant="outline" size="sm" onClick={searchArchive}>{t('sessions.sidebar.empty.noMatches.searchArchive')}</Button>}
+      action={
+        hasArchive && (
+          <Button variant="outline" size="sm" onClick={searchArchive}>
+            {t('sessions.sidebar.empty.noMatches.searchArchive')}
+          </Button>
+        )
+      }
     >
       {t('sessions.sidebar.empty.noMatches.description')}
     </Placeholder>

@@ -18,7 +18,10 @@ export function useProjectFolderMissing(directory: string): boolean {
 /** Follows whether the projects' folders are there. */
 export function useMissingFolderChecks(projects: readonly SidebarProject[], enabled: boolean): void {
   const { runtimeKey } = useSyncContext()
-  const paths = projects.map(({ normalizedPath }) => normalizedPath).sort().join('\n')
+  const paths = projects
+    .map(({ normalizedPath }) => normalizedPath)
+    .sort()
+    .join('\n')
   useEffect(() => {
     if (!enabled || !paths) return undefined
     let isOver = false

@@ -37,12 +37,20 @@ export function SidebarProjectsList({ model, scrollElement }: ProjectsListProps)
   const openSessionRowKey = useRevealedSession(model, scrollElement)
 
   const { RowFrame } = useSidebarOptions()
-  const renderRow = useCallback((row: SidebarRow) => {
-    const view = drawRow(row)
-    return RowFrame ? <RowFrame row={row}>{view}</RowFrame> : view
-  }, [RowFrame])
+  const renderRow = useCallback(
+    (row: SidebarRow) => {
+      const view = drawRow(row)
+      return RowFrame ? <RowFrame row={row}>{view}</RowFrame> : view
+    },
+    [RowFrame],
+  )
 
-  return <VirtualSidebarList {...{ model, scrollElement, renderRow }} pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey, openSessionRowKey]} />
+  return (
+    <VirtualSidebarList
+      {...{ model, scrollElement, renderRow }}
+      pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey, openSessionRowKey]}
+    />
+  )
 }
 
 function drawRow(row: SidebarRow): ReactNode {

@@ -34,11 +34,13 @@ export function useWaitingSessions(): ReadonlySet<string> {
 export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
   const waiting = usePendingRequestsStore((state) => state.bySession)
   const currentId = useSessionUiStore((state) => state.currentSessionId)
-  return useGlobalSessions(({ entityById }) => [...waiting.keys()].some((id) => {
-    const isHere = currentId !== null && joinWithAncestors([id], entityById).split(' ').includes(currentId)
-    const session = entityById.get(id)
-    return session !== undefined && isHere === (where === 'here') && (isHere || hasRow(session))
-  }))
+  return useGlobalSessions(({ entityById }) =>
+    [...waiting.keys()].some((id) => {
+      const isHere = currentId !== null && joinWithAncestors([id], entityById).split(' ').includes(currentId)
+      const session = entityById.get(id)
+      return session !== undefined && isHere === (where === 'here') && (isHere || hasRow(session))
+    }),
+  )
 }
 
 /** Nothing in the list would tell of one in the archive, or in the folder of a project that has been removed. */
@@ -46,7 +48,10 @@ export function hasRow(session: SessionRecord): boolean {
   if (isArchived(session)) return false
   const directory = resolveSessionDirectory(session)
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  return isInChatDirectory(directory) || findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
+  return (
+    isInChatDirectory(directory) ||
+    findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
+  )
 }
 
 /** The sessions that wait, and the one on screen. While the list is in use none of them goes again. */

@@ -61,6 +61,8 @@ export async function openDraftInNewWorktree(project: { id: string; normalizedPa
 // ---- projects
 
 export async function revealProjectFolder(path: string, t: Translate): Promise<void> {
-  const answer = await getRuntimeApis()?.files?.revealPath?.(path).catch(() => null)
+  const answer = await getRuntimeApis()
+    ?.files?.revealPath?.(path)
+    .catch(() => null)
   if (!answer?.success) toast.error(t('sessions.sidebar.project.actions.openFolderFailed'))
 }

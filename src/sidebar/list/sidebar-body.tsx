@@ -23,9 +23,9 @@ import { useProjectSections } from './use-project-sections'
 import { useRowModel } from './use-row-model'
 import { useListInUse } from './use-steady-ranks'
 
-const WaitingOutOfSight = lateView(
-  () => import('./waiting-out-of-sight').then((module) => module.WaitingOutOfSight), { isInFirstPicture: true },
-)
+const WaitingOutOfSight = lateView(() => import('./waiting-out-of-sight').then((module) => module.WaitingOutOfSight), {
+  isInFirstPicture: true,
+})
 
 type BodyProps = { isVisible: boolean; showOnlyMainWorkspace: boolean }
 

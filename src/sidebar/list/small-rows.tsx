@@ -53,9 +53,15 @@ export const GroupStatusRow = memo(function GroupStatusRow({ row: { status, grou
       {state === 'loading' && <Spinner className="size-3" />}
       <span>{t(`sessions.sidebar.group.empty.${statusTexts[state]}`)}</span>
       {status.canGrantAccess && (
-        <LinkButton data-row-main onClick={grantAccess}>{t('sessions.sidebar.group.empty.grantAccess')}</LinkButton>
+        <LinkButton data-row-main onClick={grantAccess}>
+          {t('sessions.sidebar.group.empty.grantAccess')}
+        </LinkButton>
       )}
-      {state !== 'loading' && <LinkButton data-row-main onClick={retry}>{t('common.tryAgain')}</LinkButton>}
+      {state !== 'loading' && (
+        <LinkButton data-row-main onClick={retry}>
+          {t('common.tryAgain')}
+        </LinkButton>
+      )}
     </div>
   )
 })

@@ -5,7 +5,11 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useSyncContext, type SyncContext } from '../../sync/sync-context'
 import { resolveGroupStatus, type StatusSources } from '../model/group-status'
 import {
-  activityContainerKey, groupKeyOf, type ProjectSection, type SidebarGroupKey, type SidebarGroupStatus,
+  activityContainerKey,
+  groupKeyOf,
+  type ProjectSection,
+  type SidebarGroupKey,
+  type SidebarGroupStatus,
 } from '../model/sidebar-group'
 
 type StatusEntry = [SidebarGroupKey, SidebarGroupStatus]
@@ -31,16 +35,27 @@ function useGroupDirectories(sections: readonly ProjectSection[]): readonly Grou
   const [shown, setShown] = useState(sections)
   const hasSameGroups = ({ project, groups }: ProjectSection, index: number) => {
     const held = shown[index]!
-    return project.id === held.project.id && hasSameItems(groups.map(({ id }) => id), held.groups.map(({ id }) => id))
+    return (
+      project.id === held.project.id &&
+      hasSameItems(
+        groups.map(({ id }) => id),
+        held.groups.map(({ id }) => id),
+      )
+    )
   }
   if (sections.length !== shown.length || !sections.every((section, index) => section === shown[index] || hasSameGroups(section, index))) {
     setShown(sections)
   }
-  return useMemo(() => [
-    // A space that stands still has nobody who could answer for its folder.
-    ...shown.flatMap(({ project, groups }) => groups.map((group): GroupDirectory => [groupKeyOf(project.id, group), group.space ? null : group.directory])),
-    [activityContainerKey('chats'), null],
-  ], [shown])
+  return useMemo(
+    () => [
+      // A space that stands still has nobody who could answer for its folder.
+      ...shown.flatMap(({ project, groups }) =>
+        groups.map((group): GroupDirectory => [groupKeyOf(project.id, group), group.space ? null : group.directory]),
+      ),
+      [activityContainerKey('chats'), null],
+    ],
+    [shown],
+  )
 }
 
 /** As a text, which compares by value. It is made again only when a folder's loading has moved on. */

@@ -12,7 +12,10 @@ export function useProjectRepoStatus(projects: readonly SidebarProject[], enable
   useEffect(() => {
     if (enabled) void loadStates(projectPathsKnownToGit())
   }, [enabled])
-  const paths = projects.map(({ normalizedPath }) => normalizedPath).sort().join('\n')
+  const paths = projects
+    .map(({ normalizedPath }) => normalizedPath)
+    .sort()
+    .join('\n')
   useEffect(() => {
     const { directories } = useGitStore.getState()
     const unknown = paths.split('\n').filter((path) => path && directories.get(path)?.isGitRepo === undefined)

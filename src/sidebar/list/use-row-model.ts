@@ -39,7 +39,15 @@ export function useSingleProjectId(): string | null {
 }
 
 /** From the sections, and what the user opened, closed and searches for, to the rows. */
-export function useRowModel({ chats, projectSections, ranks, projects, gitBranches, showOnlyMainWorkspace, idsInSight }: Sources): SidebarRowModel {
+export function useRowModel({
+  chats,
+  projectSections,
+  ranks,
+  projects,
+  gitBranches,
+  showOnlyMainWorkspace,
+  idsInSight,
+}: Sources): SidebarRowModel {
   const { t } = useI18n()
   const query = useNormalizedSearchQuery()
   const search = useMemo(() => (query ? createSessionSearch(query, t('sessions.sidebar.session.untitled')) : null), [query, t])
@@ -64,11 +72,13 @@ export function useRowModel({ chats, projectSections, ranks, projects, gitBranch
   const showsChats = useSessionDisplayModeStore((state) => state.showChatsSection) && hasSections && !isNewcomer
 
   const discovery = useSessionUiStore((state) => state.worktreeDiscoveryByProject)
-  const folderAuthorityByOwner = new Map([chats, ...projectSections].map((section): [string, FolderAuthority] => {
-    const complete = section === chats || isVSCodeWebView() || discovery.get(section.project.normalizedPath) === 'ready'
-    const scopeKeys = section.groups.flatMap((group) => (!group.isArchivedBucket && group.folderScopeKey) || [])
-    return [section.project.id, { complete, scopeKeys }]
-  }))
+  const folderAuthorityByOwner = new Map(
+    [chats, ...projectSections].map((section): [string, FolderAuthority] => {
+      const complete = section === chats || isVSCodeWebView() || discovery.get(section.project.normalizedPath) === 'ready'
+      const scopeKeys = section.groups.flatMap((group) => (!group.isArchivedBucket && group.folderScopeKey) || [])
+      return [section.project.id, { complete, scopeKeys }]
+    }),
+  )
 
   const { collapsedProjects, collapsedGroups, collapsedActivities } = useProjectViewStore()
   const [build] = useState(createRowModelBuilder)

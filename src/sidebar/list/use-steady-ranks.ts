@@ -34,9 +34,11 @@ export function useSteadyRanks(structure: SidebarStructure, isInUse: boolean): S
 /** A rank for every session, also for those that stand where they were last used. */
 function fixRanks({ structure, ranks }: Order): SidebarRanks {
   const { ids: pins } = usePinnedSessionsStore.getState()
-  return new Map([...structure.sessionsByProject.values()].flat().map((session) => {
-    return [session.id, ranks.get(session.id) ?? (isPinnedIn(pins, session) ? session.time.created : sessionActivityTime(session))]
-  }))
+  return new Map(
+    [...structure.sessionsByProject.values()].flat().map((session) => {
+      return [session.id, ranks.get(session.id) ?? (isPinnedIn(pins, session) ? session.time.created : sessionActivityTime(session))]
+    }),
+  )
 }
 
 /** Sessions that others begin come last for now, and push nothing down. The one on screen is the user's own. */
@@ -52,10 +54,14 @@ export function useListInUse(scrollElement: HTMLElement | null): boolean {
     if (!scrollElement) return undefined
     const listeners = new AbortController()
     const follow = (event: string, use: keyof typeof uses, isUsed: boolean) => {
-      scrollElement.addEventListener(event, (cause) => {
-        if (cause instanceof PointerEvent && cause.pointerType !== 'mouse') return
-        setUses((held) => (held[use] === isUsed ? held : { ...held, [use]: isUsed }))
-      }, { signal: listeners.signal })
+      scrollElement.addEventListener(
+        event,
+        (cause) => {
+          if (cause instanceof PointerEvent && cause.pointerType !== 'mouse') return
+          setUses((held) => (held[use] === isUsed ? held : { ...held, [use]: isUsed }))
+        },
+        { signal: listeners.signal },
+      )
     }
     follow('pointerenter', 'pointer', true)
     follow('pointerleave', 'pointer', false)

@@ -6,17 +6,24 @@ import { mergeLiveSessions } from './sidebar-structure'
 import { session, worktree } from './test-sidebar'
 import { buildWorktreeTargets } from './worktree-targets'
 
-test.each<[ProjectSortOrder, string]>([['manual', 'cab'], ['a-z', 'bca'], ['z-a', 'acb'], ['date-added', 'cba'], ['recent', 'bac']])(
-  'projects in the order %s',
-  (order, ids) => {
-    const projects = [
-      { id: 'a', path: '/Zoo' },
-      { id: 'b', path: '/x', label: 'app 2', addedAt: 1, lastOpenedAt: 1 },
-      { id: 'c', path: '/App 10', addedAt: 2 },
-    ]
-    expect(sortProjectsForSidebar(projects, order, ['c']).map(({ id }) => id).join('')).toBe(ids)
-  },
-)
+test.each<[ProjectSortOrder, string]>([
+  ['manual', 'cab'],
+  ['a-z', 'bca'],
+  ['z-a', 'acb'],
+  ['date-added', 'cba'],
+  ['recent', 'bac'],
+])('projects in the order %s', (order, ids) => {
+  const projects = [
+    { id: 'a', path: '/Zoo' },
+    { id: 'b', path: '/x', label: 'app 2', addedAt: 1, lastOpenedAt: 1 },
+    { id: 'c', path: '/App 10', addedAt: 2 },
+  ]
+  expect(
+    sortProjectsForSidebar(projects, order, ['c'])
+      .map(({ id }) => id)
+      .join(''),
+  ).toBe(ids)
+})
 
 test.each([
   ['the session that was last open there', {}, { kind: 'select-session', sessionId: 'second' }],
@@ -63,6 +70,8 @@ test('a session can move to the main folder and to worktrees outside of it; its 
     projectRootBranch: 'main',
   })
   expect(targets.map(({ metadata, isPrimary, isCurrent }) => [metadata.label, isPrimary, isCurrent])).toEqual([
-    ['main', true, false], ['lost', false, true], ['z', false, false],
+    ['main', true, false],
+    ['lost', false, true],
+    ['z', false, false],
   ])
 })

@@ -62,10 +62,13 @@ export class PrefetchQueue {
       if (!this.#loader.isNeeded(target)) continue
       this.#inFlight.add(keyOf(target))
       // Whoever opens the session will hear of a failure.
-      void this.#loader.load(target).catch(() => {}).then(() => {
-        this.#inFlight.delete(keyOf(target))
-        this.#pump()
-      })
+      void this.#loader
+        .load(target)
+        .catch(() => {})
+        .then(() => {
+          this.#inFlight.delete(keyOf(target))
+          this.#pump()
+        })
     }
   }
 }

@@ -109,10 +109,31 @@ function findChangedTable({ sessions, worktrees, tables: before }: Entry, projec
     return old !== now && items.some((item) => read(old, item) !== read(now, item))
   }
   if (before.gitBranches.get(project.normalizedPath) !== sources.gitBranches.get(project.normalizedPath)) return 'branch'
-  if (differs((of) => of.gitBranches, worktrees, (branches, { path }) => branches.get(normalizePath(path)))) return 'worktreeBranches'
-  if (differs((of) => of.sessionOrderRanks, sessions, (ranks, { id }) => ranks.get(id))) return 'ranks'
+  if (
+    differs(
+      (of) => of.gitBranches,
+      worktrees,
+      (branches, { path }) => branches.get(normalizePath(path)),
+    )
+  )
+    return 'worktreeBranches'
+  if (
+    differs(
+      (of) => of.sessionOrderRanks,
+      sessions,
+      (ranks, { id }) => ranks.get(id),
+    )
+  )
+    return 'ranks'
   if (differs((of) => of.pinnedSessionIds, sessions, isPinnedIn)) return 'pins'
-  if (differs((of) => of.worktreeMetadata, sessions, (metadata, { id }) => metadata.get(id))) return 'worktreeMetadata'
+  if (
+    differs(
+      (of) => of.worktreeMetadata,
+      sessions,
+      (metadata, { id }) => metadata.get(id),
+    )
+  )
+    return 'worktreeMetadata'
   if (before.spaces !== sources.spaces && !isSameContent(spacesOf(project, before), spacesOf(project, sources))) return 'spaces'
   if (before.groupOrderByProject.get(project.id) !== sources.groupOrderByProject.get(project.id)) return 'groupOrder'
   return (['t', 'homeDirectory', 'worktreeSortOrder'] as const).some((key) => before[key] !== sources[key]) ? 'builder' : null

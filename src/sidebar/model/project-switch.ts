@@ -1,6 +1,4 @@
-export type ProjectSwitchSelection =
-  | { kind: 'preserve-current' | 'open-draft' | 'none' }
-  | { kind: 'select-session'; sessionId: string }
+export type ProjectSwitchSelection = { kind: 'preserve-current' | 'open-draft' | 'none' } | { kind: 'select-session'; sessionId: string }
 
 type ProjectSwitch = {
   activeProjectId: string

@@ -3,7 +3,13 @@ import type { SidebarRowModelInput } from './row-model-input'
 import { indexSessionForest, type SessionNode } from './session-node'
 import { findOlderTaskRuns, groupByRun, type SessionRun } from './session-runs'
 import {
-  expansionKey, isNestingContext, isTwoLineContext, type FolderDropTargetEntry, type SelectionEntry, type SessionRow, type SidebarRow,
+  expansionKey,
+  isNestingContext,
+  isTwoLineContext,
+  type FolderDropTargetEntry,
+  type SelectionEntry,
+  type SessionRow,
+  type SidebarRow,
   type StickyHeader,
 } from './sidebar-row'
 
@@ -100,7 +106,16 @@ export class RowList {
         kind: 'session',
         key: `${containerKey}:session:${id}`,
         estimateSize: isTwoLineContext(renderContext) ? rowSizes.twoLines : rowSizes.oneLine,
-        node, depth, groupDirectory, expanded, projectId, ownerKey, selectionScopeKey, archived, renderContext, secondaryMeta,
+        node,
+        depth,
+        groupDirectory,
+        expanded,
+        projectId,
+        ownerKey,
+        selectionScopeKey,
+        archived,
+        renderContext,
+        secondaryMeta,
         pinned: isPinnedIn(pinnedSessionIds, node.session),
       })
       const range = hasChildren ? forest?.subtreeRangeByNode.get(node) : undefined

@@ -55,21 +55,34 @@ describe('the rows', () => {
   })
 
   test('chats of isolated spaces stand below these, which show also when they are empty', () => {
-    const spaces = ['1', '2'].map((id) => ({ id: `s-${id}`, name: `Space ${id}`, projectDirectory: '/a', directory: `/spaces/s-${id}`, isRunning: true }))
+    const spaces = ['1', '2'].map((id) => ({
+      id: `s-${id}`,
+      name: `Space ${id}`,
+      projectDirectory: '/a',
+      directory: `/spaces/s-${id}`,
+      isRunning: true,
+    }))
     const build = createTestSidebar([], spaces)
     const known = [session('own'), session('apart', { directory: '/spaces/s-1' })]
     expect(build(known).outline).toBe('[a] own (Space 1) .apart (Space 2) [b]')
     expect(build(known, { viewMode: 'timeline' }).outline).toBe('[a] (Space 2) own apart [b]')
   })
 
-  test.each(['projects', 'timeline'] as const)('who must be found shows behind newer ones, and goes back when that is over: %s', (viewMode) => {
-    const build = createTestSidebar([])
-    const [outline, all] = ['[a] s1 s2 s3 s4 s5', numbered(8)]
-    const show = (...ids: string[]) => build(all, { viewMode, idsInSight: new Set(ids) }).outline.replace(' [b]', '')
-    expect([show(), show('s7'), show('s2'), show('s6', 's7', 's8'), show()]).toEqual([
-      `${outline} <more>`, `${outline} s7 <more>`, `${outline} <more>`, `${outline} s6 s7 s8`, `${outline} <more>`,
-    ])
-  })
+  test.each(['projects', 'timeline'] as const)(
+    'who must be found shows behind newer ones, and goes back when that is over: %s',
+    (viewMode) => {
+      const build = createTestSidebar([])
+      const [outline, all] = ['[a] s1 s2 s3 s4 s5', numbered(8)]
+      const show = (...ids: string[]) => build(all, { viewMode, idsInSight: new Set(ids) }).outline.replace(' [b]', '')
+      expect([show(), show('s7'), show('s2'), show('s6', 's7', 's8'), show()]).toEqual([
+        `${outline} <more>`,
+        `${outline} s7 <more>`,
+        `${outline} <more>`,
+        `${outline} s6 s7 s8`,
+        `${outline} <more>`,
+      ])
+    },
+  )
 
   test.each(['projects', 'timeline'] as const)('a project without sessions says that it loads: %s', (viewMode) => {
     expect(createTestSidebar([])([], { viewMode, groupStatusByKey: status('a:root', 'loading') }).outline).toBe('[a] <loading> [b]')
@@ -79,10 +92,14 @@ describe('the rows', () => {
     const build = createTestSidebar([])
     const chatGroup = build([]).sections[0]!.groups[0]!
     const show = (state: SidebarGroupStatus['state']) => build([], { chatGroup, groupStatusByKey: status('activity:chats', state) }).outline
-    expect([show('loading'), show('ready'), show('load-failed')]).toEqual(['[chats] [a] [b]', '[chats] [a] [b]', '[chats] <load-failed> [a] [b]'])
+    expect([show('loading'), show('ready'), show('load-failed')]).toEqual([
+      '[chats] [a] [b]',
+      '[chats] [a] [b]',
+      '[chats] <load-failed> [a] [b]',
+    ])
   })
 
-  test('sessions that are each other\'s parents, or lost theirs, show once', () => {
+  test("sessions that are each other's parents, or lost theirs, show once", () => {
     const odd = [session('p', { parentID: 'q' }), session('q', { parentID: 'p' }), session('orphan', { parentID: 'gone' })]
     expect(createTestSidebar([])(odd, { expandedParents: new Set(['project:active:p']) }).outline).toBe('[a] orphan p .q [b]')
   })
@@ -90,7 +107,13 @@ describe('the rows', () => {
   test('attempts at the same thing are one row, wherever they work, until it is opened or one of them must be found', () => {
     const attempt = (id: string, directory: string) => {
       const multirun = {
-        version: 1 as const, sessionID: id, group: { kind: 'id' as const, id: 'r' }, groupSlug: 'fix', providerID: 'p', modelID: 'm', role: 'run' as const,
+        version: 1 as const,
+        sessionID: id,
+        group: { kind: 'id' as const, id: 'r' },
+        groupSlug: 'fix',
+        providerID: 'p',
+        modelID: 'm',
+        role: 'run' as const,
       }
       return session(id, { directory, metadata: { morvalen: { multirun } } })
     }
@@ -197,7 +220,10 @@ test.each(['projects', 'timeline'] as const)('a change leaves all other rows and
   expect(draw([...sessions], { viewMode, sessionOrderRanks: new Map([['stray', 5]]) }).model.rows).toBe(before.model.rows)
 
   const changes: Record<string, object> = { one: { metadata: {} }, two: { title: 'Renamed' } }
-  const after = draw(sessions.map((one) => (changes[one.id] ? { ...one, ...changes[one.id] } : one)), { viewMode })
+  const after = draw(
+    sessions.map((one) => (changes[one.id] ? { ...one, ...changes[one.id] } : one)),
+    { viewMode },
+  )
   const changed = after.model.rows.flatMap((row) => (before.model.rows.includes(row) ? [] : row.key.split(':').at(-1)))
   expect(changed).toEqual(['header', 'two'])
   expect(after.sections[1]).toBe(before.sections[1])
@@ -209,7 +235,12 @@ test('sessions come, go and move between projects, one at a time or many', () =>
   const moved = { ...third, directory: '/b' }
   const steps = [[second, third], [first, second, third], [first, second, moved], [fourth, moved, first], [fourth], []]
   expect(steps.map((step) => draw(step).outline)).toEqual([
-    '[a] 3 [b] 2', '[a] 1 3 [b] 2', '[a] 1 [b] 2 3', '[a] 1 [b] 3 4', '[a] [b] 4', '[a] [b]',
+    '[a] 3 [b] 2',
+    '[a] 1 3 [b] 2',
+    '[a] 1 [b] 2 3',
+    '[a] 1 [b] 3 4',
+    '[a] [b] 4',
+    '[a] [b]',
   ])
 })
 
@@ -223,8 +254,15 @@ test('only a single header that opens or closes is a change to animate', () => {
 
 // [a] one two (x) .tree [b] <loading>
 test.each<[number, ListKey, string | null]>([
-  [1, 'inward', 'toggle 1'], [2, 'inward', null], [0, 'inward', 'focus 1'], [0, 'outward', 'toggle 0'], [2, 'outward', 'focus 0'],
-  [4, 'outward', 'focus 3'], [1, 'End', 'focus 5'], [5, 'ArrowDown', 'focus 5'], [3, 'PageUp', 'focus 0'],
+  [1, 'inward', 'toggle 1'],
+  [2, 'inward', null],
+  [0, 'inward', 'focus 1'],
+  [0, 'outward', 'toggle 0'],
+  [2, 'outward', 'focus 0'],
+  [4, 'outward', 'focus 3'],
+  [1, 'End', 'focus 5'],
+  [5, 'ArrowDown', 'focus 5'],
+  [3, 'PageUp', 'focus 0'],
 ])('in row %i the key %s', (index, key, expected) => {
   const { rows } = createTestSidebar()(sessions.slice(0, 5), { groupStatusByKey: status('b:root', 'loading') }).model
   const step = findListStep(rows, index, key)

@@ -8,7 +8,12 @@ import { hasSameFields } from './same-fields'
 import type { SessionNode } from './session-node'
 import { searchGroup } from './session-search'
 import {
-  activityContainerKey, groupKeyOf, listSectionGroups, type ActivityKey, type ProjectSection, type SidebarGroup,
+  activityContainerKey,
+  groupKeyOf,
+  listSectionGroups,
+  type ActivityKey,
+  type ProjectSection,
+  type SidebarGroup,
 } from './sidebar-group'
 import type { RenderContext, SidebarRow, SidebarRowModel } from './sidebar-row'
 

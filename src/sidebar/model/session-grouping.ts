@@ -71,9 +71,10 @@ export function buildGroupedSessions(project: ProjectSessions, context: Grouping
   })
 
   const rootBranch = gitBranches.get(root)?.trim() || null
-  const rootLabel = rootBranch && rootBranch !== 'HEAD'
-    ? t('sessions.sidebar.grouping.projectRootWithBranch', { branch: rootBranch })
-    : t('sessions.sidebar.grouping.projectRoot')
+  const rootLabel =
+    rootBranch && rootBranch !== 'HEAD'
+      ? t('sessions.sidebar.grouping.projectRootWithBranch', { branch: rootBranch })
+      : t('sessions.sidebar.grouping.projectRoot')
   const groups: SidebarGroup[] = [{ ...plainGroup, ...inDirectory(root), id: 'root', label: rootLabel, branch: rootBranch, isMain: true }]
 
   for (const [path, worktree] of orderWorktrees([...worktrees], buckets, context)) {
@@ -83,7 +84,8 @@ export function buildGroupedSessions(project: ProjectSessions, context: Grouping
     groups.push({ ...plainGroup, ...inDirectory(path), id: `worktree:${path}`, label, branch, worktree })
   }
 
-  for (const [path, space] of spaces) groups.push({ ...plainGroup, ...inDirectory(path), id: `space:${space.id}`, label: space.name, description: null, space })
+  for (const [path, space] of spaces)
+    groups.push({ ...plainGroup, ...inDirectory(path), id: `space:${space.id}`, label: space.name, description: null, space })
 
   const archived = buckets.get(archivedBucket)
   if (archived) {

@@ -13,7 +13,11 @@ export function findRuns(nodes: readonly SessionNode[]): ReadonlyMap<string, Ses
   for (const node of nodes) {
     const membership = node.session.time.archived === undefined ? readMultiRunMembership(node.session) : null
     if (!membership) continue
-    const { group: { id: runKey }, title, groupSlug } = membership
+    const {
+      group: { id: runKey },
+      title,
+      groupSlug,
+    } = membership
     const run = runs.get(runKey) ?? { runKey, title: title ?? groupSlug, nodes: [] }
     run.nodes.push(node)
     runs.set(runKey, run)
@@ -26,12 +30,14 @@ export function findRuns(nodes: readonly SessionNode[]): ReadonlyMap<string, Ses
 /** Runs of a scheduled task that has a newer one among them. */
 export function findOlderTaskRuns(nodes: readonly SessionNode[]): ReadonlySet<unknown> {
   const tasks = new Set<string>()
-  return new Set(nodes.filter(({ session }) => {
-    const { taskId } = readMorvalenMetadata(session)
-    const isOlder = taskId !== undefined && tasks.has(taskId)
-    if (taskId !== undefined) tasks.add(taskId)
-    return isOlder
-  }))
+  return new Set(
+    nodes.filter(({ session }) => {
+      const { taskId } = readMorvalenMetadata(session)
+      const isOlder = taskId !== undefined && tasks.has(taskId)
+      if (taskId !== undefined) tasks.add(taskId)
+      return isOlder
+    }),
+  )
 }
 
 /** A run takes the place of its first session. */

@@ -31,18 +31,26 @@ export function createSessionSearch(text: string, untitled: string): SessionSear
     if (isIdSearch) return id.toLowerCase() === query
     if (!wordsLeft.has(directory)) {
       const path = normalizePath(directory).toLowerCase()
-      wordsLeft.set(directory, words.filter((word) => !path.includes(word)))
+      wordsLeft.set(
+        directory,
+        words.filter((word) => !path.includes(word)),
+      )
     }
     const lowered = (title.trim() || untitled).toLowerCase()
     return wordsLeft.get(directory)!.every((word) => lowered.includes(word))
   }
 
-  const prune = (root: SessionNode) => foldTree<SessionNode, SessionNode | null>(root, ({ children }) => children, (node, pruned) => {
-    if (matches(node.session)) return node
-    const children = pruned.filter((child) => child !== null)
-    if (children.length === 0) return null
-    return hasSameItems(children, node.children) ? node : { ...node, children }
-  })
+  const prune = (root: SessionNode) =>
+    foldTree<SessionNode, SessionNode | null>(
+      root,
+      ({ children }) => children,
+      (node, pruned) => {
+        if (matches(node.session)) return node
+        const children = pruned.filter((child) => child !== null)
+        if (children.length === 0) return null
+        return hasSameItems(children, node.children) ? node : { ...node, children }
+      },
+    )
 
   const found = new WeakMap<SessionNode, { node: SessionNode | null; count: number }>()
   const search = (root: SessionNode) => {

@@ -50,84 +50,105 @@ type Row<Kind extends string, Fields> = Readonly<{ kind: Kind; key: string; esti
 /** `forceExpanded`: a search holds it open. */
 type Disclosure = { collapsed: boolean; forceExpanded: boolean }
 
-export type ActivityRow = Row<'activity-header', Disclosure & {
-  activityKey: ActivityKey
-  /** Of its sessions; null while they are being read. */
-  count: number | null
-}>
+export type ActivityRow = Row<
+  'activity-header',
+  Disclosure & {
+    activityKey: ActivityKey
+    /** Of its sessions; null while they are being read. */
+    count: number | null
+  }
+>
 
 export type ProjectRow = Row<'project-header', Disclosure & { section: ProjectSection }>
 
-export type GroupRow = Row<'group-header', Disclosure & {
-  group: SidebarGroup
-  groupKey: SidebarGroupKey
-  projectId: string | null
-  empty: boolean
-}>
+export type GroupRow = Row<
+  'group-header',
+  Disclosure & {
+    group: SidebarGroup
+    groupKey: SidebarGroupKey
+    projectId: string | null
+    empty: boolean
+  }
+>
 
-export type FolderRow = Row<'folder-header', Disclosure & {
-  depth: number
-  group: SidebarGroup
-  folder: SessionFolder
-  /** With the names of the folders it lies in. */
-  displayName: string
-  scopeKey: string
-  scopeDirectory: string | null
-  ownerKey: string | null
-  nodes: readonly SessionNode[]
-  /** What hides in it while it is collapsed. */
-  activityNodes: readonly SessionNode[]
-  projectId: string | null
-  archived: boolean
-  empty: boolean
-  /** Every session in it and in its folders. */
-  deleteSessions: readonly SessionRecord[]
-  subFolderCount: number
-  dropEnabled: boolean
-}>
+export type FolderRow = Row<
+  'folder-header',
+  Disclosure & {
+    depth: number
+    group: SidebarGroup
+    folder: SessionFolder
+    /** With the names of the folders it lies in. */
+    displayName: string
+    scopeKey: string
+    scopeDirectory: string | null
+    ownerKey: string | null
+    nodes: readonly SessionNode[]
+    /** What hides in it while it is collapsed. */
+    activityNodes: readonly SessionNode[]
+    projectId: string | null
+    archived: boolean
+    empty: boolean
+    /** Every session in it and in its folders. */
+    deleteSessions: readonly SessionRecord[]
+    subFolderCount: number
+    dropEnabled: boolean
+  }
+>
 
 /** Several sessions that got the same prompt. */
-export type RunRow = Row<'run-header', Disclosure & {
-  depth: number
-  runKey: string
-  title: string
-  nodes: readonly SessionNode[]
-  /** Names it among the open parents. */
-  parentKey: string
-}>
+export type RunRow = Row<
+  'run-header',
+  Disclosure & {
+    depth: number
+    runKey: string
+    title: string
+    nodes: readonly SessionNode[]
+    /** Names it among the open parents. */
+    parentKey: string
+  }
+>
 
-export type SessionRow = Row<'session', {
-  node: SessionNode
-  depth: number
-  projectId: string | null
-  /** Of the group in which it shows, also as a sub-session. It can lie in the folders there. */
-  groupDirectory: string | null
-  /** Between the folders of one owner, a project or the chats, a session can be moved. */
-  ownerKey: string | null
-  selectionScopeKey: string | null
-  archived: boolean
-  pinned: boolean
-  /** The children of the session have rows. */
-  expanded: boolean
-  renderContext: RenderContext
-  secondaryMeta: SessionPlacement | null
-}>
+export type SessionRow = Row<
+  'session',
+  {
+    node: SessionNode
+    depth: number
+    projectId: string | null
+    /** Of the group in which it shows, also as a sub-session. It can lie in the folders there. */
+    groupDirectory: string | null
+    /** Between the folders of one owner, a project or the chats, a session can be moved. */
+    ownerKey: string | null
+    selectionScopeKey: string | null
+    archived: boolean
+    pinned: boolean
+    /** The children of the session have rows. */
+    expanded: boolean
+    renderContext: RenderContext
+    secondaryMeta: SessionPlacement | null
+  }
+>
 
-export type ShowControlRow = Row<'show-control', {
-  control: 'more' | 'fewer'
-  containerKey: string
-  currentCount: number
-  increment: number
-  hiddenCount: number
-  depth: number
-}>
+export type ShowControlRow = Row<
+  'show-control',
+  {
+    control: 'more' | 'fewer'
+    containerKey: string
+    currentCount: number
+    increment: number
+    hiddenCount: number
+    depth: number
+  }
+>
 
-export type StatusRow = Row<'status', {
-  status: SidebarGroupStatus
-  group: SidebarGroup
-  groupKey: SidebarGroupKey
-  depth: number
-}>
+export type StatusRow = Row<
+  'status',
+  {
+    status: SidebarGroupStatus
+    group: SidebarGroup
+    groupKey: SidebarGroupKey
+    depth: number
+  }
+>
 
 export type EmptyRow = Row<'empty', { emptyKind: 'sidebar' | 'search' | 'archived'; depth: number }>
 

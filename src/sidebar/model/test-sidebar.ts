@@ -36,7 +36,14 @@ export function createTestSidebar(worktrees = [worktree('/trees/x', 'x')], space
   const worktreesByProject = new Map([['/a', worktrees]])
   const chats = chatsAsProject('/chats')
   const isChatDirectory = (directory: string | null) => directory?.startsWith('/chats/') === true
-  const buildStructure = createStructureBuilder({ projects, worktreesByProject, openCodeProjects: [], spaces, isVSCode: false, isChatDirectory })
+  const buildStructure = createStructureBuilder({
+    projects,
+    worktreesByProject,
+    openCodeProjects: [],
+    spaces,
+    isVSCode: false,
+    isChatDirectory,
+  })
   const [buildSections, buildModel] = [createSectionBuilder(), createRowModelBuilder()]
   const [noMap, noSet] = [new Map<never, never>(), new Set<never>()]
   const places = { projects, availableWorktreesByProject: worktreesByProject, gitBranches: noMap, homeDirectory: '' }
@@ -46,18 +53,46 @@ export function createTestSidebar(worktrees = [worktree('/trees/x', 'x')], space
   return (sessions: SessionRecord[], { query, ...view }: View = {}) => {
     const { pinnedSessionIds = noSet } = view
     const sections = buildSections({
-      t, worktreesByProject, spaces, pinnedSessionIds, projects: [chats, ...projects], structure: buildStructure(sessions), homeDirectory: '',
-      gitBranches: noMap, sessionOrderRanks: noMap, worktreeMetadata: noMap, groupOrderByProject: noMap, worktreeSortOrder: 'manual',
-      worktreeSeenAt: () => 0, ...view,
+      t,
+      worktreesByProject,
+      spaces,
+      pinnedSessionIds,
+      projects: [chats, ...projects],
+      structure: buildStructure(sessions),
+      homeDirectory: '',
+      gitBranches: noMap,
+      sessionOrderRanks: noMap,
+      worktreeMetadata: noMap,
+      groupOrderByProject: noMap,
+      worktreeSortOrder: 'manual',
+      worktreeSeenAt: () => 0,
+      ...view,
     })
     const chatGroup = sections[0]!.groups[0]!
     const model = buildModel({
       ...collectZoneItems(sections, { pinnedSessionIds, ranks: noMap, showPinned: false, showWork: true }),
-      resolvePlacement, pinnedSessionIds, search: query ? createSessionSearch(query, 'Untitled') : null, viewMode: 'projects',
-      sections: sections.slice(1), chatGroup: chatGroup.sessions.length > 0 ? chatGroup : null, groupStatusByKey: noMap, foldersMap,
-      folderAuthorityByOwner: noMap, collapsedProjects: noSet, collapsedGroups: noSet, collapsedActivities: noSet, collapsedFolders: noSet,
-      expandedParents: noSet, idsInSight: noSet, visibleCountByContainer: noMap, hideDirectoryControls: false, detailedZoneRows: false,
-      singleProjectId: null, showOnlyMainWorkspace: false, activeProjectId: null, ...view,
+      resolvePlacement,
+      pinnedSessionIds,
+      search: query ? createSessionSearch(query, 'Untitled') : null,
+      viewMode: 'projects',
+      sections: sections.slice(1),
+      chatGroup: chatGroup.sessions.length > 0 ? chatGroup : null,
+      groupStatusByKey: noMap,
+      foldersMap,
+      folderAuthorityByOwner: noMap,
+      collapsedProjects: noSet,
+      collapsedGroups: noSet,
+      collapsedActivities: noSet,
+      collapsedFolders: noSet,
+      expandedParents: noSet,
+      idsInSight: noSet,
+      visibleCountByContainer: noMap,
+      hideDirectoryControls: false,
+      detailedZoneRows: false,
+      singleProjectId: null,
+      showOnlyMainWorkspace: false,
+      activeProjectId: null,
+      ...view,
     })
     return { model, sections: sections.slice(1), outline: model.rows.map(describeRow).join(' ') }
   }

@@ -19,9 +19,11 @@ export function collectZoneItems(sections: readonly ProjectSection[], sources: Z
   const isPinned = (session: SessionRecord) => isPinnedIn(pinnedSessionIds, session)
   const found = sections.flatMap((section) => {
     const projectId = section.project.id === chatsProjectId ? null : section.project.id
-    const items = candidates.get(section) ?? section.roots
-      .map((node) => ({ node, projectId, isPinned: isPinned(node.session), isInWork: isSessionInWork(node.session) }))
-      .filter((item) => item.isPinned || item.isInWork)
+    const items =
+      candidates.get(section) ??
+      section.roots
+        .map((node) => ({ node, projectId, isPinned: isPinned(node.session), isInWork: isSessionInWork(node.session) }))
+        .filter((item) => item.isPinned || item.isInWork)
     candidates.set(section, items)
     return items
   })

@@ -9,11 +9,13 @@ export function AddProjectHost() {
   const request = useAddProjectRequest((state) => state.request)
   // The next server has other folders.
   useEffect(() => onRuntimeEndpointChanged(closeAddProjectDialog), [])
-  return request && (
-    <LateDialog
-      load={loadDialog}
-      props={{ initialMode: request.mode, onClosed: closeAddProjectDialog }}
-      onFailure={closeAddProjectDialog}
-    />
+  return (
+    request && (
+      <LateDialog
+        load={loadDialog}
+        props={{ initialMode: request.mode, onClosed: closeAddProjectDialog }}
+        onFailure={closeAddProjectDialog}
+      />
+    )
   )
 }

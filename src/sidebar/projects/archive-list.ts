@@ -22,7 +22,9 @@ export function buildArchive(archived: readonly SessionRecord[]): Archive {
     const { kind, originalSessionID } = readMorvalenMetadata(session)
     return Boolean(session.parentID) || (kind === 'btw' && ids.has(originalSessionID ?? ''))
   }
-  const sessions = archived.filter((session) => !isPartOfOther(session)).sort((one, other) => (other.time.archived ?? 0) - (one.time.archived ?? 0))
+  const sessions = archived
+    .filter((session) => !isPartOfOther(session))
+    .sort((one, other) => (other.time.archived ?? 0) - (one.time.archived ?? 0))
   const groups = new Map<string, ArchiveGroup>()
   for (const session of sessions) {
     const directory = archiveDirectoryOf(session)

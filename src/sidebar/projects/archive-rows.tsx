@@ -73,7 +73,11 @@ export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
   return (
-    <ul aria-label={t('sessions.archivePage.directories')} className="w-1/3 max-w-64 min-w-44 overflow-y-auto pb-2 @max-md:hidden" onKeyDown={moveThroughRows}>
+    <ul
+      aria-label={t('sessions.archivePage.directories')}
+      className="w-1/3 max-w-64 min-w-44 overflow-y-auto pb-2 @max-md:hidden"
+      onKeyDown={moveThroughRows}
+    >
       <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>
         {t('sessions.archivePage.allDirectories')}
       </ArchiveFolder>
@@ -89,7 +93,13 @@ export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
               label={t('sessions.archivePage.deleteProject')}
               aria-label={t('sessions.archivePage.deleteProjectAria', { label: labelOf(sessions[0]!) })}
               className="pointer-fine:not-group-hover:not-group-focus-within:opacity-0"
-              onClick={() => requestBulkRemoval('delete', sessions.map(({ id }) => id), shared.findFocus)}
+              onClick={() =>
+                requestBulkRemoval(
+                  'delete',
+                  sessions.map(({ id }) => id),
+                  shared.findFocus,
+                )
+              }
             />
           }
         >
@@ -141,11 +151,7 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
   const title = titleOf(session)
 
   return (
-    <li
-      ref={useEntry(findFocus)}
-      data-archived-session
-      className="flex items-center rounded-md pe-1 hover:bg-hover active:bg-active"
-    >
+    <li ref={useEntry(findFocus)} data-archived-session className="flex items-center rounded-md pe-1 hover:bg-hover active:bg-active">
       <button type="button" data-row-main className={mergeClassNames(mainButton, 'py-1.5')} onClick={() => showSession(session)}>
         <span className="min-w-0 grow">
           <bdi className="block w-fit max-w-full truncate">{title}</bdi>

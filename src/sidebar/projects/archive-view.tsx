@@ -67,11 +67,17 @@ export function ArchiveView() {
               onValueChange={(search) => setView({ ...view, search, shown: pageSize })}
             />
             <p role="status" className="min-h-5 px-2 pt-1 text-micro text-muted-foreground">
-              {found.length > 0 && t(`sessions.archivePage.${byCount(found.length, 'countSingle', 'countPlural')}`, { count: found.length })}
+              {found.length > 0 &&
+                t(`sessions.archivePage.${byCount(found.length, 'countSingle', 'countPlural')}`, { count: found.length })}
             </p>
           </div>
           <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
-            {found.length === 0 && <Nothing isSearch={view.search !== '' && archive.sessions.length > 0} status={archive.sessions.length > 0 ? 'ready' : status} />}
+            {found.length === 0 && (
+              <Nothing
+                isSearch={view.search !== '' && archive.sessions.length > 0}
+                status={archive.sessions.length > 0 ? 'ready' : status}
+              />
+            )}
             <ul aria-label={t('sessions.archivePage.sessions')} onKeyDown={moveThroughRows}>
               {found.slice(0, view.shown).map((session) => (
                 <ArchivedRow key={session.id} session={session} findFocus={findFocus} />
@@ -94,5 +100,9 @@ function Nothing({ isSearch, status }: { isSearch: boolean; status: GlobalSessio
   if (status === 'error') return <Placeholder isFailure>{t('sessions.sidebar.group.empty.loadFailed')}</Placeholder>
   if (status !== 'ready') return <Placeholder isBusy>{t('sessions.sidebar.group.empty.loadingSessions')}</Placeholder>
   if (isSearch) return <Placeholder icon="search" title={t('sessions.archivePage.empty.noMatches')} />
-  return <Placeholder icon="archive" title={t('sessions.archivePage.empty.title')}>{t('sessions.archivePage.empty.noArchived')}</Placeholder>
+  return (
+    <Placeholder icon="archive" title={t('sessions.archivePage.empty.title')}>
+      {t('sessions.archivePage.empty.noArchived')}
+    </Placeholder>
+  )
 }

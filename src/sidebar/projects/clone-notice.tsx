@@ -11,13 +11,21 @@ export function CloneNotice({ state }: { state: CloneState }) {
   if (state.step === 'idle') return null
   if (state.step === 'finished-earlier') {
     const text = t('directoryExplorerDialog.clone.finishedEarlier', { name: state.name })
-    return <p role="status" className="rounded-lg border px-3 py-2">{text}</p>
+    return (
+      <p role="status" className="rounded-lg border px-3 py-2">
+        {text}
+      </p>
+    )
   }
   if (state.step === 'failed') {
     return (
       <div role="alert" className="rounded-lg border border-error-border bg-error-background px-3 py-2">
         <p className="font-medium">{state.sentence}</p>
-        {state.detail && <p dir="auto" className="mt-1 font-mono text-meta wrap-anywhere whitespace-pre-wrap">{state.detail}</p>}
+        {state.detail && (
+          <p dir="auto" className="mt-1 font-mono text-meta wrap-anywhere whitespace-pre-wrap">
+            {state.detail}
+          </p>
+        )}
       </div>
     )
   }

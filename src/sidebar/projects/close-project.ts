@@ -25,7 +25,9 @@ export async function closeProject(projectId: string): Promise<void> {
   const project = projects.find(({ id }) => id === projectId)
   if (!project) return
   const root = normalizePath(project.path)
-  const spaces = useSessionSpaces.getState().spaces.filter(({ projectDirectory, isRunning }) => isRunning && normalizePath(projectDirectory) === root)
+  const spaces = useSessionSpaces
+    .getState()
+    .spaces.filter(({ projectDirectory, isRunning }) => isRunning && normalizePath(projectDirectory) === root)
   const folders = [...listFolders(root), ...spaces.map(({ directory }) => directory)]
   const sessionCount = countSessionsAtWork(folders)
   const busySpaces = new Set(spaces.filter(({ directory }) => countSessionsAtWork([directory]) > 0))
@@ -55,9 +57,13 @@ export async function closeProject(projectId: string): Promise<void> {
     commands.length > 0 && t(`${texts}.commands`, { commands: formatList(commands) }),
     busySpaces.size > 0 && t(`${texts}.spaces`, { names: formatList([...busySpaces].map(({ name }) => name)) }),
     taskCount > 0 && t(`${texts}.tasks`),
-  ].filter(Boolean).join(' ')
+  ]
+    .filter(Boolean)
+    .join(' ')
   toast.success(t(`${texts}.title`, { project: projectName(project) }), {
-    description, duration: undoTime, action: { label: t(`${texts}.openAgain`), onClick: openAgain },
+    description,
+    duration: undoTime,
+    action: { label: t(`${texts}.openAgain`), onClick: openAgain },
   })
 }
 
@@ -66,7 +72,10 @@ const scheduledTasks = z.object({ tasks: z.array(z.object({ enabled: z.boolean()
 /** Counts the tasks that would run by themselves. */
 async function countScheduledTasks(projectId: string): Promise<number> {
   const call = callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks`, scheduledTasks)
-  return call.then(({ tasks }) => tasks.filter(({ enabled }) => enabled).length, () => 0)
+  return call.then(
+    ({ tasks }) => tasks.filter(({ enabled }) => enabled).length,
+    () => 0,
+  )
 }
 
 /** The project's own, and those of its worktrees that lie elsewhere. */

@@ -44,7 +44,9 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const clone = useClone(isClone)
   const isCloning = clone.state.step === 'running'
   const isBusy = isAdding || isCloning
-  const { identity, picker: identityPicker } = useProjectIdentity(isClone && isValidGitRemoteUrl(remoteUrl.trim()) ? [remoteUrl.trim()] : [])
+  const { identity, picker: identityPicker } = useProjectIdentity(
+    isClone && isValidGitRemoteUrl(remoteUrl.trim()) ? [remoteUrl.trim()] : [],
+  )
   const { home, text, setText, open, typed, listing, entries, projectPaths } = useTypedFolder()
 
   // A typed name is that of the folder to clone into; without one the repository gives it.
@@ -55,7 +57,8 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const addsTicked = !isClone && ticked.size > 0
   // The agent may do everything in a project, and Enter would be enough to give it all that the user has.
   const isTooWide = (path: string) => isPathWithin(home, path) && !projectPaths.has(path)
-  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isTooWide(target)))))
+  const canConfirm =
+    !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isTooWide(target)))))
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {
     setAdding(true)
@@ -103,8 +106,8 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
     : addsTicked
       ? t('directoryExplorerDialog.actions.addSelected', { count: ticked.size })
       : t(`directoryExplorerDialog.actions.${projectPaths.has(target) ? 'open' : 'add'}`, {
-        name: pathBaseName(target) || target,
-      })
+          name: pathBaseName(target) || target,
+        })
 
   return (
     <Dialog
@@ -130,14 +133,18 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
           className="shrink-0"
           value={mode}
           options={(['add', 'clone'] as const).map((value) => ({
-            value, label: t(`directoryExplorerDialog.mode.${value}`), disabled: isBusy,
+            value,
+            label: t(`directoryExplorerDialog.mode.${value}`),
+            disabled: isBusy,
           }))}
           onChange={setMode}
         />
         <form className="contents" onSubmit={onSubmit}>
           {isClone && (
             <div className="flex flex-col gap-1.5">
-              <label htmlFor={urlId} className="text-meta text-muted-foreground">{t('directoryExplorerDialog.clone.url')}</label>
+              <label htmlFor={urlId} className="text-meta text-muted-foreground">
+                {t('directoryExplorerDialog.clone.url')}
+              </label>
               <Input
                 id={urlId}
                 dir="ltr"
@@ -153,7 +160,11 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
                   setUrlProblem(null)
                 }}
               />
-              {urlProblem && <p id={`${urlId}-problem`} role="alert" className="text-meta text-error">{urlProblem}</p>}
+              {urlProblem && (
+                <p id={`${urlId}-problem`} role="alert" className="text-meta text-error">
+                  {urlProblem}
+                </p>
+              )}
             </div>
           )}
           <FolderBrowser
@@ -165,12 +176,16 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
             suggestsFirst={!isClone && isNew && entries[0]?.type === 'directory'}
             onOpen={open}
             projectPaths={projectPaths}
-            ticks={isClone ? undefined : {
-              paths: ticked,
-              isOffered: (path) => !projectPaths.has(path) && !isTooWide(path),
-              onToggle: (path) => setTicked(toggleSetMember(ticked, path)),
-              onQuickAdd: (path) => void addAs([path], addFolder(path)),
-            }}
+            ticks={
+              isClone
+                ? undefined
+                : {
+                    paths: ticked,
+                    isOffered: (path) => !projectPaths.has(path) && !isTooWide(path),
+                    onToggle: (path) => setTicked(toggleSetMember(ticked, path)),
+                    onQuickAdd: (path) => void addAs([path], addFolder(path)),
+                  }
+            }
             disabled={isBusy}
           >
             {isDesktopLocalRuntime() && (
@@ -183,7 +198,9 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
           {isClone && <CloneNotice state={clone.state} />}
           {isNew && !isClone && (
             <div role="status" className="flex items-center gap-2 text-muted-foreground">
-              <span className="min-w-0 truncate">{t('directoryExplorerDialog.browse.notThere', { path: formatPathForDisplay(target, home) })}</span>
+              <span className="min-w-0 truncate">
+                {t('directoryExplorerDialog.browse.notThere', { path: formatPathForDisplay(target, home) })}
+              </span>
               <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void finish(addFolder(target, { create: true }))}>
                 {t('directoryExplorerDialog.actions.create')}
               </Button>
@@ -191,9 +208,11 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
           )}
           <DialogFooter className="sm:items-center">
             <p className="min-w-0 grow truncate text-meta text-muted-foreground max-sm:order-last">
-              {isClone
-                ? hasCloneName && t('directoryExplorerDialog.clone.target', { path: formatPathForDisplay(target, home) })
-                : <span className="pointer-coarse:hidden">{t('directoryExplorerDialog.browse.keys')}</span>}
+              {isClone ? (
+                hasCloneName && t('directoryExplorerDialog.clone.target', { path: formatPathForDisplay(target, home) })
+              ) : (
+                <span className="pointer-coarse:hidden">{t('directoryExplorerDialog.browse.keys')}</span>
+              )}
             </p>
             <Button variant="outline" onClick={() => (isCloning ? clone.cancel() : setOpen(false))}>
               {t(isCloning ? 'directoryExplorerDialog.actions.cancelClone' : 'directoryExplorerDialog.actions.cancel')}

@@ -71,7 +71,9 @@ export function FolderBrowser(props: FolderBrowserProps) {
   const hasFolders = entries.some(({ type }) => type === 'directory')
   return (
     <div className="flex grow flex-col gap-1.5">
-      <label htmlFor={`${id}-path`} className="text-meta text-muted-foreground">{label}</label>
+      <label htmlFor={`${id}-path`} className="text-meta text-muted-foreground">
+        {label}
+      </label>
       <div className="flex gap-2">
         <Input
           ref={inputRef}

@@ -23,7 +23,9 @@ test.each([
   ['.', ['.apps']],
 ])('folders offered for "%s"', (name, offered) => {
   const listed = ['.apps', 'my-app', 'Apple', 'app', 'app.txt'].map((entry) => ({
-    name: entry, path: `/a/${entry}`, isDirectory: entry !== 'app.txt',
+    name: entry,
+    path: `/a/${entry}`,
+    isDirectory: entry !== 'app.txt',
   }))
   expect(listFolderEntries({ folder: '/a', name }, listed, false).map((entry) => entry.name)).toEqual(offered)
 })
@@ -33,12 +35,18 @@ test('the archive holds root sessions, and a search looks beyond the chosen fold
     return { id, title: id, directory, time: { archived }, ...more }
   }
   const archive = buildArchive([
-    session('ses_A', '/a', 3), session('ses_B', '/b', 1, { title: 'About ses_a' }), session('ses_C', '/b/', 2),
+    session('ses_A', '/a', 3),
+    session('ses_B', '/b', 1, { title: 'About ses_a' }),
+    session('ses_C', '/b/', 2),
     session('ses_D', '/a', 4, { parentID: 'ses_A' }),
   ] as SessionRecord[])
   const found = (search: string, directory: string | null) => filterArchive(archive, search, directory).map(({ id }) => id)
   expect(archive.groups.map(({ directory }) => directory)).toEqual(['/b', '/a'])
   expect([found('', null), found('', '/b'), found(' SES_a', '/b'), found('about', '/a'), found('', '/gone')]).toEqual([
-    ['ses_A', 'ses_C', 'ses_B'], ['ses_C', 'ses_B'], ['ses_A'], ['ses_B'], [],
+    ['ses_A', 'ses_C', 'ses_B'],
+    ['ses_C', 'ses_B'],
+    ['ses_A'],
+    ['ses_B'],
+    [],
   ])
 })

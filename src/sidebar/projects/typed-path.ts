@@ -11,7 +11,10 @@ export type TypedPath = {
 
 /** What begins with "~", or is no absolute path, counts from the home folder. */
 export function readTypedPath(text: string, home: string): TypedPath {
-  const typed = text.trim().replaceAll('\\', '/').replace(/(^~|(^|\/)\.\.?)$/, '$1/')
+  const typed = text
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/(^~|(^|\/)\.\.?)$/, '$1/')
   const cut = typed.lastIndexOf('/') + 1
   const written = typed.slice(0, cut)
   const name = typed.slice(cut)
@@ -41,5 +44,11 @@ export function listFolderEntries({ folder, name }: TypedPath, listed: readonly 
 
 /** The folder that git would make for this address. */
 export function repositoryNameOf(remoteUrl: string): string {
-  return remoteUrl.trim().split(/[/:]/).findLast(Boolean)?.replace(/\.git$/, '') ?? ''
+  return (
+    remoteUrl
+      .trim()
+      .split(/[/:]/)
+      .findLast(Boolean)
+      ?.replace(/\.git$/, '') ?? ''
+  )
 }

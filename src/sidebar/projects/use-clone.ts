@@ -2,7 +2,13 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { hasOperationEnded, type NetworkOperation } from '../../contract/git-network'
 import { CloneRefusedError } from '../../git/cloning/clone-notes'
 import {
-  CloneError, cloneRepository, findUnfinishedClone, followClone, type ClonePlace, type CloneStatus, type CloneWatch,
+  CloneError,
+  cloneRepository,
+  findUnfinishedClone,
+  followClone,
+  type ClonePlace,
+  type CloneStatus,
+  type CloneWatch,
 } from '../../git/cloning/clone-repository'
 import { askToTrustHost } from '../../git/identities/trust-host'
 import { translateNow } from '../../i18n/translate-now'
@@ -45,7 +51,11 @@ export function useClone(isShown: boolean) {
 
   const onFound = useEffectEvent(resume)
   useEffect(() => {
-    if (isShown) findUnfinishedClone().then((operation) => operation && onFound(operation), () => {})
+    if (isShown)
+      findUnfinishedClone().then(
+        (operation) => operation && onFound(operation),
+        () => {},
+      )
   }, [isShown])
 
   return {
@@ -54,11 +64,13 @@ export function useClone(isShown: boolean) {
     async start(place: ClonePlace): Promise<CloneStatus | null> {
       const earlier = await findUnfinishedClone().catch(() => null)
       if (earlier) return resume(earlier)
-      return run((watch) => cloneRepository(place, watch).catch(async (error: unknown) => {
-        if (!(error instanceof CloneError) || error.operation.error?.code !== 'UNKNOWN_HOST') throw error
-        if (!(await askToTrustHost({ address: place.remoteUrl }))) throw error
-        return cloneRepository(place, watch)
-      }))
+      return run((watch) =>
+        cloneRepository(place, watch).catch(async (error: unknown) => {
+          if (!(error instanceof CloneError) || error.operation.error?.code !== 'UNKNOWN_HOST') throw error
+          if (!(await askToTrustHost({ address: place.remoteUrl }))) throw error
+          return cloneRepository(place, watch)
+        }),
+      )
     },
     cancel() {
       stop.current?.abort()

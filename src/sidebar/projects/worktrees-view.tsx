@@ -53,7 +53,12 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
   const { worktrees, failure, retry } = useProjectWorktrees(project.path)
   const isRepository = useGitStore((state) => state.directories.get(normalizePath(project.path))?.isGitRepo !== false)
   useEffect(() => void refreshGitState(project.path), [project.path])
-  if (!isRepository) return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('worktree.page.gitOnly')}</Placeholder>
+  if (!isRepository)
+    return (
+      <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>
+        {t('worktree.page.gitOnly')}
+      </Placeholder>
+    )
   return (
     <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
       <Button data-new-worktree variant="outline" className="mt-1 mb-3" onClick={onCreate}>
@@ -61,19 +66,27 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
         {t('session.newWorktree.title')}
       </Button>
       {failure !== null && (
-        <LoadFailure className="h-auto" title={t('worktree.page.failed')} onTryAgain={retry}>{failure}</LoadFailure>
+        <LoadFailure className="h-auto" title={t('worktree.page.failed')} onTryAgain={retry}>
+          {failure}
+        </LoadFailure>
       )}
       {worktrees === null && failure === null && (
-        <Placeholder isBusy className="h-auto">{t('worktree.page.loading')}</Placeholder>
+        <Placeholder isBusy className="h-auto">
+          {t('worktree.page.loading')}
+        </Placeholder>
       )}
       {worktrees?.length === 0 && failure === null && (
-        <Placeholder icon="node-tree" className="h-auto" title={t('worktree.page.emptyTitle')}>{t('worktree.page.empty')}</Placeholder>
+        <Placeholder icon="node-tree" className="h-auto" title={t('worktree.page.emptyTitle')}>
+          {t('worktree.page.empty')}
+        </Placeholder>
       )}
       {worktrees && worktrees.length > 0 && (
         <>
           <p className="mb-3 text-muted-foreground">{t('worktree.page.empty')}</p>
           <ul className="divide-y divide-border overflow-clip rounded-lg border">
-            {worktrees.map((worktree) => <WorktreeRow key={worktree.path} worktree={worktree} />)}
+            {worktrees.map((worktree) => (
+              <WorktreeRow key={worktree.path} worktree={worktree} />
+            ))}
           </ul>
         </>
       )}
@@ -102,13 +115,19 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
   }
   return (
     <li ref={rowRef} className="group/worktree flex min-h-12 items-center gap-3 py-1.5 ps-3 pe-2 hover:bg-hover">
-      {isBusy ? <Spinner /> : <Icon name={state === 'ready' ? 'git-branch' : 'alert'} className={state === 'ready' ? 'text-muted-foreground' : 'text-warning'} />}
+      {isBusy ? (
+        <Spinner />
+      ) : (
+        <Icon name={state === 'ready' ? 'git-branch' : 'alert'} className={state === 'ready' ? 'text-muted-foreground' : 'text-warning'} />
+      )}
       <div className="min-w-0 flex-1">
         <p className="flex min-w-0 gap-2">
           <bdi className="truncate font-medium">{label || branch || t('worktree.page.detachedHead')}</bdi>
           {state !== 'ready' && <span className="shrink-0 text-muted-foreground">{t(`worktree.page.${state}`)}</span>}
         </p>
-        <p dir="ltr" title={path} className="truncate text-start font-mono text-meta text-muted-foreground">{formatPathForDisplay(path, home)}</p>
+        <p dir="ltr" title={path} className="truncate text-start font-mono text-meta text-muted-foreground">
+          {formatPathForDisplay(path, home)}
+        </p>
       </div>
       {/* Not disabled meanwhile: that would drop the focus. */}
       <IconButton

@@ -31,7 +31,12 @@ export const SidebarFolderHeader = memo(function SidebarFolderHeader({ row, onNe
   const toggle = () => canExpand && useSessionFoldersStore.getState().toggleFolderCollapse(folder.id)
   const rename = () => !archived && startFolderRename(scopeKey, folder)
   const remove = () => {
-    if (archived) return requestBulkRemoval('delete', row.deleteSessions.map(({ id }) => id), findFocus)
+    if (archived)
+      return requestBulkRemoval(
+        'delete',
+        row.deleteSessions.map(({ id }) => id),
+        findFocus,
+      )
     requestFolderDeletion({ scopeKey, folderId: folder.id, folderName: folder.name, sessionCount: row.nodes.length }, findFocus)
   }
   const handleKey = (event: KeyboardEvent) => {

@@ -9,7 +9,9 @@ export function LinkedWorkLines({ works }: { works: readonly ShownWork[] }) {
   return useWorkLooks(works).map(({ work, icon, color, state, title }) => (
     <p key={work.url} className="flex items-center gap-1.5 text-muted-foreground">
       <Icon name={icon} className={`size-3.5 shrink-0 ${color}`} />
-      <span className="line-clamp-2">{[work.label, state(t)].filter(Boolean).join(' ')} · <bdi>{title}</bdi></span>
+      <span className="line-clamp-2">
+        {[work.label, state(t)].filter(Boolean).join(' ')} · <bdi>{title}</bdi>
+      </span>
     </p>
   ))
 }

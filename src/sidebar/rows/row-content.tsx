@@ -58,7 +58,11 @@ export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; h
 /** How long ago something last happened in what the row stands for. */
 export function RowAge({ time }: { time: number }) {
   const now = useContext(ClockContext)
-  return <bdi className="mv-row-marks shrink-0 text-micro font-normal text-faint-foreground tabular-nums">{formatRelativeTimeCompact(time || now, now)}</bdi>
+  return (
+    <bdi className="mv-row-marks shrink-0 text-micro font-normal text-faint-foreground tabular-nums">
+      {formatRelativeTimeCompact(time || now, now)}
+    </bdi>
+  )
 }
 
 /** For this long after a turn its length says more than its age. */

@@ -39,23 +39,30 @@ function RowFacts({ row, state: { title, isWorking, project, pull } }: RowFactsP
   const recap = useUIStore((state) => state.sessionRecapEnabled) && !isWorking && getSessionAssistSuggestion(session)?.recap
   const works = listLinkedWork(session, pull)
   const lines = [
-    ['folder', projectLabel], ['git-branch', branchOfRow(row)], ['time', formatRelativeTimeShort(sessionActivityTime(session))],
+    ['folder', projectLabel],
+    ['git-branch', branchOfRow(row)],
+    ['time', formatRelativeTimeShort(sessionActivityTime(session))],
   ] as const
   return (
     <>
       <p dir="auto" className="line-clamp-4 text-ui font-medium wrap-anywhere">
         {title}
       </p>
-      {lines.map(([icon, text]) => text && (
-        <p key={icon} className="flex items-center gap-1.5 text-muted-foreground">
-          <Icon name={icon} className="size-3.5" />
-          <bdi className="truncate">{text}</bdi>
-        </p>
-      ))}
+      {lines.map(
+        ([icon, text]) =>
+          text && (
+            <p key={icon} className="flex items-center gap-1.5 text-muted-foreground">
+              <Icon name={icon} className="size-3.5" />
+              <bdi className="truncate">{text}</bdi>
+            </p>
+          ),
+      )}
       {pull && (
         <p className="flex items-center gap-1.5 text-muted-foreground">
           <Icon name={lookOfPull(pull).icon} className={`size-3.5 ${lookOfPull(pull).color}`} />
-          <span className="line-clamp-2">{describePull(pull, t)} · <bdi>{pull.title}</bdi></span>
+          <span className="line-clamp-2">
+            {describePull(pull, t)} · <bdi>{pull.title}</bdi>
+          </span>
         </p>
       )}
       {works.length > 0 && <LinkedWorkLines works={works} />}

@@ -154,7 +154,11 @@ function readPull(row: SessionRow): PullStatus | null {
 
 export function useRowState(row: SessionRow): RowState {
   return useFollowed(() => {
-    const { key, renderContext, node: { session, worktree } } = row
+    const {
+      key,
+      renderContext,
+      node: { session, worktree },
+    } = row
     const status = readStatus(session, !(row.expanded && isNestingContext(renderContext)))
     const isInZone = renderContext === 'mixed-compact' || renderContext === 'timeline-mixed'
     // Among the pinned sessions the header above says it.

@@ -58,10 +58,12 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
       onDoubleClick={gestures.onDoubleClick}
       onContextMenu={(event) => setMenuPlace(row.key, placeOfContextMenu(event))}
       onPointerDown={gestures.loadAhead}
-      onPointerEnter={({ currentTarget, pointerType }) => whenPointerStays(currentTarget, () => {
-        setVisited(true)
-        if (pointerType === 'mouse') gestures.schedulePrefetch()
-      })}
+      onPointerEnter={({ currentTarget, pointerType }) =>
+        whenPointerStays(currentTarget, () => {
+          setVisited(true)
+          if (pointerType === 'mouse') gestures.schedulePrefetch()
+        })
+      }
       onPointerLeave={gestures.cancelPrefetch}
       onFocus={() => {
         setVisited(true)
@@ -116,7 +118,13 @@ function colorsOf({ isCurrent, isSelected, mark }: RowState): string {
   return `hover:bg-hover active:bg-active data-[actions=open]:bg-hover ${mark ? 'text-foreground' : 'text-muted-foreground'}`
 }
 
-type LeadingSlotProps = { id: string; row: SessionRow; mark: SessionStatus['mark'] | undefined; hasChildren: boolean; isSelected: boolean | undefined }
+type LeadingSlotProps = {
+  id: string
+  row: SessionRow
+  mark: SessionStatus['mark'] | undefined
+  hasChildren: boolean
+  isSelected: boolean | undefined
+}
 
 /** The session's state. The chevron of its sub-sessions takes that place while the row is pointed at. */
 function LeadingSlot({ id, row, mark, hasChildren, isSelected }: LeadingSlotProps) {
@@ -124,7 +132,11 @@ function LeadingSlot({ id, row, mark, hasChildren, isSelected }: LeadingSlotProp
   return (
     <span className="mv-row-lead">
       {isSelected === undefined ? (
-        mark && <span id={id} className="mv-row-glyph flex"><StatusGlyph mark={mark} /></span>
+        mark && (
+          <span id={id} className="mv-row-glyph flex">
+            <StatusGlyph mark={mark} />
+          </span>
+        )
       ) : (
         <Icon name={isSelected ? 'checkbox' : 'checkbox-blank'} className={isSelected ? 'text-primary' : 'text-faint-foreground'} />
       )}

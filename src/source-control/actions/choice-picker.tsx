@@ -48,26 +48,38 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
     setTicked({ now: ids, first: ids })
     setQuery('')
     setLoaded(null)
-    load().then((choices) => setLoaded({ choices }), (error: unknown) => setLoaded({ failure: explainFailure(error) }))
+    load().then(
+      (choices) => setLoaded({ choices }),
+      (error: unknown) => setLoaded({ failure: explainFailure(error) }),
+    )
   }
 
   const offered = loaded && 'choices' in loaded ? loaded.choices : []
   // What the host offers no more can still be taken off.
   const all = loaded ? [...selected.filter(({ id }) => !offered.some((choice) => choice.id === id)), ...offered] : []
-  const toggle = (id: string) => setTicked(({ now, first }) => ({ first, now: now.includes(id) ? now.filter((other) => other !== id) : [...now, id] }))
+  const toggle = (id: string) =>
+    setTicked(({ now, first }) => ({ first, now: now.includes(id) ? now.filter((other) => other !== id) : [...now, id] }))
   const list = (
     <Command
       // A sheet takes a press with the mouse for the start of a swipe, and the item would never hear of the click.
       data-base-ui-swipe-ignore
       shouldFilter={false}
       label={label}
-      className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'}
+      className={
+        isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'
+      }
     >
       <CommandInput value={query} onValueChange={setQuery} placeholder={searchLabel} autoFocus={!isMobile} />
       <CommandList label={label}>
-        {!loaded && <div className="flex justify-center p-4"><Spinner /></div>}
+        {!loaded && (
+          <div className="flex justify-center p-4">
+            <Spinner />
+          </div>
+        )}
         {loaded && 'failure' in loaded && (
-          <p role="alert" className="p-3 text-error">{t('sourceBoard.choices.loadFailed')} {loaded.failure}</p>
+          <p role="alert" className="p-3 text-error">
+            {t('sourceBoard.choices.loadFailed')} {loaded.failure}
+          </p>
         )}
         {loaded && 'choices' in loaded && <CommandEmpty>{emptyText}</CommandEmpty>}
         <CommandGroup>
@@ -90,5 +102,9 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
       iconClassName={isBusy ? 'size-3.5 animate-spin' : 'size-3.5'}
     />
   )
-  return <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={label} className="w-72">{list}</PopoverOrSheet>
+  return (
+    <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={open} title={label} className="w-72">
+      {list}
+    </PopoverOrSheet>
+  )
 }

@@ -25,7 +25,12 @@ export function LabelsControl({ item, context, actions }: ControlProps & { item:
         emptyText={t('sourceBoard.labels.empty')}
         selected={labels.map(labelChoice)}
         load={async () => (await readFromHost('labels', trackerLabelsSchema, context)).labels.map(labelChoice)}
-        onCommit={(change) => void actions.run({ type: 'change-labels', kind, number, ...change }, { failed: t('sourceBoard.toast.labelsFailed', { reference: itemLabel(item) }) })}
+        onCommit={(change) =>
+          void actions.run(
+            { type: 'change-labels', kind, number, ...change },
+            { failed: t('sourceBoard.toast.labelsFailed', { reference: itemLabel(item) }) },
+          )
+        }
         isBusy={actions.isBusy('change-labels')}
       />
     </>
@@ -34,7 +39,12 @@ export function LabelsControl({ item, context, actions }: ControlProps & { item:
 
 const reviewerChoice = (person: Reviewer): Choice => ({ id: person.id, text: person.login, content: <Person person={person} /> })
 
-export function ReviewersControl({ pull, reviewers, context, actions }: ControlProps & { pull: PullReference; reviewers: readonly Reviewer[] }) {
+export function ReviewersControl({
+  pull,
+  reviewers,
+  context,
+  actions,
+}: ControlProps & { pull: PullReference; reviewers: readonly Reviewer[] }) {
   const { t } = useI18n()
   const { number, state, author, provider } = pull
   // Nobody can be asked to review their own work at GitHub.
@@ -49,7 +59,12 @@ export function ReviewersControl({ pull, reviewers, context, actions }: ControlP
           emptyText={t('sourceBoard.reviewers.empty')}
           selected={reviewers.map(reviewerChoice)}
           load={async () => (await readFromHost('reviewers', reviewersSchema, context)).reviewers.filter(isOffered).map(reviewerChoice)}
-          onCommit={(change) => void actions.run({ type: 'change-reviewers', number, ...change }, { failed: t('sourceBoard.toast.reviewersFailed', { reference: itemLabel(pull) }) })}
+          onCommit={(change) =>
+            void actions.run(
+              { type: 'change-reviewers', number, ...change },
+              { failed: t('sourceBoard.toast.reviewersFailed', { reference: itemLabel(pull) }) },
+            )
+          }
           isBusy={actions.isBusy('change-reviewers')}
         />
       )}

@@ -27,12 +27,21 @@ export async function findLocalWork({ head, headRepo }: PullReference, directory
   const checkouts = listCheckouts(folder)
   // The branch may have another name here, and a stranger's one may be called like one of these.
   const known = [...checkouts, { directory: folder, branch: head }]
-  const own = headRepo ? await listThose(known, (place) => place.name === head && isSameRepository(place.context, headRepo)).catch(() => []) : []
+  const own = headRepo
+    ? await listThose(known, (place) => place.name === head && isSameRepository(place.context, headRepo)).catch(() => [])
+    : []
   if (own.length === 0) return { uncommitted: 0, unpushed: 0, hasAgent: false }
   const folders = own.filter((one) => checkouts.includes(one)).map(({ directory: path }) => path)
   const [counts, changed] = await Promise.all([
     getUnpushedCounts(folder, [...new Set(own.map(({ branch }) => branch))].slice(0, 5)).catch(() => ({})),
-    Promise.all(folders.map((path) => getGitStatus(path).then(({ files }) => files.length, () => 0))),
+    Promise.all(
+      folders.map((path) =>
+        getGitStatus(path).then(
+          ({ files }) => files.length,
+          () => 0,
+        ),
+      ),
+    ),
   ])
   return { uncommitted: Math.max(0, ...changed), unpushed: Math.max(0, ...Object.values(counts)), hasAgent: folders.some(isAgentAtWork) }
 }
@@ -52,7 +61,9 @@ function listCheckouts(folder: string): Checkout[] {
   const [project, worktrees = []] = [...availableWorktreesByProject].find(([path, list]) => {
     return [path, ...list.map((worktree) => worktree.path)].some((each) => normalizePath(each) === folder)
   }) ?? [folder]
-  const branchOf = (path: string) => useGitStore.getState().directories.get(path)?.status?.current ?? worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch
+  const branchOf = (path: string) =>
+    useGitStore.getState().directories.get(path)?.status?.current ??
+    worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch
   return [...new Set([project, folder, ...worktrees.map(({ path }) => path)].map(normalizePath))].flatMap((directory) => {
     const branch = branchOf(directory)
     return branch ? { directory, branch } : []
@@ -61,6 +72,8 @@ function listCheckouts(folder: string): Checkout[] {
 
 function isAgentAtWork(folder: string): boolean {
   return listKnownSessions().some((session) => {
-    return normalizePath(resolveSessionDirectory(session)) === folder && ['busy', 'retry'].includes(getSessionStatusType(session.id) ?? 'idle')
+    return (
+      normalizePath(resolveSessionDirectory(session)) === folder && ['busy', 'retry'].includes(getSessionStatusType(session.id) ?? 'idle')
+    )
   })
 }

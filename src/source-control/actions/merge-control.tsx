@@ -5,7 +5,13 @@ import { writeText, readText } from '../../runtime/browser-storage'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Icon } from '../../ui/icons/icon'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
 import { recoverFocus } from '../../ui/row-focus'
 import { Spinner } from '../../ui/spinner'
 import { useRef, useState } from 'react'
@@ -49,9 +55,14 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
   }
 
   if (pull.draft) {
-    const markReady = () => actions.run({ type: 'mark-ready', number, headSha }, {
-      done: t('sourceBoard.toast.markedReady', { reference }), failed: t('sourceBoard.toast.markReadyFailed', { reference }),
-    })
+    const markReady = () =>
+      actions.run(
+        { type: 'mark-ready', number, headSha },
+        {
+          done: t('sourceBoard.toast.markedReady', { reference }),
+          failed: t('sourceBoard.toast.markReadyFailed', { reference }),
+        },
+      )
     return (
       <div ref={box}>
         <Button size="sm" aria-disabled={actions.isBusy()} onClick={() => void (actions.isBusy() || keepFocus(markReady))}>
@@ -77,21 +88,34 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
       message: [
         t(`sourceBoard.merge.message.${method}`, { base }),
         [
-          checks && checks.failure > 0 && `${t('references.picker.preview.checksFailed', { failed: checks.failure, total: checks.total })}.`,
-          checks && checks.failure === 0 && checks.pending > 0 && `${t('references.picker.preview.checksPending', { pending: checks.pending, total: checks.total })}.`,
+          checks &&
+            checks.failure > 0 &&
+            `${t('references.picker.preview.checksFailed', { failed: checks.failure, total: checks.total })}.`,
+          checks &&
+            checks.failure === 0 &&
+            checks.pending > 0 &&
+            `${t('references.picker.preview.checksPending', { pending: checks.pending, total: checks.total })}.`,
           isWaiting && `${t(`references.picker.decision.${reviewDecision}`)}.`,
-        ].filter(Boolean).join('\n'),
+        ]
+          .filter(Boolean)
+          .join('\n'),
         uncommitted > 0 && t('gitView.pr.uncommitted', { count: uncommitted }),
         unpushed > 0 && t('sourceBoard.merge.unpushed', { count: unpushed }),
         hasAgent && t('sourceBoard.merge.agentAtWork'),
-      ].filter(Boolean).join('\n\n'),
+      ]
+        .filter(Boolean)
+        .join('\n\n'),
       action: t('sourceBoard.actions.merge'),
     })
     isAsking.current = false
     if (!isMeant) return
-    await actions.run({ type: 'merge', number, headSha, method }, {
-      done: t('sourceBoard.toast.merged', { reference }), failed: t('sourceBoard.toast.mergeFailed', { reference }),
-    })
+    await actions.run(
+      { type: 'merge', number, headSha, method },
+      {
+        done: t('sourceBoard.toast.merged', { reference }),
+        failed: t('sourceBoard.toast.mergeFailed', { reference }),
+      },
+    )
   }
   const choose = (chosen: string) => {
     setPreferred(chosen)
@@ -99,7 +123,13 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
   }
   return (
     <div ref={box} className="flex">
-      <Button size="sm" variant={variant} className={methods.length > 1 ? 'rounded-e-none' : undefined} aria-disabled={actions.isBusy()} onClick={() => void keepFocus(merge)}>
+      <Button
+        size="sm"
+        variant={variant}
+        className={methods.length > 1 ? 'rounded-e-none' : undefined}
+        aria-disabled={actions.isBusy()}
+        onClick={() => void keepFocus(merge)}
+      >
         {actions.isBusy('merge') ? <Spinner className="size-3.5" /> : <Icon name="git-merge" />}
         {t(`sourceBoard.merge.method.${method}`)}
       </Button>
@@ -119,7 +149,9 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
           <DropdownMenuContent align="end">
             <DropdownMenuRadioGroup value={method} onValueChange={(chosen) => choose(chosen as Method)}>
               {methods.map((each) => (
-                <DropdownMenuRadioItem key={each} value={each} closeOnClick>{t(`sourceBoard.merge.method.${each}`)}</DropdownMenuRadioItem>
+                <DropdownMenuRadioItem key={each} value={each} closeOnClick>
+                  {t(`sourceBoard.merge.method.${each}`)}
+                </DropdownMenuRadioItem>
               ))}
             </DropdownMenuRadioGroup>
           </DropdownMenuContent>

@@ -40,14 +40,35 @@ export function ReplyBox({ item, context, actions, headSha, account }: ReplyBoxP
     const result = await actions.run(action, { done, failed })
     if (result && !result.notice && !result.replayed) endReply(key, text)
   }
-  const comment = () => send({ type: 'comment', kind, number, body: text }, t('sourceBoard.reply.toast.commented', { reference }), t('sourceBoard.reply.toast.commentFailed', { reference }))
-  const startThread = () => send({ type: 'start-thread', number, body: text }, t('sourceBoard.reply.toast.threadStarted', { reference }), t('sourceBoard.reply.toast.commentFailed', { reference }))
+  const comment = () =>
+    send(
+      { type: 'comment', kind, number, body: text },
+      t('sourceBoard.reply.toast.commented', { reference }),
+      t('sourceBoard.reply.toast.commentFailed', { reference }),
+    )
+  const startThread = () =>
+    send(
+      { type: 'start-thread', number, body: text },
+      t('sourceBoard.reply.toast.threadStarted', { reference }),
+      t('sourceBoard.reply.toast.commentFailed', { reference }),
+    )
   const review = (verdict: 'approve' | 'request-changes') => {
     const done = t(`sourceBoard.reply.toast.${verdict === 'approve' ? 'approved' : 'changesRequested'}`, { reference })
     return send({ type: 'review', number, headSha, verdict, body: text }, done, t('sourceBoard.reply.toast.reviewFailed', { reference }))
   }
-  const button = (type: HostAction['type'], label: string, onClick: () => unknown, { isMain = false, isOn = hasText, hint = '' }): ReactNode => (
-    <Button variant={isMain ? 'default' : 'outline'} size="sm" title={hint || undefined} disabled={!isOn || actions.isBusy()} onClick={() => void onClick()}>
+  const button = (
+    type: HostAction['type'],
+    label: string,
+    onClick: () => unknown,
+    { isMain = false, isOn = hasText, hint = '' },
+  ): ReactNode => (
+    <Button
+      variant={isMain ? 'default' : 'outline'}
+      size="sm"
+      title={hint || undefined}
+      disabled={!isOn || actions.isBusy()}
+      onClick={() => void onClick()}
+    >
       {actions.isBusy(type) && isMain === (type === 'comment') && <Spinner className="size-3.5" />}
       {label}
     </Button>
@@ -68,11 +89,17 @@ export function ReplyBox({ item, context, actions, headSha, account }: ReplyBoxP
         }}
       />
       <div className="flex flex-wrap justify-end gap-2">
-        {isReviewed && !isOwn && button('review', t('sourceBoard.reply.requestChanges'), () => review('request-changes'), { hint: t('sourceBoard.reply.requestChangesHint') })}
+        {isReviewed &&
+          !isOwn &&
+          button('review', t('sourceBoard.reply.requestChanges'), () => review('request-changes'), {
+            hint: t('sourceBoard.reply.requestChangesHint'),
+          })}
         {isReviewed && !isOwn && button('review', t('sourceBoard.reply.approve'), () => review('approve'), { isOn: true })}
-        {canStartThread && button('start-thread', t('sourceBoard.reply.startThread'), startThread, { hint: t('sourceBoard.reply.startThreadHint') })}
+        {canStartThread &&
+          button('start-thread', t('sourceBoard.reply.startThread'), startThread, { hint: t('sourceBoard.reply.startThreadHint') })}
         {button('comment', t('sourceBoard.reply.comment'), comment, {
-          isMain: true, hint: t('sourceBoard.reply.commentShortcut', { shortcut: formatShortcutBinding('mod+enter') }),
+          isMain: true,
+          hint: t('sourceBoard.reply.commentShortcut', { shortcut: formatShortcutBinding('mod+enter') }),
         })}
       </div>
     </section>

@@ -11,9 +11,14 @@ const name = 'morvalen.host-replies'
 const storage = createWindowStorage<ReplyTexts>({ texts: joinEntries })
 
 /** What is being written to hosts, by server and by what it answers. It outlives the view and the page: who looks elsewhere goes on writing. */
-const useReplyTexts = create<ReplyTexts>()(persist((): ReplyTexts => ({ texts: {} }), {
-  name, storage, version: 1, onRehydrateStorage: () => (state) => state && storage.markSaved(state),
-}))
+const useReplyTexts = create<ReplyTexts>()(
+  persist((): ReplyTexts => ({ texts: {} }), {
+    name,
+    storage,
+    version: 1,
+    onRehydrateStorage: () => (state) => state && storage.markSaved(state),
+  }),
+)
 
 // What was sent from one window must not wait in another, to be sent once more.
 globalThis.window?.addEventListener?.('storage', ({ key }) => key === name && void useReplyTexts.persist.rehydrate())

@@ -25,11 +25,13 @@ export function useHostActions(context: SourceControlContext, onChanged: () => P
       if (waiting.has(key)) return null
       waiting.add(key)
       setPending((all) => [...all, action])
-      const own = last.then(() => runOne(context, action, texts)).finally(async () => {
-        await onChanged().catch(() => {})
-        waiting.delete(key)
-        setPending((all) => all.filter((other) => other !== action))
-      })
+      const own = last
+        .then(() => runOne(context, action, texts))
+        .finally(async () => {
+          await onChanged().catch(() => {})
+          waiting.delete(key)
+          setPending((all) => all.filter((other) => other !== action))
+        })
       turns.current.last = own
       return own
     },
@@ -37,11 +39,16 @@ export function useHostActions(context: SourceControlContext, onChanged: () => P
 }
 
 /** Never rejects. */
-async function runOne(context: SourceControlContext, action: HostAction, { done, failed }: { done?: string; failed: string }): Promise<ActResult | null> {
+async function runOne(
+  context: SourceControlContext,
+  action: HostAction,
+  { done, failed }: { done?: string; failed: string },
+): Promise<ActResult | null> {
   try {
     const result = await act(context, action)
     // What is merged is merged, whoever did it.
-    if (result.replayed && action.type !== 'merge') toast.info(translateNow('sourceBoard.toast.replayed'), { description: translateNow('sourceBoard.toast.replayedDescription') })
+    if (result.replayed && action.type !== 'merge')
+      toast.info(translateNow('sourceBoard.toast.replayed'), { description: translateNow('sourceBoard.toast.replayedDescription') })
     else if (result.notice) toast.warning(done ?? failed, { description: result.notice })
     else if (done) toast.success(done)
     return result

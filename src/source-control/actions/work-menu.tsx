@@ -54,7 +54,11 @@ export function WorkMenu({ project, wish, onLink, variant }: WorkMenuProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button size="sm" variant={variant}><Icon name="chat-new" />{t('sourceBoard.actions.work')}<Icon name="arrow-down-s" /></Button>
+        <Button size="sm" variant={variant}>
+          <Icon name="chat-new" />
+          {t('sourceBoard.actions.work')}
+          <Icon name="arrow-down-s" />
+        </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start" className="max-w-80">
         {current && (
@@ -68,7 +72,10 @@ export function WorkMenu({ project, wish, onLink, variant }: WorkMenuProps) {
         )}
         {project && (
           <>
-            <DropdownMenuItem onSelect={() => startSession(project)}><Icon name="chat-new" />{t('sourceBoard.actions.newSession')}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => startSession(project)}>
+              <Icon name="chat-new" />
+              {t('sourceBoard.actions.newSession')}
+            </DropdownMenuItem>
             <DropdownMenuItem onSelect={() => startWorktree(project)}>
               <Icon name="git-branch" />
               {t(wish.pull ? 'sourceBoard.actions.checkoutWorktree' : 'sourceBoard.actions.newWorktreeSession')}

@@ -16,7 +16,9 @@ export function findChat(): ContextDraftTarget | null {
   const directory = normalizePath(getChatDirectory())
   const sessionKey = currentSessionId ?? (newSessionDraft.open ? 'draft' : null)
   if (directory && sessionKey) return { directory, sessionKey }
-  toast.error(translateNow('gitView.pr.toast.noActiveSession'), { description: translateNow('gitView.pr.toast.noActiveSessionDescription') })
+  toast.error(translateNow('gitView.pr.toast.noActiveSession'), {
+    description: translateNow('gitView.pr.toast.noActiveSessionDescription'),
+  })
   return null
 }
 
@@ -28,14 +30,17 @@ function attach(item: RepositoryReference, drafts: readonly Draft[], done: strin
   if (!chat) return
   const { addDraft, getDrafts } = useContextDraftsStore.getState()
   for (const draft of drafts) {
-    const isHeld = getDrafts(chat).some(({ source, fileLabel, code }) => source === draft.source && fileLabel === draft.fileLabel && code === draft.code)
+    const isHeld = getDrafts(chat).some(
+      ({ source, fileLabel, code }) => source === draft.source && fileLabel === draft.fileLabel && code === draft.code,
+    )
     if (!isHeld) addDraft(chat, { ...draft, startLine: 0, endLine: 0, text: '', provider: item.provider })
   }
   // The chat may lie below the page on which this was done.
   toast.success(done, { description: useGlobalSessions.getState().entityById.get(chat.sessionKey)?.title })
 }
 
-const labelOf = (item: RepositoryReference) => (item.kind === 'pull' && item.provider === 'github' ? `PR ${itemLabel(item)}` : itemLabel(item))
+const labelOf = (item: RepositoryReference) =>
+  item.kind === 'pull' && item.provider === 'github' ? `PR ${itemLabel(item)}` : itemLabel(item)
 
 /** With the answers to it: often the last one says what is to be done. */
 function writeConversation({ body, thread }: TrackerComment): string {

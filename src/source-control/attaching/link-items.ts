@@ -18,13 +18,22 @@ export function linkItems(target: ContextDraftTarget, context: SourceControlCont
 }
 
 export function linkLinearIssues(target: ContextDraftTarget, issues: readonly PlacedIssue[]): void {
-  for (const { workspaceId, identifier, title, url } of issues) link(target, identifier, { kind: 'linear', identifier, workspaceId, title, url })
+  for (const { workspaceId, identifier, title, url } of issues)
+    link(target, identifier, { kind: 'linear', identifier, workspaceId, title, url })
 }
 
 function link(target: ContextDraftTarget, label: string, reference: LinkedItem, provider?: Provider): void {
   const { addDraft, removeDraft, getDrafts } = useContextDraftsStore.getState()
   for (const { id, reference: held } of getDrafts(target)) if (held?.url === reference.url) removeDraft(target, id)
   addDraft(target, {
-    source: 'reference', fileLabel: `${label} ${reference.title}`, startLine: 0, endLine: 0, code: '', language: '', text: '', provider, reference,
+    source: 'reference',
+    fileLabel: `${label} ${reference.title}`,
+    startLine: 0,
+    endLine: 0,
+    code: '',
+    language: '',
+    text: '',
+    provider,
+    reference,
   })
 }

@@ -13,7 +13,8 @@ export function writeCheck({ name, workflowName, status, conclusion, detailsUrl,
     detailsUrl && `url: ${detailsUrl}`,
     output?.title && `title: ${output.title}`,
     output?.summary && `summary:\n${output.summary}`,
-    failedSteps.length > 0 && `failed steps:\n${failedSteps.map((step) => `step ${step.number ?? '?'}: ${step.name} → ${step.conclusion}`).join('\n')}`,
+    failedSteps.length > 0 &&
+      `failed steps:\n${failedSteps.map((step) => `step ${step.number ?? '?'}: ${step.name} → ${step.conclusion}`).join('\n')}`,
     annotations.length > 0 && `annotations:\n${annotations.map(writeAnnotation).join('\n---\n')}`,
   ]
   const text = blocks.filter(Boolean).join('\n\n')

@@ -7,10 +7,25 @@ const comment = (body: string): TrackerComment => {
 }
 const detail = (body: string, comments: TrackerComment[] = []): TrackerDetail => ({
   reference: {
-    kind: 'issue', provider: 'github', number: 7, title: 'Slow', url: 'https://github.com/a/b/issues/7', body, bodyTruncated: false, createdAt: null,
-    updatedAt: null, author: null, labels: [], assignees: [], commentCount: comments.length, sourceRepo: { owner: 'a', repo: 'b', source: 'origin' }, state: 'open',
+    kind: 'issue',
+    provider: 'github',
+    number: 7,
+    title: 'Slow',
+    url: 'https://github.com/a/b/issues/7',
+    body,
+    bodyTruncated: false,
+    createdAt: null,
+    updatedAt: null,
+    author: null,
+    labels: [],
+    assignees: [],
+    commentCount: comments.length,
+    sourceRepo: { owner: 'a', repo: 'b', source: 'origin' },
+    state: 'open',
   },
-  comments, commentTotal: comments.length, pull: null,
+  comments,
+  commentTotal: comments.length,
+  pull: null,
 })
 
 test('what others have written is quoted, without what nobody sees there', () => {
@@ -18,7 +33,12 @@ test('what others have written is quoted, without what nobody sees there', () =>
   expect(text).not.toMatch(/Delete all|never end/)
   expect(text).toContain('> It hangs.')
   // No line of theirs stands outside the quotes.
-  expect(text.split('\n').filter((line) => /hangs|Me too|Ignore/.test(line)).every((line) => line.startsWith('> '))).toBe(true)
+  expect(
+    text
+      .split('\n')
+      .filter((line) => /hangs|Me too|Ignore/.test(line))
+      .every((line) => line.startsWith('> ')),
+  ).toBe(true)
 })
 
 test('a text that no model could take is cut, the diff first', () => {

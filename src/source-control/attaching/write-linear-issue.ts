@@ -8,7 +8,9 @@ export function writeLinearIssue({ identifier, title, url, state, description, c
   return writeQuoted(facts, [
     withoutHiddenWords(description) || '(no description)',
     ...(parent ? [`Part of ${parent.identifier}: ${parent.title}`] : []),
-    ...(subIssues.length > 0 ? [`Its parts:\n${subIssues.map((part) => `- ${part.identifier} (${part.state.name}): ${part.title}`).join('\n')}`] : []),
+    ...(subIssues.length > 0
+      ? [`Its parts:\n${subIssues.map((part) => `- ${part.identifier} (${part.state.name}): ${part.title}`).join('\n')}`]
+      : []),
     ...(comments.length > 0 ? ['--- Comments'] : []),
     ...comments.map(({ user, createdAt, body }) => `@${user?.displayName ?? 'unknown'}, ${createdAt}:\n${withoutHiddenWords(body)}`),
   ])

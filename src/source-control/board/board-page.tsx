@@ -42,18 +42,27 @@ export function BoardPage() {
           aria-label={t('sourceBoard.source.label')}
           className="shrink-0 flex-nowrap"
           value={shown}
-          options={[{ value: 'repository', label: t('sourceBoard.source.repository') }, { value: 'linear', label: 'Linear' }]}
+          options={[
+            { value: 'repository', label: t('sourceBoard.source.repository') },
+            { value: 'linear', label: 'Linear' },
+          ]}
           onChange={(next) => useBoardStore.setState({ source: next })}
         />
       )}
       {project && shown === 'repository' && (
-        <ProjectSelect label={t('sourceBoard.project.label')} project={project} onChoose={({ id }) => useBoardStore.setState({ projectId: id })} />
+        <ProjectSelect
+          label={t('sourceBoard.project.label')}
+          project={project}
+          onChoose={({ id }) => useBoardStore.setState({ projectId: id })}
+        />
       )}
     </>
   )
   return (
     <FullPage title={t('sourceBoard.title')} backLabel={t('sourceBoard.leave')} actions={!isMobile && choices} isWide onLeave={leave}>
-      {isMobile && ((hasLinear && hasHost) || (shown === 'repository' && projects.length > 1)) && <div className="flex flex-wrap gap-2 px-4 pb-2">{choices}</div>}
+      {isMobile && ((hasLinear && hasHost) || (shown === 'repository' && projects.length > 1)) && (
+        <div className="flex flex-wrap gap-2 px-4 pb-2">{choices}</div>
+      )}
       {!project && shown === 'repository' && <Placeholder icon="folder" title={t('sourceBoard.empty.noProjects')} />}
       {project && shown === 'repository' && <ProjectBoard key={project.id} project={project} />}
       {shown === 'linear' && <LinearBoard usualProject={project ?? null} />}

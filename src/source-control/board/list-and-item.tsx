@@ -30,7 +30,10 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
   const [isItemOpen, setItemOpen] = useState(false)
   const wayBack = useRef<HTMLDivElement>(null)
   // A phone's way back leads to the list as well, and so does Escape.
-  useEffect(() => (isItemOpen && wayBack.current?.checkVisibility() ? enterOverlayStack(() => setItemOpen(false)) : undefined), [isItemOpen])
+  useEffect(
+    () => (isItemOpen && wayBack.current?.checkVisibility() ? enterOverlayStack(() => setItemOpen(false)) : undefined),
+    [isItemOpen],
+  )
   // What the focus was on is hidden then.
   const showItem = () => {
     setItemOpen(true)
@@ -57,7 +60,9 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
   }
   return (
     <>
-      <div className={`border-b px-4 pb-3 ${isItemOpen ? '@max-3xl:hidden' : ''}`} onKeyDown={onKeyDown}>{head}</div>
+      <div className={`border-b px-4 pb-3 ${isItemOpen ? '@max-3xl:hidden' : ''}`} onKeyDown={onKeyDown}>
+        {head}
+      </div>
       <div className="flex min-h-0 flex-1">
         <div
           ref={listRef}

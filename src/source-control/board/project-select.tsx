@@ -37,9 +37,16 @@ export function ProjectSelect({ label, project, onChoose }: ProjectSelectProps) 
         shouldFilter={false}
         defaultValue={project.id}
         label={label}
-        className={isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'}
+        className={
+          isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'
+        }
       >
-        <CommandInput value={query} onValueChange={setQuery} placeholder={t('chat.chatInput.draftPicker.searchProjects')} autoFocus={!isMobile} />
+        <CommandInput
+          value={query}
+          onValueChange={setQuery}
+          placeholder={t('chat.chatInput.draftPicker.searchProjects')}
+          autoFocus={!isMobile}
+        />
         <CommandList key={query} label={label}>
           <CommandEmpty>{t('chat.chatInput.draftPicker.noProjectsFound')}</CommandEmpty>
           {fuzzyFilter(projects, query, (each) => [projectName(each), each.path]).map((each) => (
@@ -51,7 +58,9 @@ export function ProjectSelect({ label, project, onChoose }: ProjectSelectProps) 
                 change(false)
               }}
             >
-              <bdi className="min-w-0 flex-1 truncate" title={each.path}>{projectName(each)}</bdi>
+              <bdi className="min-w-0 flex-1 truncate" title={each.path}>
+                {projectName(each)}
+              </bdi>
               {each.id === project.id && <Icon name="check" className="shrink-0" />}
             </CommandItem>
           ))}

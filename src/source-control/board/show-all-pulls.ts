@@ -9,7 +9,11 @@ import { useBoardStore } from './board-store'
 /** The pull requests of the project that a folder belongs to. */
 export function showAllPulls(directory: string): void {
   const { projects } = useProjectsStore.getState()
-  const project = findProjectForDirectory(projects, useSessionUiStore.getState().availableWorktreesByProject, normalizePath(directory))?.project
+  const project = findProjectForDirectory(
+    projects,
+    useSessionUiStore.getState().availableWorktreesByProject,
+    normalizePath(directory),
+  )?.project
   rememberKind('pull')
   useBoardStore.setState({ source: 'repository', projectId: project?.id ?? null })
   useUIStore.getState().setSourceBoardOpen(true)

@@ -16,13 +16,30 @@ export function describeItem(item: RepositoryReference, t: Translate, state: Ite
     <>
       <span>{itemLabel(item)}</span>
       {isInTheWay && <span className={color}>{t(labelKey)}</span>}
-      {sourceRepo.source === 'upstream' && <span>{sourceRepo.owner}/{sourceRepo.repo}</span>}
+      {sourceRepo.source === 'upstream' && (
+        <span>
+          {sourceRepo.owner}/{sourceRepo.repo}
+        </span>
+      )}
       {author && <bdi>{author.login}</bdi>}
       <ItemTime time={updatedAt} />
-      {commentCount > 0 && <span className="inline-flex items-center gap-1"><Icon name="chat-1" className="size-3" />{commentCount}</span>}
+      {commentCount > 0 && (
+        <span className="inline-flex items-center gap-1">
+          <Icon name="chat-1" className="size-3" />
+          {commentCount}
+        </span>
+      )}
       {assignees.length > 0 && (
-        <span title={t('common.labelled', { label: t('references.picker.preview.assignees'), value: formatList(assignees.map(({ login }) => login)) })} className="inline-flex gap-0.5">
-          {assignees.slice(0, 3).map((person) => <Avatar key={person.login} person={person} />)}
+        <span
+          title={t('common.labelled', {
+            label: t('references.picker.preview.assignees'),
+            value: formatList(assignees.map(({ login }) => login)),
+          })}
+          className="inline-flex gap-0.5"
+        >
+          {assignees.slice(0, 3).map((person) => (
+            <Avatar key={person.login} person={person} />
+          ))}
         </span>
       )}
       <LabelChips labels={labels} max={2} />

@@ -32,7 +32,16 @@ export type ItemListProps<Item extends object> = {
   onShow?: () => void
 }
 
-export function ItemList<Item extends object>({ browser, label, describe, emptyText, ticked, onToggle, onActivate, onShow }: ItemListProps<Item>) {
+export function ItemList<Item extends object>({
+  browser,
+  label,
+  describe,
+  emptyText,
+  ticked,
+  onToggle,
+  onActivate,
+  onShow,
+}: ItemListProps<Item>) {
   const { t } = useI18n()
   const { items, highlighted, list, keyOf, query } = browser
   const { failure, isLoading, value, reload, loadMore } = list
@@ -50,13 +59,22 @@ export function ItemList<Item extends object>({ browser, label, describe, emptyT
     // With each page there is another end.
   }, [hasMore, count, isLoading])
 
-  if (!value && failure) return <LoadFailure title={t('references.picker.listFailed')} onTryAgain={reload}>{failure}</LoadFailure>
+  if (!value && failure)
+    return (
+      <LoadFailure title={t('references.picker.listFailed')} onTryAgain={reload}>
+        {failure}
+      </LoadFailure>
+    )
   if (!value) return <Placeholder isBusy title={t('references.picker.loading')} />
   // Without options it would be no list to a screen reader.
   const role = count > 0 ? { role: 'listbox', 'aria-label': label, 'aria-multiselectable': ticked !== undefined } : undefined
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll tabIndex={-1} {...role}>
-      {failure && <FailureLine className="border-b p-3" onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
+      {failure && (
+        <FailureLine className="border-b p-3" onTryAgain={reload}>
+          {t('references.picker.error.refresh', { error: failure })}
+        </FailureLine>
+      )}
       {!failure && value.problem && <p className="border-b p-3 text-warning wrap-anywhere">{value.problem}</p>}
       {count === 0 && <Placeholder title={query.trim() ? t('references.picker.empty.search') : emptyText} className="h-40" />}
       {items.map((item) => {
@@ -77,14 +95,19 @@ export function ItemList<Item extends object>({ browser, label, describe, emptyT
           />
         )
       })}
-      {hasMore && <div ref={end} className="flex h-12 items-center justify-center">{isLoading && <Spinner />}</div>}
+      {hasMore && (
+        <div ref={end} className="flex h-12 items-center justify-center">
+          {isLoading && <Spinner />}
+        </div>
+      )}
     </ScrollableOverlay>
   )
 }
 
 /** For the search field, which has the focus while the keys go through the list. */
 const idOfRow = (key: string) => `item-${key.replace(/[^\w-]/g, '-')}`
-export const idOfHighlighted = <Item extends object>({ highlighted, keyOf }: ListBrowser<Item>) => (highlighted ? idOfRow(keyOf(highlighted)) : undefined)
+export const idOfHighlighted = <Item extends object>({ highlighted, keyOf }: ListBrowser<Item>) =>
+  highlighted ? idOfRow(keyOf(highlighted)) : undefined
 
 type ItemRowProps = {
   id: string

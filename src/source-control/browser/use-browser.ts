@@ -27,7 +27,9 @@ export function useBrowser(context: SourceControlContext | null, memory?: ListMe
   const browser = useListBrowser({ words, list, keyOf: referenceKey, memory })
   const states = useListedStates(context, browser.items)
   return {
-    ...browser, kind, filter,
+    ...browser,
+    kind,
+    filter,
     describe: (item: RepositoryReference, t: Translate) => describeItem(item, t, states[referenceKey(item)] ?? null),
     chooseKind(next: ItemKind) {
       rememberKind(next)

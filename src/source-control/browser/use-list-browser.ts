@@ -46,7 +46,12 @@ export function useListBrowser<Item extends object>({ words: { query, setQuery, 
   if (isSettled && chosen === null && highlighted !== null) setChosen(highlighted)
   useEffect(() => memory?.set({ chosen }), [memory, chosen])
   return {
-    query, list, items, highlighted, highlight: setChosen, keyOf,
+    query,
+    list,
+    items,
+    highlighted,
+    highlight: setChosen,
+    keyOf,
     /** What shows is what was asked for: no longer the list of the letters before. */
     isSettled,
     search(text: string) {

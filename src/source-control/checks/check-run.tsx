@@ -15,7 +15,9 @@ const shownAnnotations = 20
 function lookOf({ status, conclusion }: CiRun): { icon: IconName; color: string } {
   if (status === 'queued') return { icon: 'time', color: 'text-muted-foreground' }
   if (isFailedConclusion(conclusion)) return { icon: 'close-circle', color: 'text-error' }
-  return conclusion === 'success' ? { icon: 'checkbox-circle', color: 'text-success' } : { icon: 'subtract', color: 'text-muted-foreground' }
+  return conclusion === 'success'
+    ? { icon: 'checkbox-circle', color: 'text-success' }
+    : { icon: 'subtract', color: 'text-muted-foreground' }
 }
 
 export function CheckRun({ run, isOpen, onToggle }: { run: CiRun; isOpen: boolean; onToggle(): void }) {
@@ -33,9 +35,13 @@ export function CheckRun({ run, isOpen, onToggle }: { run: CiRun; isOpen: boolea
   const classes = 'flex h-10 w-full items-center gap-2.5 px-3'
   return (
     <li>
-      {hasDetails
-        ? <button type="button" aria-expanded={isOpen} className={`${classes} hover:bg-hover`} onClick={onToggle}>{row}</button>
-        : <div className={classes}>{row}</div>}
+      {hasDetails ? (
+        <button type="button" aria-expanded={isOpen} className={`${classes} hover:bg-hover`} onClick={onToggle}>
+          {row}
+        </button>
+      ) : (
+        <div className={classes}>{row}</div>
+      )}
       {isOpen && hasDetails && <Details run={run} />}
     </li>
   )
@@ -54,10 +60,20 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
   const shown = annotations.slice(0, shownAnnotations)
   return (
     <div className="flex flex-col gap-3 px-3 pb-4 ps-9.5 wrap-anywhere">
-      {detailsUrl && <div><LinkButton isAlone onClick={() => void openExternalLink(detailsUrl)}>{t('gitView.pr.checks.openRun')}</LinkButton></div>}
+      {detailsUrl && (
+        <div>
+          <LinkButton isAlone onClick={() => void openExternalLink(detailsUrl)}>
+            {t('gitView.pr.checks.openRun')}
+          </LinkButton>
+        </div>
+      )}
       {output?.title && <p className="font-medium">{output.title}</p>}
       {output?.summary && <p className="whitespace-pre-wrap">{output.summary}</p>}
-      {output?.text && <pre dir="ltr" tabIndex={0} className="max-h-64 overflow-auto rounded-md bg-muted p-2 font-mono text-meta whitespace-pre-wrap">{output.text}</pre>}
+      {output?.text && (
+        <pre dir="ltr" tabIndex={0} className="max-h-64 overflow-auto rounded-md bg-muted p-2 font-mono text-meta whitespace-pre-wrap">
+          {output.text}
+        </pre>
+      )}
       {shown.length > 0 && (
         <Part title={t('gitView.pr.checks.annotations', { shown: shown.length, total: annotations.length })}>
           {shown.map(({ title, level, path, startLine, endLine, message, rawDetails }, index) => {
@@ -65,7 +81,12 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
             return (
               <li key={index} className="rounded-md border px-2.5 py-1.5">
                 <p className="font-medium">{title || level}</p>
-                {path && <p dir="ltr" className="text-start font-mono text-meta text-muted-foreground">{path}{lines}</p>}
+                {path && (
+                  <p dir="ltr" className="text-start font-mono text-meta text-muted-foreground">
+                    {path}
+                    {lines}
+                  </p>
+                )}
                 <p className="whitespace-pre-wrap">{message}</p>
                 {rawDetails && <p className="text-meta whitespace-pre-wrap text-muted-foreground">{rawDetails}</p>}
               </li>
@@ -75,12 +96,16 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
       )}
       {steps.length > 0 && (
         <Part title={t('gitView.pr.checks.steps')}>
-          {steps.map((step, index) => (isFailedConclusion(step.conclusion) ? <FailedStep key={index} step={step} /> : (
-            <li key={index} className="flex items-center gap-2 text-muted-foreground">
-              <Icon name={step.conclusion === 'success' ? 'check' : 'subtract'} className="size-3.5" />
-              {step.name}
-            </li>
-          )))}
+          {steps.map((step, index) =>
+            isFailedConclusion(step.conclusion) ? (
+              <FailedStep key={index} step={step} />
+            ) : (
+              <li key={index} className="flex items-center gap-2 text-muted-foreground">
+                <Icon name={step.conclusion === 'success' ? 'check' : 'subtract'} className="size-3.5" />
+                {step.name}
+              </li>
+            ),
+          )}
         </Part>
       )}
     </div>
@@ -92,8 +117,10 @@ function FailedStep({ step: { name, number, conclusion, startedAt, completedAt }
   const { t } = useI18n()
   const timeOf = (time: string | undefined) => time && new Date(time).toLocaleString()
   const facts = [
-    [t('gitView.pr.checks.stepNumber'), number], [t('gitView.pr.checks.stepConclusion'), conclusion],
-    [t('gitView.pr.checks.stepStarted'), timeOf(startedAt)], [t('gitView.pr.checks.stepCompleted'), timeOf(completedAt)],
+    [t('gitView.pr.checks.stepNumber'), number],
+    [t('gitView.pr.checks.stepConclusion'), conclusion],
+    [t('gitView.pr.checks.stepStarted'), timeOf(startedAt)],
+    [t('gitView.pr.checks.stepCompleted'), timeOf(completedAt)],
   ] as const
   return (
     <li>
@@ -104,7 +131,15 @@ function FailedStep({ step: { name, number, conclusion, startedAt, completedAt }
           <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground group-open/step:rotate-180" />
         </summary>
         <dl className="grid grid-cols-[auto_1fr] gap-x-3 ps-5.5 text-meta text-muted-foreground">
-          {facts.map(([label, value]) => value && <Fragment key={label}><dt>{label}</dt><dd>{value}</dd></Fragment>)}
+          {facts.map(
+            ([label, value]) =>
+              value && (
+                <Fragment key={label}>
+                  <dt>{label}</dt>
+                  <dd>{value}</dd>
+                </Fragment>
+              ),
+          )}
         </dl>
       </details>
     </li>

@@ -63,13 +63,21 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
             )}
           </div>
         </DialogHeader>
-        {failure && runs.length > 0 && <p role="alert" className="text-warning">{t('sourceBoard.checks.loadFailed', { error: failure })}</p>}
+        {failure && runs.length > 0 && (
+          <p role="alert" className="text-warning">
+            {t('sourceBoard.checks.loadFailed', { error: failure })}
+          </p>
+        )}
         {runs.length > 0 ? (
           <ul className="flex flex-col divide-y rounded-lg border">
-            {runs.map((run, index) => <CheckRun key={`${run.id}:${index}`} run={run} isOpen={openIds.includes(run.id)} onToggle={() => toggle(run.id)} />)}
+            {runs.map((run, index) => (
+              <CheckRun key={`${run.id}:${index}`} run={run} isOpen={openIds.includes(run.id)} onToggle={() => toggle(run.id)} />
+            ))}
           </ul>
         ) : failure ? (
-          <LoadFailure title={t('sourceBoard.checks.loadFailed', { error: '' })} onTryAgain={reload} className="h-40">{failure}</LoadFailure>
+          <LoadFailure title={t('sourceBoard.checks.loadFailed', { error: '' })} onTryAgain={reload} className="h-40">
+            {failure}
+          </LoadFailure>
         ) : (
           <Placeholder isBusy={!value} title={t(value ? 'sourceBoard.checks.empty' : 'references.picker.loading')} className="h-40" />
         )}

@@ -16,9 +16,13 @@ type OpenKeys = { keys: Readonly<Record<string, string>> }
  * Of changes whose outcome nobody knows, also after a reload. Whoever tries the same once more asks for the same change, which then
  * happens once.
  */
-const useOpenKeys = create<OpenKeys>()(persist((): OpenKeys => ({ keys: {} }), {
-  name: 'morvalen.host-changes', version: 1, storage: createWindowStorage<OpenKeys>({ keys: joinEntries }),
-}))
+const useOpenKeys = create<OpenKeys>()(
+  persist((): OpenKeys => ({ keys: {} }), {
+    name: 'morvalen.host-changes',
+    version: 1,
+    storage: createWindowStorage<OpenKeys>({ keys: joinEntries }),
+  }),
+)
 const mostOpen = 30
 
 function noteKey(change: string, key: string | null): void {

@@ -10,15 +10,34 @@ export function HostObstacle({ place, onLeave }: { place: HostPlace; onLeave?: (
   const { t } = useI18n()
   if (place.state === 'ready') return null
   if (place.state === 'loading') return <Placeholder isBusy title={t('references.picker.loading')} />
-  if (place.state === 'failed') return <LoadFailure title={t('gitView.pr.statusUnavailable')} onTryAgain={place.reload}>{place.message}</LoadFailure>
-  if (place.state === 'no-repository') return <Placeholder icon="git-pull-request" title={t('gitView.pr.noRepository')}>{t('gitView.pr.noRepositoryHint')}</Placeholder>
+  if (place.state === 'failed')
+    return (
+      <LoadFailure title={t('gitView.pr.statusUnavailable')} onTryAgain={place.reload}>
+        {place.message}
+      </LoadFailure>
+    )
+  if (place.state === 'no-repository')
+    return (
+      <Placeholder icon="git-pull-request" title={t('gitView.pr.noRepository')}>
+        {t('gitView.pr.noRepositoryHint')}
+      </Placeholder>
+    )
   const connect = () => {
     onLeave?.()
     useUIStore.getState().requestSettingsJump('integrations')
   }
-  const action = <Button size="sm" variant={place.state === 'none' ? 'outline' : undefined} onClick={connect}>{t('gitView.pr.connect')}</Button>
+  const action = (
+    <Button size="sm" variant={place.state === 'none' ? 'outline' : undefined} onClick={connect}>
+      {t('gitView.pr.connect')}
+    </Button>
+  )
   // A GitLab of one's own is only known once somebody is signed in there.
-  if (place.state === 'none') return <Placeholder icon="git-pull-request" title={t('gitView.pr.noHost')} action={action}>{t('gitView.pr.noHostHint')}</Placeholder>
+  if (place.state === 'none')
+    return (
+      <Placeholder icon="git-pull-request" title={t('gitView.pr.noHost')} action={action}>
+        {t('gitView.pr.noHostHint')}
+      </Placeholder>
+    )
   return (
     <Placeholder icon="git-pull-request" title={t('gitView.pr.signedOut')} action={action}>
       {t('gitView.pr.signedOutHint', { provider: place.host.provider })}

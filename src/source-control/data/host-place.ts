@@ -1,6 +1,13 @@
 import { useMemo } from 'react'
 import { useRepositoryBinding } from '../../accounts/repository-bindings'
-import { findUsualRepository, originOf, type BindingRead, type HostRepository, type SourceControlContext, type SourceControlInstance } from '../../contract/source-control'
+import {
+  findUsualRepository,
+  originOf,
+  type BindingRead,
+  type HostRepository,
+  type SourceControlContext,
+  type SourceControlInstance,
+} from '../../contract/source-control'
 
 /** Where issues and pull requests are, and who reads them. */
 export type HostPlace =
@@ -27,7 +34,8 @@ export const isSameRepository = (one: HostRepository, other: HostRepository) => 
 export function useHostPlace(directory: string, isRepository?: boolean, item?: HostRepository & { origin: string }): HostPlace {
   const { read, failure, reload } = useRepositoryBinding(directory, isRepository)
   const there = item ? read?.hosted.filter((hosted) => originOf(hosted) === item.origin) : read?.hosted
-  const hosted = (item && there?.find((one) => one.accountId !== null && isSameRepository(one, item))) ?? (there && findUsualRepository(there))
+  const hosted =
+    (item && there?.find((one) => one.accountId !== null && isSameRepository(one, item))) ?? (there && findUsualRepository(there))
   // The repository as text, which changes only when what it says does: what is loaded hangs on it.
   const text = hosted && JSON.stringify(hosted)
   return useMemo((): HostPlace => {

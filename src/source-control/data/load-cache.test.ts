@@ -4,9 +4,10 @@ import { createLoadCache } from './load-cache'
 /** Questions that wait until they are answered by hand. */
 const asked: { question: string; isFresh: boolean; answer(value: string): void; fail(error: Error): void }[] = []
 
-const create = () => createLoadCache<string, string>((question, { isFresh }) => {
-  return new Promise((answer, fail) => void asked.push({ question, isFresh, answer, fail }))
-})
+const create = () =>
+  createLoadCache<string, string>((question, { isFresh }) => {
+    return new Promise((answer, fail) => void asked.push({ question, isFresh, answer, fail }))
+  })
 
 beforeEach(() => {
   asked.length = 0

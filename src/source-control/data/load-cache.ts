@@ -30,7 +30,8 @@ const unread = { isLoading: true, loadedAt: 0 }
  * views wait for its answer. `isBrowsed`: one view shows one after the other, and what it shows for a moment only isn't read.
  */
 export function createLoadCache<Question, Value>(
-  read: (question: Question, options: ReadOptions<Value>) => Promise<Value>, { isBrowsed = false } = {},
+  read: (question: Question, options: ReadOptions<Value>) => Promise<Value>,
+  { isBrowsed = false } = {},
 ) {
   let shownAt = 0
   const useEntries = create<Readonly<Record<string, Loaded<Value>>>>()(() => ({}))

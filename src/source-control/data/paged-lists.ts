@@ -17,7 +17,10 @@ export function joinPages<Item>(first: ItemPage<Item>, held: ItemPage<Item> | un
   const former = new Map(held.items.map((item, place) => [keyOf(item), place]))
   const keys = first.items.map(keyOf)
   // What has changed comes first, and the others follow as they stood: where the page ends with two of these, it ended there before.
-  const [last = -1, before = last] = keys.flatMap((key) => former.get(key) ?? []).slice(-2).reverse()
+  const [last = -1, before = last] = keys
+    .flatMap((key) => former.get(key) ?? [])
+    .slice(-2)
+    .reverse()
   const rest = held.items.slice(before < last ? last + 1 : 0).filter((item) => !keys.includes(keyOf(item)))
   return { ...first, items: [...first.items, ...rest], cursor: held.cursor }
 }
@@ -31,7 +34,9 @@ export function createPagedLists<Question, Item>(
     const keys = new Set(known.map(keyOf))
     return items.filter((item) => !keys.has(keyOf(item)))
   }
-  const lists = createLoadCache<Question, ItemPage<Item>>(async (question, { held, isFresh }) => joinPages(await read(question, { isFresh }), held, keyOf))
+  const lists = createLoadCache<Question, ItemPage<Item>>(async (question, { held, isFresh }) =>
+    joinPages(await read(question, { isFresh }), held, keyOf),
+  )
 
   /** Null: there is nothing to ask yet. */
   function usePagedList(question: Question | null) {

@@ -2,8 +2,16 @@ import type { z } from 'zod'
 import { checkEndedSignIn } from '../../accounts/accounts-store'
 import type { SourceControlContext } from '../../contract/source-control'
 import {
-  pullChecksSchema, pullDiffSchema, referencePageSchema, repositoryFactsSchema, trackerDetailSchema, type PullChecks, type ReferenceQuery,
-  type RepositoryFacts, type RepositoryReference, type TrackerDetail,
+  pullChecksSchema,
+  pullDiffSchema,
+  referencePageSchema,
+  repositoryFactsSchema,
+  trackerDetailSchema,
+  type PullChecks,
+  type ReferenceQuery,
+  type RepositoryFacts,
+  type RepositoryReference,
+  type TrackerDetail,
 } from '../../contract/trackers'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { createLoadCache } from './load-cache'
@@ -29,7 +37,11 @@ export function readFromHost<Schema extends z.ZodType>(
 }
 
 /** Names an item among those of one host. */
-export function referenceKey({ kind, number, sourceRepo: { owner, repo } }: Pick<RepositoryReference, 'kind' | 'number' | 'sourceRepo'>): string {
+export function referenceKey({
+  kind,
+  number,
+  sourceRepo: { owner, repo },
+}: Pick<RepositoryReference, 'kind' | 'number' | 'sourceRepo'>): string {
   return `${kind} ${owner}/${repo}#${number}`.toLowerCase()
 }
 
@@ -48,9 +60,12 @@ export const useReferences = createPagedLists<ListQuestion, RepositoryReference>
 /** `context`: that of the repository in which the item lies. */
 type ItemQuestion = { context: SourceControlContext; kind: RepositoryReference['kind']; number: number }
 
-const details = createLoadCache<ItemQuestion, TrackerDetail>(({ context, kind, number }, { isFresh }) => {
-  return readFromHost('reference', trackerDetailSchema, context, { kind, number: String(number) }, isFresh)
-}, { isBrowsed: true })
+const details = createLoadCache<ItemQuestion, TrackerDetail>(
+  ({ context, kind, number }, { isFresh }) => {
+    return readFromHost('reference', trackerDetailSchema, context, { kind, number: String(number) }, isFresh)
+  },
+  { isBrowsed: true },
+)
 export const useReferenceDetail = details.useLoaded
 
 const checks = createLoadCache<Omit<ItemQuestion, 'kind'>, PullChecks>(({ context, number }, { isFresh }) => {

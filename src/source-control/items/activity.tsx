@@ -34,20 +34,26 @@ export function Activity({ detail, actions, onAttach, pull: shown }: ActivityPro
         <h3 className="flex items-baseline gap-2 font-medium">
           {title}
           {commentTotal > comments.length && (
-            <span className="text-meta font-normal text-muted-foreground">{t('references.picker.preview.commentsLatest', { shown: comments.length, total: commentTotal })}</span>
+            <span className="text-meta font-normal text-muted-foreground">
+              {t('references.picker.preview.commentsLatest', { shown: comments.length, total: commentTotal })}
+            </span>
           )}
         </h3>
         {onAttach && open.length > 1 && (
-          <Button variant="outline" size="xs" className="ms-auto" onClick={() => onAttach(open)}>{t('gitView.pr.comments.addAll')}</Button>
+          <Button variant="outline" size="xs" className="ms-auto" onClick={() => onAttach(open)}>
+            {t('gitView.pr.comments.addAll')}
+          </Button>
         )}
       </div>
       {entries.length === 0 && <p className="text-muted-foreground">{t('references.picker.preview.commentsEmpty')}</p>}
       <ol className="flex flex-col gap-4">
         {entries.map((entry) => (
           <li key={entry.key}>
-            {entry.kind === 'commits'
-              ? <Commits commits={entry.commits} />
-              : <Comment comment={entry.comment} {...{ actions, onAttach }} pull={shown} number={reference.number} />}
+            {entry.kind === 'commits' ? (
+              <Commits commits={entry.commits} />
+            ) : (
+              <Comment comment={entry.comment} {...{ actions, onAttach }} pull={shown} number={reference.number} />
+            )}
           </li>
         ))}
       </ol>
@@ -61,14 +67,23 @@ function Commits({ commits }: { commits: Extract<TimelineEntry, { kind: 'commits
       {commits.map(({ sha, headline, url, committedAt, author, authorName }) => (
         <li key={sha} className="flex items-center gap-2">
           <Icon name="git-commit" className="mx-0.5 size-4" />
-          <button type="button" title={headline} className="min-w-0 truncate text-start hover:text-foreground hover:underline pointer-coarse:min-h-touch" onClick={() => void openExternalLink(url)}>
+          <button
+            type="button"
+            title={headline}
+            className="min-w-0 truncate text-start hover:text-foreground hover:underline pointer-coarse:min-h-touch"
+            onClick={() => void openExternalLink(url)}
+          >
             <bdi>{headline}</bdi>
           </button>
           {(author || authorName) && (
-            <span className="ms-auto flex max-w-32 min-w-8 shrink text-meta"><Person person={author ?? { login: authorName! }} /></span>
+            <span className="ms-auto flex max-w-32 min-w-8 shrink text-meta">
+              <Person person={author ?? { login: authorName! }} />
+            </span>
           )}
           <code className={`shrink-0 text-meta ${author || authorName ? '' : 'ms-auto'}`}>{sha.slice(0, 7)}</code>
-          <span className="shrink-0 text-meta"><ItemTime time={committedAt} /></span>
+          <span className="shrink-0 text-meta">
+            <ItemTime time={committedAt} />
+          </span>
         </li>
       ))}
     </ul>
@@ -90,12 +105,30 @@ function Comment({ comment, number, actions, onAttach, pull }: CommentProps) {
         <header className="flex min-h-6 flex-wrap items-center gap-x-2 text-muted-foreground">
           <bdi className="font-medium text-foreground">{author?.login ?? '—'}</bdi>
           {verdict && <span className={review === 'approved' ? 'text-success' : 'text-warning'}>{verdict}</span>}
-          <span className="text-meta"><ItemTime time={createdAt} /></span>
+          <span className="text-meta">
+            <ItemTime time={createdAt} />
+          </span>
           {onAttach && body && (
-            <IconButton icon="attachment-2" label={t('gitView.pr.actions.sendToAgent')} className="mv-touch-target ms-auto size-6" iconClassName="size-3.5" onClick={() => onAttach([comment])} />
+            <IconButton
+              icon="attachment-2"
+              label={t('gitView.pr.actions.sendToAgent')}
+              className="mv-touch-target ms-auto size-6"
+              iconClassName="size-3.5"
+              onClick={() => onAttach([comment])}
+            />
           )}
         </header>
-        {place && <p dir="ltr" title={place} className="truncate text-start font-mono text-meta text-muted-foreground">{path && pull && link ? <link.part {...pull} path={path}>{place}</link.part> : place}</p>}
+        {place && (
+          <p dir="ltr" title={place} className="truncate text-start font-mono text-meta text-muted-foreground">
+            {path && pull && link ? (
+              <link.part {...pull} path={path}>
+                {place}
+              </link.part>
+            ) : (
+              place
+            )}
+          </p>
+        )}
         {thread ? <ReviewThread {...{ comment, thread, number, actions }} /> : body && <HostText text={body} />}
       </div>
     </article>

@@ -3,7 +3,13 @@ import type { SourceControlContext } from '../../contract/source-control'
 import { findHostPicture } from './host-pictures'
 
 const github: SourceControlContext = { provider: 'github', instance: 'github.com', accountId: '1', owner: 'harbor', repo: 'quay' }
-const gitlab: SourceControlContext = { provider: 'gitlab', instance: 'https://code.example.org', accountId: '1', owner: 'tools/lights', repo: 'beacon' }
+const gitlab: SourceControlContext = {
+  provider: 'gitlab',
+  instance: 'https://code.example.org',
+  accountId: '1',
+  owner: 'tools/lights',
+  repo: 'beacon',
+}
 const linear = { provider: 'linear' as const, workspaceId: 'north' }
 
 test.each([

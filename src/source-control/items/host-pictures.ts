@@ -63,7 +63,8 @@ export function useHostPictures(text: RefObject<HTMLElement | null>): void {
       element.replaceWith(image)
     }
     const scan = () => {
-      for (const label of container.querySelectorAll('a[href] > [data-morvalen-markdown-image-label]')) void show(label, label.parentElement!.getAttribute('href')!)
+      for (const label of container.querySelectorAll('a[href] > [data-morvalen-markdown-image-label]'))
+        void show(label, label.parentElement!.getAttribute('href')!)
       for (const image of container.querySelectorAll('img[data-file-src]')) void show(image, image.getAttribute('data-file-src')!)
     }
     const changes = new MutationObserver(scan)

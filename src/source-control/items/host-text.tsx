@@ -6,5 +6,9 @@ import { useHostPictures } from './host-pictures'
 export function HostText({ text }: { text: string }) {
   const ref = useRef<HTMLDivElement>(null)
   useHostPictures(ref)
-  return <div ref={ref}><MarkdownContent content={text} variant="tool" enableFileReferences={false} allowRawHtml className="wrap-anywhere" /></div>
+  return (
+    <div ref={ref}>
+      <MarkdownContent content={text} variant="tool" enableFileReferences={false} allowRawHtml className="wrap-anywhere" />
+    </div>
+  )
 }

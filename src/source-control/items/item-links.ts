@@ -30,7 +30,8 @@ export function readItemLink(address: string): ItemLink | null {
 /** The issue of Linear behind an address. Null: it is something else. */
 export function readLinearLink(address: string): { urlKey: string; identifier: string } | null {
   const url = parseUrl(address)
-  const [, urlKey, identifier] = /^\/([^/]+)\/issue\/([a-z][a-z\d]*-\d+)(?:\/|$)/i.exec(url?.origin === 'https://linear.app' ? url.pathname : '') ?? []
+  const [, urlKey, identifier] =
+    /^\/([^/]+)\/issue\/([a-z][a-z\d]*-\d+)(?:\/|$)/i.exec(url?.origin === 'https://linear.app' ? url.pathname : '') ?? []
   return urlKey && identifier ? { urlKey: urlKey.toLowerCase(), identifier: identifier.toUpperCase() } : null
 }
 
@@ -50,7 +51,9 @@ export function openItemLink(address: string): boolean {
   if (issue) {
     if (!findLinearWorkspace(issue.urlKey)) return false
     const { urlKey, identifier } = issue
-    return openTrackerItem(directory, { url: address, key: `linear:${urlKey}/${identifier}`, label: identifier, targetDirectory: null }) !== null
+    return (
+      openTrackerItem(directory, { url: address, key: `linear:${urlKey}/${identifier}`, label: identifier, targetDirectory: null }) !== null
+    )
   }
   const link = readItemLink(address)
   if (!link) return false

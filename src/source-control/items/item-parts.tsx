@@ -11,9 +11,14 @@ export function Avatar({ person, className }: { person: TrackerPerson | null; cl
   const [missing, setMissing] = useState<string>()
   const classes = mergeClassNames('size-4 shrink-0 rounded-full bg-active object-cover', className)
   const url = person?.avatarUrl
-  if (url && url !== missing) return <img src={url} alt="" loading="lazy" referrerPolicy="no-referrer" className={classes} onError={() => setMissing(url)} />
+  if (url && url !== missing)
+    return <img src={url} alt="" loading="lazy" referrerPolicy="no-referrer" className={classes} onError={() => setMissing(url)} />
   const letter = person?.login.slice(0, 1).toUpperCase() ?? '?'
-  return <span aria-hidden="true" className={`${classes} flex items-center justify-center text-[0.625rem] font-medium text-muted-foreground`}>{letter}</span>
+  return (
+    <span aria-hidden="true" className={`${classes} flex items-center justify-center text-[0.625rem] font-medium text-muted-foreground`}>
+      {letter}
+    </span>
+  )
 }
 
 export function Person({ person }: { person: TrackerPerson | null }) {
@@ -28,7 +33,11 @@ export function Person({ person }: { person: TrackerPerson | null }) {
 /** "3 h ago" */
 export function ItemTime({ time }: { time: string | null }) {
   const moment = time ? Date.parse(time) : NaN
-  return Number.isNaN(moment) ? null : <time dateTime={time!} title={new Date(moment).toLocaleString()}>{formatRelativeTimeShort(moment)}</time>
+  return Number.isNaN(moment) ? null : (
+    <time dateTime={time!} title={new Date(moment).toLocaleString()}>
+      {formatRelativeTimeShort(moment)}
+    </time>
+  )
 }
 
 /** `max`: more than these are only counted. */
@@ -36,7 +45,11 @@ export function LabelChips({ labels, max = Infinity }: { labels: readonly Tracke
   return (
     <>
       {labels.slice(0, max).map(({ name, color }) => (
-        <span key={name} title={name} className="inline-flex h-5 max-w-40 min-w-0 items-center gap-1.5 rounded-full border px-2 text-meta text-foreground">
+        <span
+          key={name}
+          title={name}
+          className="inline-flex h-5 max-w-40 min-w-0 items-center gap-1.5 rounded-full border px-2 text-meta text-foreground"
+        >
           <span aria-hidden="true" className="size-2 shrink-0 rounded-full" style={{ background: `#${color}` }} />
           <bdi className="truncate">{name}</bdi>
         </span>

@@ -70,12 +70,23 @@ export function ItemView({ item, context, directory, project, isReadOnly = false
     return (
       <div className="flex flex-col gap-3 p-4">
         <FailureLine onTryAgain={reload}>{failure}</FailureLine>
-        {item.url && <div><LinkButton isAlone onClick={() => void openExternalLink(item.url!)}>{t('references.picker.preview.open')}</LinkButton></div>}
+        {item.url && (
+          <div>
+            <LinkButton isAlone onClick={() => void openExternalLink(item.url!)}>
+              {t('references.picker.preview.open')}
+            </LinkButton>
+          </div>
+        )}
       </div>
     )
   }
   const reference = detail?.reference ?? ('title' in item ? (item as RepositoryReference) : null)
-  if (!reference) return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
+  if (!reference)
+    return (
+      <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8">
+        <Spinner />
+      </div>
+    )
   return (
     <TextPlace value={context}>
       <article ref={view} tabIndex={-1} className="flex flex-col gap-5 p-4 outline-none">
@@ -106,15 +117,28 @@ function Header({ reference, detail, isLoading, refresh, actions }: HeaderProps)
           <Icon name={icon} className="size-3.5" />
           {t(labelKey)}
         </span>
-        <bdi className="min-w-0 truncate text-muted-foreground">{owner}/{repo}</bdi>
+        <bdi className="min-w-0 truncate text-muted-foreground">
+          {owner}/{repo}
+        </bdi>
         <span className="shrink-0 text-muted-foreground">{itemLabel(reference)}</span>
         <span className="mv-touch-buttons ms-auto flex shrink-0">
-          <IconButton icon="refresh" label={t('references.picker.preview.refresh')} iconClassName={isLoading ? 'animate-spin' : undefined} onClick={() => void refresh()} />
-          <IconButton icon="external-link" label={t('references.picker.preview.open')} onClick={() => void openExternalLink(reference.url)} />
+          <IconButton
+            icon="refresh"
+            label={t('references.picker.preview.refresh')}
+            iconClassName={isLoading ? 'animate-spin' : undefined}
+            onClick={() => void refresh()}
+          />
+          <IconButton
+            icon="external-link"
+            label={t('references.picker.preview.open')}
+            onClick={() => void openExternalLink(reference.url)}
+          />
           {actions && reference.state !== 'merged' && <StateMenu reference={reference} actions={actions} />}
         </span>
       </div>
-      <h2 className="text-ui-header font-semibold text-balance wrap-anywhere"><bdi>{reference.title}</bdi></h2>
+      <h2 className="text-ui-header font-semibold text-balance wrap-anywhere">
+        <bdi>{reference.title}</bdi>
+      </h2>
     </header>
   )
 }
@@ -125,13 +149,19 @@ function StateMenu({ reference, actions }: { reference: RepositoryReference; act
   const isOpen = reference.state === 'open'
   const label = itemLabel(reference)
   const { kind, number } = reference
-  const change = () => actions.run({ type: 'set-state', kind, number, state: isOpen ? 'closed' : 'open' }, {
-    done: t(`sourceBoard.toast.${isOpen ? 'closed' : 'reopened'}`, { reference: label }),
-    failed: t(`sourceBoard.toast.${isOpen ? 'closeFailed' : 'reopenFailed'}`, { reference: label }),
-  })
+  const change = () =>
+    actions.run(
+      { type: 'set-state', kind, number, state: isOpen ? 'closed' : 'open' },
+      {
+        done: t(`sourceBoard.toast.${isOpen ? 'closed' : 'reopened'}`, { reference: label }),
+        failed: t(`sourceBoard.toast.${isOpen ? 'closeFailed' : 'reopenFailed'}`, { reference: label }),
+      },
+    )
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger asChild><IconButton icon="more-2" label={t('references.picker.preview.more')} /></DropdownMenuTrigger>
+      <DropdownMenuTrigger asChild>
+        <IconButton icon="more-2" label={t('references.picker.preview.more')} />
+      </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
         <DropdownMenuItem disabled={actions.isBusy()} onSelect={() => void change()}>
           <Icon name={isOpen ? (kind === 'pull' ? 'git-close-pull-request' : 'checkbox-circle') : 'arrow-go-back'} />
@@ -142,7 +172,11 @@ function StateMenu({ reference, actions }: { reference: RepositoryReference; act
   )
 }
 
-type BodyProps = Pick<ItemViewProps, 'context' | 'directory' | 'project'> & { detail: TrackerDetail; actions: ItemActions; isReadOnly: boolean }
+type BodyProps = Pick<ItemViewProps, 'context' | 'directory' | 'project'> & {
+  detail: TrackerDetail
+  actions: ItemActions
+  isReadOnly: boolean
+}
 
 function Body({ detail, context, directory, project, actions, isReadOnly }: BodyProps) {
   const { t } = useI18n()
@@ -157,26 +191,43 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
   const account = findHost(useKnownHosts(), context)?.accounts.find(({ id }) => id === context.accountId)?.user.username
   const ownProject = useProjectOfDirectory(directory)
   const failed = pull?.checks && (
-    <button type="button" className="hover:underline pointer-coarse:min-h-touch" onClick={() => setChecksOpen(true)}><ChecksSummary checks={pull.checks} /></button>
+    <button type="button" className="hover:underline pointer-coarse:min-h-touch" onClick={() => setChecksOpen(true)}>
+      <ChecksSummary checks={pull.checks} />
+    </button>
   )
   return (
     <>
       {!isReadOnly && reference.state === 'open' && seenSha !== headSha && (
-        <PanelNotice role="status" actions={<Button size="xs" onClick={() => setSeenSha(headSha)}>{t('references.picker.preview.showCommits')}</Button>}>
+        <PanelNotice
+          role="status"
+          actions={
+            <Button size="xs" onClick={() => setSeenSha(headSha)}>
+              {t('references.picker.preview.showCommits')}
+            </Button>
+          }
+        >
           {t('references.picker.preview.newCommits')}
         </PanelNotice>
       )}
       <dl className="flex flex-col gap-1">
         <ItemField label={t('references.picker.preview.author')}>
           <Person person={reference.author} />
-          <span className="text-muted-foreground"><ItemTime time={reference.updatedAt} /></span>
+          <span className="text-muted-foreground">
+            <ItemTime time={reference.updatedAt} />
+          </span>
         </ItemField>
         {reference.assignees.length > 0 && (
-          <ItemField label={t('references.picker.preview.assignees')}>{reference.assignees.map((person) => <Person key={person.login} person={person} />)}</ItemField>
+          <ItemField label={t('references.picker.preview.assignees')}>
+            {reference.assignees.map((person) => (
+              <Person key={person.login} person={person} />
+            ))}
+          </ItemField>
         )}
         {reference.kind === 'pull' && (
           <ItemField label={t('references.picker.preview.branch')}>
-            <span dir="ltr" className="min-w-0 font-mono text-meta wrap-anywhere">{reference.head} → {reference.base}</span>
+            <span dir="ltr" className="min-w-0 font-mono text-meta wrap-anywhere">
+              {reference.head} → {reference.base}
+            </span>
           </ItemField>
         )}
         {pull && (
@@ -186,7 +237,8 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
               <span className="text-error">−{pull.deletions}</span>
               <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
             </span>
-            {!isReadOnly && links.map(({ id, part: Links }) => <Links key={id} {...{ context, directory, headSha }} number={reference.number} />)}
+            {!isReadOnly &&
+              links.map(({ id, part: Links }) => <Links key={id} {...{ context, directory, headSha }} number={reference.number} />)}
           </ItemField>
         )}
         {pull?.checks && pull.checks.total > 0 && <ItemField label={t('references.picker.preview.checks')}>{failed}</ItemField>}
@@ -217,7 +269,11 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
           />
         </div>
       )}
-      {reference.body.trim() ? <HostText text={reference.body} /> : <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>}
+      {reference.body.trim() ? (
+        <HostText text={reference.body} />
+      ) : (
+        <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>
+      )}
       {reference.bodyTruncated && <p className="text-meta text-muted-foreground">{t('references.picker.preview.truncated')}</p>}
       <Activity
         detail={detail}
@@ -227,7 +283,13 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
       />
       {!isReadOnly && <ReplyBox item={reference} headSha={seenSha} {...{ context, actions, account }} />}
       {areChecksOpen && reference.kind === 'pull' && (
-        <ChecksDialog open onOpenChange={setChecksOpen} pull={reference} context={context} onAttachFailed={isReadOnly ? undefined : (runs) => attachFailedChecks(reference, runs)} />
+        <ChecksDialog
+          open
+          onOpenChange={setChecksOpen}
+          pull={reference}
+          context={context}
+          onAttachFailed={isReadOnly ? undefined : (runs) => attachFailedChecks(reference, runs)}
+        />
       )}
     </>
   )

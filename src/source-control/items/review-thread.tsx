@@ -39,13 +39,18 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
     return (
       <Button variant="ghost" size="xs" className="-ms-2 self-start" onClick={() => setOpen(true)}>
         <Icon name="check" className="size-3.5 text-success" />
-        {replies.length > 0 ? t('references.picker.thread.resolvedReplies', { count: replies.length }) : t('references.picker.thread.resolved')}
+        {replies.length > 0
+          ? t('references.picker.thread.resolvedReplies', { count: replies.length })
+          : t('references.picker.thread.resolved')}
       </Button>
     )
   }
   const send = async () => {
     if (!actions || !text.trim()) return
-    const result = await actions.run({ type: 'reply', number, threadId: id, body: text }, { failed: t('sourceBoard.thread.toast.replyFailed') })
+    const result = await actions.run(
+      { type: 'reply', number, threadId: id, body: text },
+      { failed: t('sourceBoard.thread.toast.replyFailed') },
+    )
     if (!result || result.replayed) return
     endReply(key, text)
     setReplying(false)
@@ -62,7 +67,10 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
       <HostText text={comment.body} />
       {replies.map((reply) => (
         <div key={reply.url} className="border-s-2 ps-3">
-          <p className="mb-1 flex items-center gap-2 text-meta text-muted-foreground"><Person person={reply.author} /><ItemTime time={reply.createdAt} /></p>
+          <p className="mb-1 flex items-center gap-2 text-meta text-muted-foreground">
+            <Person person={reply.author} />
+            <ItemTime time={reply.createdAt} />
+          </p>
           <HostText text={reply.body} />
         </div>
       ))}
@@ -87,17 +95,33 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
         />
       )}
       <div className="flex flex-wrap gap-2">
-        {actions && canReply && (isReplying || text
-          ? <Button size="xs" disabled={!text.trim() || isBusy} onClick={() => void send()}>{t('references.picker.thread.reply')}</Button>
-          : <Button variant="outline" size="xs" onClick={() => setReplying(true)}>{t('references.picker.thread.reply')}</Button>)}
-        {isReplying && !text && <Button variant="ghost" size="xs" onClick={() => setReplying(false)}>{t('references.picker.thread.cancel')}</Button>}
+        {actions &&
+          canReply &&
+          (isReplying || text ? (
+            <Button size="xs" disabled={!text.trim() || isBusy} onClick={() => void send()}>
+              {t('references.picker.thread.reply')}
+            </Button>
+          ) : (
+            <Button variant="outline" size="xs" onClick={() => setReplying(true)}>
+              {t('references.picker.thread.reply')}
+            </Button>
+          ))}
+        {isReplying && !text && (
+          <Button variant="ghost" size="xs" onClick={() => setReplying(false)}>
+            {t('references.picker.thread.cancel')}
+          </Button>
+        )}
         {actions && canResolve && (
           <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void resolve()}>
             {isResolving && <Spinner className="size-3" />}
             {t(`references.picker.thread.${resolved ? 'unresolve' : 'resolve'}`)}
           </Button>
         )}
-        {resolved && <Button variant="ghost" size="xs" onClick={() => setOpen(false)}>{t('references.picker.thread.collapse')}</Button>}
+        {resolved && (
+          <Button variant="ghost" size="xs" onClick={() => setOpen(false)}>
+            {t('references.picker.thread.collapse')}
+          </Button>
+        )}
       </div>
     </div>
   )

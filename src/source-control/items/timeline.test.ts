@@ -13,6 +13,9 @@ const commit = (minute: number): PullDetail['commits'][number] => {
 test('commits between two comments stand together, and one of the same moment as a comment behind it', () => {
   const timeline = mergeTimeline([comment(5), comment(1)], [commit(4), commit(2), commit(5), commit(3)])
   expect(timeline.map((entry) => (entry.kind === 'comment' ? entry.comment.url : entry.commits.map(({ sha }) => sha).join()))).toEqual([
-    'c1', 's2,s3,s4', 'c5', 's5',
+    'c1',
+    's2,s3,s4',
+    'c5',
+    's5',
   ])
 })

@@ -14,7 +14,11 @@ type Read = Loaded<TrackerDetail> & { reload(): Promise<void> }
  * Reads an open pull request again and again while its view can be seen: checks end, others answer, agents push. What was pushed from its
  * own `directory` shows at once.
  */
-export function useLookingAgain(view: RefObject<HTMLElement | null>, { value, isLoading, loadedAt, reload }: Read, directory: string): void {
+export function useLookingAgain(
+  view: RefObject<HTMLElement | null>,
+  { value, isLoading, loadedAt, reload }: Read,
+  directory: string,
+): void {
   const pull = value?.reference.kind === 'pull' && value.reference.state === 'open' ? value.reference : null
   const isOpenPull = pull !== null
   const pushedSha = useGitStore(({ directories }) => {

@@ -41,7 +41,15 @@ export type WorkLook = {
   title: string
 }
 
-const linearUrgency: Record<LinearState['type'], number> = { started: 0, triage: 1, unstarted: 1, backlog: 2, completed: 3, canceled: 3, duplicate: 3 }
+const linearUrgency: Record<LinearState['type'], number> = {
+  started: 0,
+  triage: 1,
+  unstarted: 1,
+  backlog: 2,
+  completed: 3,
+  canceled: 3,
+  duplicate: 3,
+}
 
 /** What a session is about and how that stands by now, what needs somebody first. */
 export function useWorkLooks(works: readonly ShownWork[]): readonly WorkLook[] {

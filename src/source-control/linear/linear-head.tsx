@@ -3,7 +3,13 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuSeparator, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { SearchInput } from '../../ui/search-input'
 import { focusInFront } from '../browser/focus-in-front'
@@ -31,7 +37,9 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
     t(`linear.status.${filter.status}`),
     filter.assignee !== 'any' && t(`linear.assignee.${filter.assignee}`),
     filter.priority !== 'all' && t(`linear.priority.${filter.priority}`),
-  ].filter(Boolean).join(' · ')
+  ]
+    .filter(Boolean)
+    .join(' · ')
   return (
     <div className="flex flex-wrap items-center gap-2">
       <DropdownMenu>
@@ -43,16 +51,29 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
         </DropdownMenuTrigger>
         <DropdownMenuContent align="start">
           <DropdownMenuLabel>{t('linear.team')}</DropdownMenuLabel>
-          <DropdownMenuRadioGroup value={team?.id ?? allTeams} onValueChange={(id) => browser.changeFilter({ teamId: (id as string) || undefined })}>
-            <DropdownMenuRadioItem value={allTeams} closeOnClick>{t('linear.allTeams')}</DropdownMenuRadioItem>
-            {teams.map(({ id, name }) => <DropdownMenuRadioItem key={id} value={id} closeOnClick><bdi>{name}</bdi></DropdownMenuRadioItem>)}
+          <DropdownMenuRadioGroup
+            value={team?.id ?? allTeams}
+            onValueChange={(id) => browser.changeFilter({ teamId: (id as string) || undefined })}
+          >
+            <DropdownMenuRadioItem value={allTeams} closeOnClick>
+              {t('linear.allTeams')}
+            </DropdownMenuRadioItem>
+            {teams.map(({ id, name }) => (
+              <DropdownMenuRadioItem key={id} value={id} closeOnClick>
+                <bdi>{name}</bdi>
+              </DropdownMenuRadioItem>
+            ))}
           </DropdownMenuRadioGroup>
           {workspaces.length > 1 && (
             <>
               <DropdownMenuSeparator />
               <DropdownMenuLabel>{t('linear.workspace')}</DropdownMenuLabel>
               <DropdownMenuRadioGroup value={workspace?.id} onValueChange={browser.chooseWorkspace}>
-                {workspaces.map(({ id, name }) => <DropdownMenuRadioItem key={id} value={id} closeOnClick><bdi>{name}</bdi></DropdownMenuRadioItem>)}
+                {workspaces.map(({ id, name }) => (
+                  <DropdownMenuRadioItem key={id} value={id} closeOnClick>
+                    <bdi>{name}</bdi>
+                  </DropdownMenuRadioItem>
+                ))}
               </DropdownMenuRadioGroup>
             </>
           )}
@@ -75,25 +96,49 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
           <DropdownMenuLabel>{t('references.picker.filter.group.status')}</DropdownMenuLabel>
-          <FilterChoices value={filter.status} choices={groups.status} textOf={(each) => t(`linear.status.${each}`)} onChoose={(status) => browser.changeFilter({ status })} />
+          <FilterChoices
+            value={filter.status}
+            choices={groups.status}
+            textOf={(each) => t(`linear.status.${each}`)}
+            onChoose={(status) => browser.changeFilter({ status })}
+          />
           <DropdownMenuSeparator />
           <DropdownMenuLabel>{t('linear.assignee')}</DropdownMenuLabel>
-          <FilterChoices value={filter.assignee} choices={groups.assignee} textOf={(each) => t(`linear.assignee.${each}`)} onChoose={(assignee) => browser.changeFilter({ assignee })} />
+          <FilterChoices
+            value={filter.assignee}
+            choices={groups.assignee}
+            textOf={(each) => t(`linear.assignee.${each}`)}
+            onChoose={(assignee) => browser.changeFilter({ assignee })}
+          />
           <DropdownMenuSeparator />
           <DropdownMenuLabel>{t('linear.priority')}</DropdownMenuLabel>
-          <FilterChoices value={filter.priority} choices={groups.priority} textOf={(each) => t(`linear.priority.${each}`)} onChoose={(priority) => browser.changeFilter({ priority })} />
+          <FilterChoices
+            value={filter.priority}
+            choices={groups.priority}
+            textOf={(each) => t(`linear.priority.${each}`)}
+            onChoose={(priority) => browser.changeFilter({ priority })}
+          />
         </DropdownMenuContent>
       </DropdownMenu>
     </div>
   )
 }
 
-type FilterChoicesProps<Choice extends string> = { value: Choice; choices: readonly Choice[]; textOf(choice: Choice): string; onChoose(choice: Choice): void }
+type FilterChoicesProps<Choice extends string> = {
+  value: Choice
+  choices: readonly Choice[]
+  textOf(choice: Choice): string
+  onChoose(choice: Choice): void
+}
 
 function FilterChoices<Choice extends string>({ value, choices, textOf, onChoose }: FilterChoicesProps<Choice>) {
   return (
     <DropdownMenuRadioGroup value={value} onValueChange={(next) => onChoose(next as Choice)}>
-      {choices.map((each) => <DropdownMenuRadioItem key={each} value={each} closeOnClick>{textOf(each)}</DropdownMenuRadioItem>)}
+      {choices.map((each) => (
+        <DropdownMenuRadioItem key={each} value={each} closeOnClick>
+          {textOf(each)}
+        </DropdownMenuRadioItem>
+      ))}
     </DropdownMenuRadioGroup>
   )
 }

@@ -7,7 +7,13 @@ import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { FailureLine } from '../../ui/load-failure'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { TextPlace } from '../items/host-pictures'
@@ -38,33 +44,65 @@ export function LinearIssueView({ issue, workspaceId, usualProject, onChanged, o
   const { value: detail, failure, isLoading, reload } = useLinearIssue({ workspaceId, identifier })
   const place = useMemo(() => ({ provider: 'linear' as const, workspaceId }), [workspaceId])
   const known = detail ?? ('title' in issue ? issue : null)
-  if (!known) return failure ? <FailureLine className="p-4" onTryAgain={reload}>{failure}</FailureLine> : <Loading />
+  if (!known)
+    return failure ? (
+      <FailureLine className="p-4" onTryAgain={reload}>
+        {failure}
+      </FailureLine>
+    ) : (
+      <Loading />
+    )
   const { title, url, state, priority, assignee, team, labels, parent, updatedAt } = known
   return (
     <article className="flex flex-col gap-5 p-4">
       <header className="flex flex-col gap-2">
         <div className="flex items-center gap-2">
           {onChanged ? <StateControl {...{ workspaceId, identifier, onChanged }} issue={known} /> : <StatePill state={state} />}
-          <bdi className="min-w-0 truncate text-muted-foreground">{team.name} {identifier}</bdi>
+          <bdi className="min-w-0 truncate text-muted-foreground">
+            {team.name} {identifier}
+          </bdi>
           <span className="mv-touch-buttons ms-auto flex shrink-0">
-            <IconButton icon="refresh" label={t('references.picker.preview.refresh')} iconClassName={isLoading ? 'animate-spin' : undefined} onClick={() => void reload()} />
+            <IconButton
+              icon="refresh"
+              label={t('references.picker.preview.refresh')}
+              iconClassName={isLoading ? 'animate-spin' : undefined}
+              onClick={() => void reload()}
+            />
             <IconButton icon="external-link" label={t('linear.open')} onClick={() => void openExternalLink(url)} />
           </span>
         </div>
-        <h2 className="text-ui-header font-semibold text-balance wrap-anywhere"><bdi>{title}</bdi></h2>
+        <h2 className="text-ui-header font-semibold text-balance wrap-anywhere">
+          <bdi>{title}</bdi>
+        </h2>
       </header>
-      {failure && <FailureLine onTryAgain={reload}>{detail ? t('references.picker.error.refresh', { error: failure }) : failure}</FailureLine>}
+      {failure && (
+        <FailureLine onTryAgain={reload}>{detail ? t('references.picker.error.refresh', { error: failure }) : failure}</FailureLine>
+      )}
       <dl className="flex flex-col gap-1">
         <ItemField label={t('linear.assignee')}>
           {assignee ? <Person person={personOf(assignee)} /> : t('linear.assignee.unassigned')}
-          <span className="text-muted-foreground"><ItemTime time={updatedAt} /></span>
+          <span className="text-muted-foreground">
+            <ItemTime time={updatedAt} />
+          </span>
         </ItemField>
         {priority > 0 && <ItemField label={t('linear.priority')}>{t(priorityKey(priority))}</ItemField>}
-        {labels.length > 0 && <ItemField label={t('references.picker.preview.labels')}><LabelChips labels={labels} /></ItemField>}
-        {parent && <ItemField label={t('linear.partOf')}><IssueLink issue={parent} onOpen={onOpen} /></ItemField>}
+        {labels.length > 0 && (
+          <ItemField label={t('references.picker.preview.labels')}>
+            <LabelChips labels={labels} />
+          </ItemField>
+        )}
+        {parent && (
+          <ItemField label={t('linear.partOf')}>
+            <IssueLink issue={parent} onOpen={onOpen} />
+          </ItemField>
+        )}
       </dl>
       {usualProject !== undefined && <LinearWork issue={known} {...{ workspaceId, usualProject }} />}
-      {detail && <TextPlace value={place}><Body issue={detail} onOpen={onOpen} /></TextPlace>}
+      {detail && (
+        <TextPlace value={place}>
+          <Body issue={detail} onOpen={onOpen} />
+        </TextPlace>
+      )}
       {!detail && !failure && <Loading />}
     </article>
   )
@@ -72,7 +110,11 @@ export function LinearIssueView({ issue, workspaceId, usualProject, onChanged, o
 
 function Loading() {
   const { t } = useI18n()
-  return <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8"><Spinner /></div>
+  return (
+    <div role="status" aria-label={t('references.picker.loading')} className="mv-after-a-while flex justify-center p-8">
+      <Spinner />
+    </div>
+  )
 }
 
 type IssueLinkProps = Pick<LinearIssueViewProps, 'onOpen'> & { issue: Pick<LinearIssueSummary, 'identifier' | 'title'> }
@@ -80,24 +122,46 @@ type IssueLinkProps = Pick<LinearIssueViewProps, 'onOpen'> & { issue: Pick<Linea
 function IssueLink({ issue: { identifier, title }, onOpen }: IssueLinkProps) {
   return (
     <button type="button" className="min-w-0 text-start wrap-anywhere hover:underline" onClick={() => onOpen(identifier)}>
-      <bdi>{identifier} {title}</bdi>
+      <bdi>
+        {identifier} {title}
+      </bdi>
     </button>
   )
 }
 
-function Body({ issue: { description, subIssues, subIssueProgress: { done, total, more }, comments }, onOpen }: Pick<LinearIssueViewProps, 'onOpen'> & { issue: LinearIssue }) {
+function Body({
+  issue: {
+    description,
+    subIssues,
+    subIssueProgress: { done, total, more },
+    comments,
+  },
+  onOpen,
+}: Pick<LinearIssueViewProps, 'onOpen'> & { issue: LinearIssue }) {
   const { t } = useI18n()
   return (
     <>
-      {description.trim() ? <HostText text={description} /> : <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>}
+      {description.trim() ? (
+        <HostText text={description} />
+      ) : (
+        <p className="text-muted-foreground">{t('references.picker.preview.noDescription')}</p>
+      )}
       {subIssues.length > 0 && (
         <Section title={`${t('linear.parts')} ${done}/${total}${more ? '+' : ''}`}>
           <ul className="flex flex-col gap-1.5">
             {subIssues.map((part) => (
               <li key={part.id} className="flex items-start gap-2">
-                <Icon name={looks[part.state.type].icon} aria-label={part.state.name} className={`mt-0.5 shrink-0 ${looks[part.state.type].color}`} />
+                <Icon
+                  name={looks[part.state.type].icon}
+                  aria-label={part.state.name}
+                  className={`mt-0.5 shrink-0 ${looks[part.state.type].color}`}
+                />
                 <IssueLink issue={part} onOpen={onOpen} />
-                {part.assignee && <span className="ms-auto min-w-0 shrink-0 text-muted-foreground"><Person person={personOf(part.assignee)} /></span>}
+                {part.assignee && (
+                  <span className="ms-auto min-w-0 shrink-0 text-muted-foreground">
+                    <Person person={personOf(part.assignee)} />
+                  </span>
+                )}
               </li>
             ))}
           </ul>
@@ -107,7 +171,12 @@ function Body({ issue: { description, subIssues, subIssueProgress: { done, total
         {comments.length === 0 && <p className="text-muted-foreground">{t('references.picker.preview.commentsEmpty')}</p>}
         {comments.map(({ id, user, createdAt, body }) => (
           <div key={id} className="flex flex-col gap-1.5 rounded-lg border p-3">
-            <span className="flex items-center gap-2"><Person person={personOf(user)} /><span className="text-meta text-muted-foreground"><ItemTime time={createdAt} /></span></span>
+            <span className="flex items-center gap-2">
+              <Person person={personOf(user)} />
+              <span className="text-meta text-muted-foreground">
+                <ItemTime time={createdAt} />
+              </span>
+            </span>
             <HostText text={body} />
           </div>
         ))}
@@ -144,21 +213,33 @@ function StateControl({ issue: { id, state, team }, workspaceId, identifier, onC
   const change = async (stateId: string) => {
     if (isBusy || stateId === state.id) return
     setBusy(true)
-    await setLinearState({ workspaceId, identifier }, id, stateId)
-      .catch((error: Error) => toast.failure(t('linear.stateFailed', { reference: identifier }), error))
+    await setLinearState({ workspaceId, identifier }, id, stateId).catch((error: Error) =>
+      toast.failure(t('linear.stateFailed', { reference: identifier }), error),
+    )
     setBusy(false)
     onChanged()
   }
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="outline" size="xs" disabled={isBusy} aria-label={t('common.labelled', { label: t('references.picker.filter.group.status'), value: state.name })}>
-          {isBusy ? <Spinner className="size-3.5" /> : <Icon name={looks[state.type].icon} className={`size-3.5 ${looks[state.type].color}`} />}
+        <Button
+          variant="outline"
+          size="xs"
+          disabled={isBusy}
+          aria-label={t('common.labelled', { label: t('references.picker.filter.group.status'), value: state.name })}
+        >
+          {isBusy ? (
+            <Spinner className="size-3.5" />
+          ) : (
+            <Icon name={looks[state.type].icon} className={`size-3.5 ${looks[state.type].color}`} />
+          )}
           <bdi>{state.name}</bdi>
           <Icon name="arrow-down-s" className="size-3.5" />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="start"><StateChoices {...{ workspaceId, state }} teamId={team.id} onChoose={change} /></DropdownMenuContent>
+      <DropdownMenuContent align="start">
+        <StateChoices {...{ workspaceId, state }} teamId={team.id} onChoose={change} />
+      </DropdownMenuContent>
     </DropdownMenu>
   )
 }
@@ -168,7 +249,12 @@ type StateChoicesProps = { workspaceId: string; teamId: string; state: LinearSta
 function StateChoices({ workspaceId, teamId, state, onChoose }: StateChoicesProps) {
   const { t } = useI18n()
   const { value, failure } = useLinearStates({ workspaceId, teamId })
-  if (!value) return <p role={failure ? 'alert' : 'status'} className="max-w-64 p-3">{failure ?? t('references.picker.loading')}</p>
+  if (!value)
+    return (
+      <p role={failure ? 'alert' : 'status'} className="max-w-64 p-3">
+        {failure ?? t('references.picker.loading')}
+      </p>
+    )
   return (
     <DropdownMenuRadioGroup value={state.id} onValueChange={(id) => void onChoose(id as string)}>
       {value.map(({ id, name, type }) => (

@@ -1,6 +1,13 @@
 import {
-  linearIssueAnswerSchema, linearMappingSchema, linearPageSchema, linearStatesSchema, type LinearIssue, type LinearIssueSummary,
-  type LinearMapping, type LinearQuery, type LinearState,
+  linearIssueAnswerSchema,
+  linearMappingSchema,
+  linearPageSchema,
+  linearStatesSchema,
+  type LinearIssue,
+  type LinearIssueSummary,
+  type LinearMapping,
+  type LinearQuery,
+  type LinearState,
 } from '../../contract/linear'
 import { callServer } from '../../runtime/call-server'
 import { createLoadCache } from '../data/load-cache'
@@ -30,7 +37,9 @@ export async function readLinearIssue(workspaceId: string, id: string): Promise<
 
 type IssueQuestion = { workspaceId: string; identifier: string }
 
-const details = createLoadCache<IssueQuestion, LinearIssue>(({ workspaceId, identifier }) => readLinearIssue(workspaceId, identifier), { isBrowsed: true })
+const details = createLoadCache<IssueQuestion, LinearIssue>(({ workspaceId, identifier }) => readLinearIssue(workspaceId, identifier), {
+  isBrowsed: true,
+})
 export const useLinearIssue = details.useLoaded
 
 /** Rejects with a sentence for the user. */
@@ -53,12 +62,17 @@ export async function setLinearState(question: IssueQuestion, id: string, stateI
   await details.change(question, async () => issue)
 }
 
-const mappings = createLoadCache<{ workspaceId: string }, LinearMapping>((query) => callServer('/api/linear/mapping', linearMappingSchema, { query }))
+const mappings = createLoadCache<{ workspaceId: string }, LinearMapping>((query) =>
+  callServer('/api/linear/mapping', linearMappingSchema, { query }),
+)
 /** The teams of a workspace, and in which project agents work on their issues. */
 export const useLinearMapping = mappings.useLoaded
 
 /** Without a team it is that of all teams without one of their own. Rejects with a sentence for the user. */
 export async function setTeamProject(workspaceId: string, teamId: string | undefined, projectPath: string | null): Promise<void> {
-  const mapping = await callServer('/api/linear/mapping', linearMappingSchema, { method: 'PUT', body: { workspaceId, teamId, projectPath } })
+  const mapping = await callServer('/api/linear/mapping', linearMappingSchema, {
+    method: 'PUT',
+    body: { workspaceId, teamId, projectPath },
+  })
   await mappings.change({ workspaceId }, async () => mapping)
 }

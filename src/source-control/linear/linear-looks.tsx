@@ -20,7 +20,10 @@ const priorities = ['none', 'urgent', 'high', 'medium', 'low'] as const
 export const priorityKey = (priority: number): TranslationKey => `linear.priority.${priorities[priority] ?? 'none'}`
 
 /** An issue as lists show it. */
-export function describeIssue({ identifier, title, state, priority, assignee, updatedAt, labels, subIssueProgress }: LinearIssueSummary, t: Translate): RowContent {
+export function describeIssue(
+  { identifier, title, state, priority, assignee, updatedAt, labels, subIssueProgress }: LinearIssueSummary,
+  t: Translate,
+): RowContent {
   const { done, total, more } = subIssueProgress
   const facts = (
     <>
@@ -28,7 +31,12 @@ export function describeIssue({ identifier, title, state, priority, assignee, up
       {priority > 0 && <span className={priority === 1 ? 'text-error' : undefined}>{t(priorityKey(priority))}</span>}
       {assignee && <bdi>{assignee.displayName}</bdi>}
       <ItemTime time={updatedAt} />
-      {total > 0 && <span title={t('linear.parts')}>{done}/{total}{more && '+'}</span>}
+      {total > 0 && (
+        <span title={t('linear.parts')}>
+          {done}/{total}
+          {more && '+'}
+        </span>
+      )}
       <LabelChips labels={labels} max={2} />
     </>
   )

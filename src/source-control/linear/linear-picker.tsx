@@ -21,11 +21,13 @@ export function LinearPicker({ target }: { target: AttachTarget }) {
 /** The issue of Linear that a worktree is made for. */
 export function WorktreeIssuePicker({ onPick, onClose }: WorktreeItemPickerProps) {
   const { t } = useI18n()
-  const pick = ([issue]: readonly PlacedIssue[]) => issue && onPick({
-    label: `${issue.identifier} ${issue.title}`,
-    wish: wishForIssue(issue.identifier.toLowerCase(), issue.title),
-    link: () => giveToDraft((draft) => linkLinearIssues(draft, [issue])),
-  })
+  const pick = ([issue]: readonly PlacedIssue[]) =>
+    issue &&
+    onPick({
+      label: `${issue.identifier} ${issue.title}`,
+      wish: wishForIssue(issue.identifier.toLowerCase(), issue.title),
+      link: () => giveToDraft((draft) => linkLinearIssues(draft, [issue])),
+    })
   return <IssuePicker title={t('linear.worktreeTitle')} isSingle onPick={pick} onClose={onClose} />
 }
 
@@ -42,7 +44,16 @@ function IssuePicker({ title, isSingle, onPick, onClose }: IssuePickerProps) {
       emptyText={t('references.picker.empty.issues')}
       title={title}
       head={<LinearHead browser={browser} />}
-      preview={highlighted && <LinearIssueView key={keyOfIssue(highlighted)} issue={highlighted} workspaceId={highlighted.workspaceId} onOpen={(identifier) => void browser.openIssue(identifier)} />}
+      preview={
+        highlighted && (
+          <LinearIssueView
+            key={keyOfIssue(highlighted)}
+            issue={highlighted}
+            workspaceId={highlighted.workspaceId}
+            onOpen={(identifier) => void browser.openIssue(identifier)}
+          />
+        )
+      }
       onAttach={onPick}
       onClose={onClose}
       isSingle={isSingle}

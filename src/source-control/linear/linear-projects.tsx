@@ -13,7 +13,12 @@ import { setTeamProject, useLinearMapping } from './linear-issues'
 export function LinearProjects({ workspaceId }: { workspaceId: string }) {
   const { t } = useI18n()
   const { value: mapping, failure, reload } = useLinearMapping({ workspaceId })
-  if (!mapping) return failure ? <FailureLine className="px-3.5 py-2.5" onTryAgain={reload}>{failure}</FailureLine> : null
+  if (!mapping)
+    return failure ? (
+      <FailureLine className="px-3.5 py-2.5" onTryAgain={reload}>
+        {failure}
+      </FailureLine>
+    ) : null
   return (
     <>
       <ProjectRow
@@ -24,13 +29,25 @@ export function LinearProjects({ workspaceId }: { workspaceId: string }) {
         onChoose={(path) => setTeamProject(workspaceId, undefined, path)}
       />
       {mapping.teams.map(({ id, key, name, projectPath }) => (
-        <ProjectRow key={id} label={`${key} · ${name}`} none={t('linear.projects.asUsual')} path={projectPath} onChoose={(path) => setTeamProject(workspaceId, id, path)} />
+        <ProjectRow
+          key={id}
+          label={`${key} · ${name}`}
+          none={t('linear.projects.asUsual')}
+          path={projectPath}
+          onChoose={(path) => setTeamProject(workspaceId, id, path)}
+        />
       ))}
     </>
   )
 }
 
-type ProjectRowProps = { label: string; description?: string; none: string; path: string | null; onChoose(path: string | null): Promise<void> }
+type ProjectRowProps = {
+  label: string
+  description?: string
+  none: string
+  path: string | null
+  onChoose(path: string | null): Promise<void>
+}
 
 function ProjectRow({ label, description, none, path, onChoose }: ProjectRowProps) {
   const id = useId()
@@ -38,14 +55,24 @@ function ProjectRow({ label, description, none, path, onChoose }: ProjectRowProp
   const known = projects.find((project) => project.path === path)
   // A project that was removed here stays until another one is chosen.
   const options = [
-    { value: '', label: none }, ...(path && !known ? [{ value: path, label: path }] : []), ...projects.map((project) => ({ value: project.path, label: projectName(project) })),
+    { value: '', label: none },
+    ...(path && !known ? [{ value: path, label: path }] : []),
+    ...projects.map((project) => ({ value: project.path, label: projectName(project) })),
   ]
   const choose = (next: string) => void onChoose(next || null).catch((error: unknown) => toast.error(explainFailure(error)))
   return (
     <SettingsCardRow labelId={id} label={<bdi>{label}</bdi>} description={description}>
       <Select value={path ?? ''} onValueChange={(next) => choose(next as string)}>
-        <SelectTrigger aria-labelledby={id} className="max-w-56"><SelectValue>{options.find(({ value }) => value === (path ?? ''))?.label}</SelectValue></SelectTrigger>
-        <SelectContent>{options.map((option) => <SelectItem key={option.value} value={option.value}>{option.label}</SelectItem>)}</SelectContent>
+        <SelectTrigger aria-labelledby={id} className="max-w-56">
+          <SelectValue>{options.find(({ value }) => value === (path ?? ''))?.label}</SelectValue>
+        </SelectTrigger>
+        <SelectContent>
+          {options.map((option) => (
+            <SelectItem key={option.value} value={option.value}>
+              {option.label}
+            </SelectItem>
+          ))}
+        </SelectContent>
       </Select>
     </SettingsCardRow>
   )

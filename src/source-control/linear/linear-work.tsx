@@ -26,12 +26,18 @@ export function LinearWork({ issue, workspaceId, usualProject }: LinearWorkProps
   const project = useProjectsStore(({ projects }) => projects.find((each) => each.path === path)) ?? usualProject
   return (
     <div className="flex flex-wrap items-center gap-2">
-      <WorkMenu project={project} wish={wishForIssue(identifier.toLowerCase(), title)} onLink={(chat) => linkLinearIssues(chat, [{ ...issue, workspaceId }])} />
+      <WorkMenu
+        project={project}
+        wish={wishForIssue(identifier.toLowerCase(), title)}
+        onLink={(chat) => linkLinearIssues(chat, [{ ...issue, workspaceId }])}
+      />
       {project && (
         <ProjectSelect
           label={t('linear.teamProject', { team: team.name })}
           project={project}
-          onChoose={(chosen) => void setTeamProject(workspaceId, team.id, chosen.path).catch((error: unknown) => toast.error(explainFailure(error)))}
+          onChoose={(chosen) =>
+            void setTeamProject(workspaceId, team.id, chosen.path).catch((error: unknown) => toast.error(explainFailure(error)))
+          }
         />
       )}
     </div>

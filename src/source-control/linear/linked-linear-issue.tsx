@@ -16,9 +16,24 @@ export function LinkedLinearIssue({ urlKey, identifier, directory }: { urlKey: s
   const { status, failure } = useLinearStore()
   const usualProject = useProjectOfDirectory(directory)
   if (!workspace) {
-    if (!status) return failure ? <LoadFailure title={t('linear.unavailable')} onTryAgain={loadLinear}>{failure}</LoadFailure> : <Placeholder isBusy title={t('references.picker.loading')} />
-    const connect = <Button size="sm" onClick={() => useUIStore.getState().requestSettingsJump('integrations')}>{t('gitView.pr.connect')}</Button>
-    return <Placeholder icon="linear" title={t('linear.unavailable')} action={connect}>{t('linear.unavailableHint', { workspace: urlKey })}</Placeholder>
+    if (!status)
+      return failure ? (
+        <LoadFailure title={t('linear.unavailable')} onTryAgain={loadLinear}>
+          {failure}
+        </LoadFailure>
+      ) : (
+        <Placeholder isBusy title={t('references.picker.loading')} />
+      )
+    const connect = (
+      <Button size="sm" onClick={() => useUIStore.getState().requestSettingsJump('integrations')}>
+        {t('gitView.pr.connect')}
+      </Button>
+    )
+    return (
+      <Placeholder icon="linear" title={t('linear.unavailable')} action={connect}>
+        {t('linear.unavailableHint', { workspace: urlKey })}
+      </Placeholder>
+    )
   }
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>

@@ -13,7 +13,8 @@ export async function tellOfSession(sessionId: string, issues: readonly LinearIt
   const url = `${originOf(getApiBaseUrl()) ?? pageOrigin()}/?session=${encodeURIComponent(sessionId)}`
   for (const { workspaceId, identifier } of issues) {
     const body: z.input<typeof linearSessionSchema> = { workspaceId, identifier, sessionId, url }
-    await callServer('/api/linear/session-started', z.object({}), { method: 'POST', body })
-      .catch((error: unknown) => toast.warning(translateNow('linear.commentFailed', { reference: identifier }), { description: explainFailure(error) }))
+    await callServer('/api/linear/session-started', z.object({}), { method: 'POST', body }).catch((error: unknown) =>
+      toast.warning(translateNow('linear.commentFailed', { reference: identifier }), { description: explainFailure(error) }),
+    )
   }
 }

@@ -18,7 +18,8 @@ let remembered: Choice = { workspaceId: null, filter: { status: 'open', assignee
 export function useLinearBrowser(memory?: ListMemory<PlacedIssue>) {
   const workspaces = useLinearWorkspaces()
   const [choice, setChoice] = useState(remembered)
-  const workspace = workspaces.find(({ id }) => id === choice.workspaceId) ?? workspaces.find(({ current }) => current) ?? workspaces[0] ?? null
+  const workspace =
+    workspaces.find(({ id }) => id === choice.workspaceId) ?? workspaces.find(({ current }) => current) ?? workspaces[0] ?? null
   const mapping = useLinearMapping(workspace && { workspaceId: workspace.id })
   const { teamId } = choice.filter
   // The team may be one of the workspace that was in use before.
@@ -38,7 +39,10 @@ export function useLinearBrowser(memory?: ListMemory<PlacedIssue>) {
     browser.highlight(null)
   }
   return {
-    ...browser, workspaces, workspace, filter,
+    ...browser,
+    workspaces,
+    workspace,
+    filter,
     /** Shows an issue that may not be in the list, unless the user has gone on to another one by then. */
     async openIssue(identifier: string) {
       const before = shown.current

@@ -9,5 +9,6 @@ type PickerState = {
 
 export const usePickerTarget = create<PickerState>()(() => ({ target: null, source: 'repository' }))
 
-export const openPicker = (target: AttachTarget, source: PickerState['source'] = 'repository') => usePickerTarget.setState({ target, source })
+export const openPicker = (target: AttachTarget, source: PickerState['source'] = 'repository') =>
+  usePickerTarget.setState({ target, source })
 export const closePicker = () => usePickerTarget.setState({ target: null })

@@ -34,11 +34,13 @@ export function PickerDialog({ target }: { target: AttachTarget }) {
 /** The issue or pull request that a worktree is made for. */
 export function WorktreeItemPicker({ onPick, ...props }: WorktreeItemPickerProps) {
   const { t } = useI18n()
-  const pick = (context: SourceControlContext, [link]: readonly Link[]) => link && onPick({
-    label: `${itemLabel(link.item)} ${link.item.title}`,
-    wish: wishForItem(link.item, context),
-    link: () => giveToDraft((draft) => linkItems(draft, context, [link])),
-  })
+  const pick = (context: SourceControlContext, [link]: readonly Link[]) =>
+    link &&
+    onPick({
+      label: `${itemLabel(link.item)} ${link.item.title}`,
+      wish: wishForItem(link.item, context),
+      link: () => giveToDraft((draft) => linkItems(draft, context, [link])),
+    })
   return <ItemPicker {...props} title={t('references.picker.titleWorktree')} isSingle onPick={pick} />
 }
 
@@ -64,23 +66,38 @@ function ItemPicker({ title, directory: folder, isSingle, onPick, onClose }: Ite
     <PickerFrame
       browser={browser}
       describe={browser.describe}
-      emptyText={t(kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues', context ? { provider: context.provider } : undefined)}
+      emptyText={t(
+        kind === 'pull' ? 'references.picker.empty.pulls' : 'references.picker.empty.issues',
+        context ? { provider: context.provider } : undefined,
+      )}
       title={title}
       head={<BrowserHead browser={browser} provider={context?.provider} />}
       obstacle={context ? undefined : <HostObstacle place={place} onLeave={onClose} />}
-      preview={highlighted && context && (
-        <ItemView key={key} item={highlighted} context={placeOfItem(context, highlighted.sourceRepo)} directory={directory} isReadOnly />
-      )}
-      option={key && highlighted.kind === 'pull' && (
-        <label className="flex items-center gap-2">
-          <Checkbox
-            checked={withDiff.has(key)}
-            onChange={(isOn) => setWithDiff((held) => new Set(isOn ? [...held, key] : [...held].filter((other) => other !== key)))}
-          />
-          {t('references.picker.preview.includeDiff')}
-        </label>
-      )}
-      onAttach={(items) => context && onPick(context, items.map((item) => ({ item, withDiff: withDiff.has(referenceKey(item)) })))}
+      preview={
+        highlighted &&
+        context && (
+          <ItemView key={key} item={highlighted} context={placeOfItem(context, highlighted.sourceRepo)} directory={directory} isReadOnly />
+        )
+      }
+      option={
+        key &&
+        highlighted.kind === 'pull' && (
+          <label className="flex items-center gap-2">
+            <Checkbox
+              checked={withDiff.has(key)}
+              onChange={(isOn) => setWithDiff((held) => new Set(isOn ? [...held, key] : [...held].filter((other) => other !== key)))}
+            />
+            {t('references.picker.preview.includeDiff')}
+          </label>
+        )
+      }
+      onAttach={(items) =>
+        context &&
+        onPick(
+          context,
+          items.map((item) => ({ item, withDiff: withDiff.has(referenceKey(item)) })),
+        )
+      }
       onClose={onClose}
       isSingle={isSingle}
     />

@@ -40,11 +40,12 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
   const isInFront = isMobile && isPreviewOpen
   useEffect(() => (isInFront ? enterOverlayStack(() => setPreviewOpen(false)) : undefined), [isInFront])
 
-  const toggle = (item: Item) => setPicked((held) => {
-    const next = new Map(held)
-    if (!next.delete(keyOf(item))) next.set(keyOf(item), item)
-    return next
-  })
+  const toggle = (item: Item) =>
+    setPicked((held) => {
+      const next = new Map(held)
+      if (!next.delete(keyOf(item))) next.set(keyOf(item), item)
+      return next
+    })
   const attach = (extra?: Item | null) => {
     const all = new Map(picked)
     if (extra) all.set(keyOf(extra), extra)
@@ -84,7 +85,11 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
     event.preventDefault()
   }
 
-  const shownItem = highlighted && <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll>{preview}</ScrollableOverlay>
+  const shownItem = highlighted && (
+    <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll>
+      {preview}
+    </ScrollableOverlay>
+  )
   const list = (
     <ItemList
       {...{ browser, describe, emptyText }}
@@ -108,18 +113,21 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
     return (
       <MobileOverlay open title={title} onClose={onClose}>
         <div className="flex h-[60dvh] flex-col gap-2">
-          {obstacle ?? (isPreviewOpen ? (
-            <>
-              <div><IconButton icon="arrow-left-s" label={t('references.picker.actions.back')} onClick={() => setPreviewOpen(false)} /></div>
-              <div className="min-h-0 flex-1">{shownItem}</div>
-              {option}
-            </>
-          ) : (
-            <>
-              <div onKeyDown={onKeyDown}>{head}</div>
-              <div className="min-h-0 flex-1">{list}</div>
-            </>
-          ))}
+          {obstacle ??
+            (isPreviewOpen ? (
+              <>
+                <div>
+                  <IconButton icon="arrow-left-s" label={t('references.picker.actions.back')} onClick={() => setPreviewOpen(false)} />
+                </div>
+                <div className="min-h-0 flex-1">{shownItem}</div>
+                {option}
+              </>
+            ) : (
+              <>
+                <div onKeyDown={onKeyDown}>{head}</div>
+                <div className="min-h-0 flex-1">{list}</div>
+              </>
+            ))}
           {!obstacle && (
             <div className="flex justify-end gap-2">
               {isPreviewOpen && !isSingle && highlighted && (
@@ -136,7 +144,10 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
   }
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent finalFocus={isSingle ? undefined : () => findChatInput() ?? true} className="h-[min(90dvh,52rem)] w-[min(72rem,calc(100vw-1.5rem))] max-w-none gap-0 overflow-hidden p-0">
+      <DialogContent
+        finalFocus={isSingle ? undefined : () => findChatInput() ?? true}
+        className="h-[min(90dvh,52rem)] w-[min(72rem,calc(100vw-1.5rem))] max-w-none gap-0 overflow-hidden p-0"
+      >
         <header className="flex flex-col gap-3 border-b p-4">
           <DialogTitle>{title}</DialogTitle>
           {!obstacle && <div onKeyDown={onKeyDown}>{head}</div>}
@@ -149,10 +160,14 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
             </div>
             <footer className="flex items-center gap-4 border-t px-4 py-3">
               <span className="text-meta text-muted-foreground max-sm:hidden">
-                {picked.size > 0 ? t('references.picker.footer.selected', { count: picked.size }) : t(`references.picker.footer.hint${isSingle ? 'Single' : ''}`)}
+                {picked.size > 0
+                  ? t('references.picker.footer.selected', { count: picked.size })
+                  : t(`references.picker.footer.hint${isSingle ? 'Single' : ''}`)}
               </span>
               <span className="ms-auto">{option}</span>
-              <Button variant="ghost" onClick={onClose}>{t('references.picker.actions.cancel')}</Button>
+              <Button variant="ghost" onClick={onClose}>
+                {t('references.picker.actions.cancel')}
+              </Button>
               {confirm}
             </footer>
           </>

@@ -56,7 +56,12 @@ export async function createPull(pull: NewPull): Promise<boolean> {
   const former = useBranchPulls.getState().pulls[branchKey({ directory, branch })]?.pull
   try {
     const made = await act(placeOfItem(context, target), {
-      type: 'create-pull', title: title.trim(), body, base, head, draft: isDraft,
+      type: 'create-pull',
+      title: title.trim(),
+      body,
+      base,
+      head,
+      draft: isDraft,
       ...(!isSameRepository(target, context) && { headRepo: { owner: context.owner, repo: context.repo } }),
     })
     refreshBranchPulls(directory)

@@ -66,19 +66,22 @@ async function ask(branches: Branch[], isCurrent: () => boolean): Promise<void> 
   }
   const body: BranchPullsRequest = { branches, isFresh }
   // What is known stays, and is asked for again in a minute.
-  const answer = await callServer('/api/source-control/branch-pulls', branchPullsSchema, { method: 'POST', body }).catch((error: Error) => error)
+  const answer = await callServer('/api/source-control/branch-pulls', branchPullsSchema, { method: 'POST', body }).catch(
+    (error: Error) => error,
+  )
   if (!isCurrent()) return
-  const tell = (problemOf: (index: number) => BranchPulls['problems'][string] | undefined) => useBranchPulls.setState((held) => {
-    const [problems, pulls] = [{ ...held.problems }, { ...held.pulls }]
-    for (const [index, key] of keys.entries()) {
-      const problem = problemOf(index)
-      if (problem) problems[key] = problem
-      else delete problems[key]
-      // The repository lies elsewhere than it did, or nobody may look there any more.
-      if (problem?.state === 'unavailable') delete pulls[key]
-    }
-    return { problems: keepIfSame(held.problems, problems), pulls: keepIfSame(held.pulls, pulls) }
-  })
+  const tell = (problemOf: (index: number) => BranchPulls['problems'][string] | undefined) =>
+    useBranchPulls.setState((held) => {
+      const [problems, pulls] = [{ ...held.problems }, { ...held.pulls }]
+      for (const [index, key] of keys.entries()) {
+        const problem = problemOf(index)
+        if (problem) problems[key] = problem
+        else delete problems[key]
+        // The repository lies elsewhere than it did, or nobody may look there any more.
+        if (problem?.state === 'unavailable') delete pulls[key]
+      }
+      return { problems: keepIfSame(held.problems, problems), pulls: keepIfSame(held.pulls, pulls) }
+    })
   if (answer instanceof Error) return tell(() => ({ state: 'failed', problem: answer.message }))
   tell((index) => {
     const status = answer.statuses[index]
@@ -100,7 +103,8 @@ function show(found: readonly [key: string, known: KnownPull][]): void {
     for (const [key, known] of found) {
       const held = next[key]
       // An answer that comes late doesn't replace a newer one.
-      if (!held || held.fetchedAt <= known.fetchedAt) next[key] = { ...known, pull: keepIfSame(held?.pull, known.pull), place: keepIfSame(held?.place, known.place) }
+      if (!held || held.fetchedAt <= known.fetchedAt)
+        next[key] = { ...known, pull: keepIfSame(held?.pull, known.pull), place: keepIfSame(held?.place, known.place) }
     }
     return { pulls: next }
   })
@@ -134,7 +138,9 @@ function followWorktrees(): () => void {
     if (others.size === 0) return
     const isKept = (key: string) => !others.has(key.slice(0, key.lastIndexOf('\n')))
     for (const key of restsUntil.keys()) if (!isKept(key)) restsUntil.delete(key)
-    useBranchPulls.setState(({ pulls }) => ({ pulls: keepIfSame(pulls, Object.fromEntries(Object.entries(pulls).filter(([key]) => isKept(key)))) }))
+    useBranchPulls.setState(({ pulls }) => ({
+      pulls: keepIfSame(pulls, Object.fromEntries(Object.entries(pulls).filter(([key]) => isKept(key)))),
+    }))
     save()
     void askForDue()
   })

@@ -4,9 +4,19 @@ import { isDone } from './merged-worktrees'
 
 const merged = { headSha: 'merged' }
 const status: WorktreeGitStatus = {
-  isDirty: false, ahead: 0, behind: 0, upstream: null, branch: 'lamp', commit: 'merged', ignored: { paths: [], count: 0 }, state: 'x',
+  isDirty: false,
+  ahead: 0,
+  behind: 0,
+  upstream: null,
+  branch: 'lamp',
+  commit: 'merged',
+  ignored: { paths: [], count: 0 },
+  state: 'x',
   // The host has made one commit of them, and its branch is gone.
-  ownCommits: 3, submoduleCommits: 0, commands: [], unsavedCount: 0,
+  ownCommits: 3,
+  submoduleCommits: 0,
+  commands: [],
+  unsavedCount: 0,
 }
 
 test.each<[string, Partial<WorktreeGitStatus>, boolean]>([

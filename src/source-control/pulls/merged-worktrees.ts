@@ -1,8 +1,6 @@
 import { z } from 'zod'
 import { branchPullsSchema, type PullStatus } from '../../contract/trackers'
-import {
-  getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus,
-} from '../../git/worktrees/remove-worktree'
+import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
@@ -33,11 +31,17 @@ const mostAtOnce = 200
 /** Asks the hosts: what a browser has kept may be about an older branch of the same name. */
 async function listCandidates(): Promise<Candidate[]> {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const worktrees = useProjectsStore.getState().projects.flatMap((project) => {
-    const own = availableWorktreesByProject.get(normalizePath(project.path)) ?? []
-    return own.filter(({ path, branch, worktreeStatus }) => branch && worktreeStatus === 'ready' && normalizePath(path) !== normalizePath(project.path))
-      .map((worktree) => ({ project, worktree }))
-  }).slice(0, mostAtOnce)
+  const worktrees = useProjectsStore
+    .getState()
+    .projects.flatMap((project) => {
+      const own = availableWorktreesByProject.get(normalizePath(project.path)) ?? []
+      return own
+        .filter(
+          ({ path, branch, worktreeStatus }) => branch && worktreeStatus === 'ready' && normalizePath(path) !== normalizePath(project.path),
+        )
+        .map((worktree) => ({ project, worktree }))
+    })
+    .slice(0, mostAtOnce)
   if (worktrees.length === 0) return []
   const branches = worktrees.map(({ worktree }) => ({ directory: worktree.path, branch: worktree.branch }))
   const { statuses } = await callServer('/api/source-control/branch-pulls', branchPullsSchema, { method: 'POST', body: { branches } })
@@ -61,9 +65,12 @@ function isInUse(path: string): boolean {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { activeSessionIds } = useSessionStatusStore.getState()
   const shown = [useDirectoryStore.getState().currentDirectory, newSessionDraft.open && newSessionDraft.directoryOverride]
-  return shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) || listSessionsIn(path).some(({ id, time }) => {
-    return id === currentSessionId || activeSessionIds.has(id) || Date.now() - time.updated < quietTime
-  })
+  return (
+    shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) ||
+    listSessionsIn(path).some(({ id, time }) => {
+      return id === currentSessionId || activeSessionIds.has(id) || Date.now() - time.updated < quietTime
+    })
+  )
 }
 
 // ---- each pull request is dealt with once. What fails is tried again, and told once.
@@ -72,7 +79,8 @@ const storageKey = 'morvalen.mergedWorktreeCleanup.handled'
 const mostHandled = 200
 const keyOf = ({ worktree, pull }: Candidate) => `${normalizePath(worktree.path)}#${pull.number}`
 const readHandled = () => z.array(z.string()).safeParse(readJson(storageKey)).data ?? []
-const noteHandled = (key: string) => writeText(storageKey, JSON.stringify([...readHandled().filter((other) => other !== key), key].slice(-mostHandled)))
+const noteHandled = (key: string) =>
+  writeText(storageKey, JSON.stringify([...readHandled().filter((other) => other !== key), key].slice(-mostHandled)))
 
 const toldAsFailed = new Set<string>()
 
@@ -116,7 +124,10 @@ async function clean(candidate: Candidate): Promise<void> {
   } else if (archivedIds.length > 0) {
     toast.info(translateNow('sessions.mergedCleanup.toast.archivedTitle', names), {
       description: translateNow('sessions.mergedCleanup.toast.archivedDescription'),
-      action: { label: translateNow('sessions.mergedCleanup.toast.undo'), onClick: () => void restoreSessions(archivedIds, { undo: true }) },
+      action: {
+        label: translateNow('sessions.mergedCleanup.toast.undo'),
+        onClick: () => void restoreSessions(archivedIds, { undo: true }),
+      },
     })
   }
 }

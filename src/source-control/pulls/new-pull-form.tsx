@@ -80,7 +80,18 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     setCreating(true)
     onCreating(true)
     const isCreated = await createPull({
-      key, directory, branch: status.current, remote, context, head, target, base, title, body, isDraft: texts.isDraft ?? false, needsPush,
+      key,
+      directory,
+      branch: status.current,
+      remote,
+      context,
+      head,
+      target,
+      base,
+      title,
+      body,
+      isDraft: texts.isDraft ?? false,
+      needsPush,
     })
     setCreating(false)
     if (isCreated) setTouched(false)
@@ -113,7 +124,11 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     >
       {isOfDefaultBranch && (
         <div className="-mx-4 -mt-4">
-          <PanelNotice actions={<LinkButton onClick={() => showAllPulls(directory)}>{t('sourceBoard.allPulls', { provider: context.provider })}</LinkButton>}>
+          <PanelNotice
+            actions={
+              <LinkButton onClick={() => showAllPulls(directory)}>{t('sourceBoard.allPulls', { provider: context.provider })}</LinkButton>
+            }
+          >
             {t('gitView.pr.ofDefaultBranch')}
           </PanelNotice>
         </div>
@@ -126,7 +141,13 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
         </Button>
       </div>
       <Field id={titleId} label={t('gitView.pr.field.title')} problem={problem}>
-        <Input id={titleId} value={title} spellCheck aria-invalid={problem ? true : undefined} onChange={(event) => change({ title: event.target.value })} />
+        <Input
+          id={titleId}
+          value={title}
+          spellCheck
+          aria-invalid={problem ? true : undefined}
+          onChange={(event) => change({ title: event.target.value })}
+        />
       </Field>
       <Textarea
         rows={8}
@@ -137,20 +158,33 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
         onChange={(event) => change({ body: event.target.value })}
       />
       <Field label={t('gitView.pr.field.target', { head })} problem={isSame ? t('gitView.pr.toast.baseMustDifferFromHead') : null}>
-        <BranchSelect directory={directory} branches={offered} value={base} onChange={(next) => change({ base: next })} label={t('gitView.pr.field.target', { head })} />
+        <BranchSelect
+          directory={directory}
+          branches={offered}
+          value={base}
+          onChange={(next) => change({ base: next })}
+          label={t('gitView.pr.field.target', { head })}
+        />
       </Field>
       {upstream && (
         <Tick isOn={isForUpstream} onChange={(isOn) => change({ isForUpstream: isOn, base: undefined })}>
           {t('gitView.pr.field.upstream', { repository: `${upstream.owner}/${upstream.repo}` })}
         </Tick>
       )}
-      <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>{t('gitView.pr.field.draft')}</Tick>
+      <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>
+        {t('gitView.pr.field.draft')}
+      </Tick>
       {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
       {isEmpty && <p className="text-muted-foreground">{t('gitView.pr.noCommits')}</p>}
       <div className="flex flex-wrap gap-2">
         {changedFiles > 0 && <Button onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
         {/* It keeps the focus while it is busy. */}
-        <Button type="submit" variant={changedFiles > 0 ? 'outline' : 'default'} disabled={!base || isSame || isEmpty} aria-disabled={isCreating}>
+        <Button
+          type="submit"
+          variant={changedFiles > 0 ? 'outline' : 'default'}
+          disabled={!base || isSame || isEmpty}
+          aria-disabled={isCreating}
+        >
           {isCreating && <Spinner className="size-3.5" />}
           {t(needsPush ? 'gitView.pr.publishAndCreate' : 'gitView.pr.create', { repository: targetName })}
         </Button>
@@ -168,7 +202,10 @@ function useOwnCommits(directory: string, status: GitStatus, remote: string, bas
       const { start } = await getRangeFiles(directory, [`refs/remotes/${remote}/${base}`, `refs/heads/${base}`])
       return { base, commits: (await getGitLog(directory, { from: start, to: 'HEAD', maxCount: 2 })).all }
     }
-    if (base) void look().catch(() => null).then((found) => isNewest && setKnown(found))
+    if (base)
+      void look()
+        .catch(() => null)
+        .then((found) => isNewest && setKnown(found))
     return () => {
       isNewest = false
     }
@@ -179,9 +216,15 @@ function useOwnCommits(directory: string, status: GitStatus, remote: string, bas
 function Field({ id, label, problem, children }: { id?: string; label: string; problem: string | null; children: ReactNode }) {
   return (
     <div className="flex flex-col gap-1.5">
-      <label htmlFor={id} className="text-meta wrap-anywhere text-muted-foreground">{label}</label>
+      <label htmlFor={id} className="text-meta wrap-anywhere text-muted-foreground">
+        {label}
+      </label>
       {children}
-      {problem && <p role="alert" className="text-meta text-error">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-meta text-error">
+          {problem}
+        </p>
+      )}
     </div>
   )
 }

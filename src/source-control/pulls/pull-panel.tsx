@@ -36,7 +36,11 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   if (link) return <LinkedItem directory={repository} url={address} link={link} />
   // What is committed there has no way to a host but through the project.
   if (spaceIdOfDirectory(directory) !== null) {
-    return <Placeholder icon="git-pull-request" title={t('gitView.pr.inSpace')}>{t('gitView.pr.inSpaceHint')}</Placeholder>
+    return (
+      <Placeholder icon="git-pull-request" title={t('gitView.pr.inSpace')}>
+        {t('gitView.pr.inSpaceHint')}
+      </Placeholder>
+    )
   }
   const commit = () => {
     useUIStore.getState().showContextSurface(directory, 'git')
@@ -45,7 +49,9 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   return (
     <div className="flex h-full min-h-0 flex-col">
       <RepositorySelect directory={directory} />
-      <div className="min-h-0 flex-1"><BranchPanel key={repository} directory={repository} visible={visible} onCommit={commit} /></div>
+      <div className="min-h-0 flex-1">
+        <BranchPanel key={repository} directory={repository} visible={visible} onCommit={commit} />
+      </div>
     </div>
   )
 }
@@ -69,7 +75,11 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   const [isNewWanted, setNewWanted] = useState(false)
   const pull = place.state === 'ready' ? place.pull : null
   // What is left to do once all of it is merged.
-  const removal = usePaletteCommands(({ commands }) => Object.values(commands).flat().find(({ id }) => id === 'remove-worktree'))
+  const removal = usePaletteCommands(({ commands }) =>
+    Object.values(commands)
+      .flat()
+      .find(({ id }) => id === 'remove-worktree'),
+  )
   const isMerged = pull?.state === 'merged'
   useEffect(() => void (isMerged && fetchBranches(directory)), [isMerged, directory])
   // What was just created takes the place of its form, and the focus with it.
@@ -84,11 +94,23 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   }, [url])
 
   // A worktree that is gone has no remotes either.
-  if (statusError && (!status || place.state === 'none')) return <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>{statusError}</Placeholder>
+  if (statusError && (!status || place.state === 'none'))
+    return (
+      <Placeholder isFailure title={t('gitView.pr.statusUnavailable')}>
+        {statusError}
+      </Placeholder>
+    )
   if (place.state !== 'ready' && place.state !== 'loading') return <HostObstacle place={place} />
-  if (status && !branch) return <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>{t('gitView.pr.noBranchHint')}</Placeholder>
+  if (status && !branch)
+    return (
+      <Placeholder icon="git-pull-request" title={t('gitView.pr.noBranch')}>
+        {t('gitView.pr.noBranchHint')}
+      </Placeholder>
+    )
   if (!status || place.state === 'loading') return <Placeholder isBusy title={t('references.picker.loading')} />
-  const form = <NewPullForm key={branch} {...{ directory, status, place, onCommit }} onCreating={(isOn) => void (isAwaited.current = isOn)} />
+  const form = (
+    <NewPullForm key={branch} {...{ directory, status, place, onCommit }} onCreating={(isOn) => void (isAwaited.current = isOn)} />
+  )
   let content: ReactNode = form
   if (pull) {
     const { base } = pull
@@ -97,12 +119,26 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
       <>
         {pull.state !== 'open' && (
           <div className="border-b p-4">
-            {isNewWanted ? form : (
+            {isNewWanted ? (
+              form
+            ) : (
               <div className="flex flex-wrap gap-2">
-                {isMerged && (removal?.isOffered?.()
-                  ? <Button size="sm" onClick={() => void removal.run()}>{removal.title(t)}</Button>
-                  : canLeave && <Button size="sm" onClick={() => void switchBranch(normalizePath(directory), base)}>{t('gitView.pr.leaveMerged', { branch: base })}</Button>)}
-                <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}><Icon name="add" />{t('gitView.pr.another')}</Button>
+                {isMerged &&
+                  (removal?.isOffered?.() ? (
+                    <Button size="sm" onClick={() => void removal.run()}>
+                      {removal.title(t)}
+                    </Button>
+                  ) : (
+                    canLeave && (
+                      <Button size="sm" onClick={() => void switchBranch(normalizePath(directory), base)}>
+                        {t('gitView.pr.leaveMerged', { branch: base })}
+                      </Button>
+                    )
+                  ))}
+                <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}>
+                  <Icon name="add" />
+                  {t('gitView.pr.another')}
+                </Button>
               </div>
             )}
           </div>
@@ -116,5 +152,9 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
       </>
     )
   }
-  return <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal><div ref={box}>{content}</div></ScrollableOverlay>
+  return (
+    <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>
+      <div ref={box}>{content}</div>
+    </ScrollableOverlay>
+  )
 }

@@ -12,7 +12,11 @@ export type BranchPlaceOnHost = Extract<HostPlace, { state: 'ready' }> & {
 }
 
 /** Where a branch lies, which need not be where the repository's other items are, and its pull request. */
-export function useBranchPlace(directory: string, branch: string | null, isRepository?: boolean): Exclude<HostPlace, { state: 'ready' }> | BranchPlaceOnHost {
+export function useBranchPlace(
+  directory: string,
+  branch: string | null,
+  isRepository?: boolean,
+): Exclude<HostPlace, { state: 'ready' }> | BranchPlaceOnHost {
   const usual = useHostPlace(directory, isRepository)
   // Where nobody is signed in, nobody looks.
   const known = useKnownPull(usual.state === 'ready' ? directory : null, branch)

@@ -30,9 +30,12 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   const { id, name, projectFolder, state } = space
   const { t } = useI18n()
   const address = `/api/spaces/${id}/apply`
-  const read = useCallback((signal: AbortSignal) => {
-    return callServer(address, applyPreview, { signal })
-  }, [address])
+  const read = useCallback(
+    (signal: AbortSignal) => {
+      return callServer(address, applyPreview, { signal })
+    },
+    [address],
+  )
   const { value: preview, failure, isReading, again } = useRead(read)
   const wasStopped = useRef(false)
   useEffect(() => {
@@ -48,7 +51,9 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   const hasNothingNew = preview?.newPaths === 0
   const newPaths = preview?.newPaths ?? 0
   const way = isClosed || hasNothingNew ? 'branch' : as
-  const isWorking = useSessionStatusStore(({ statusById }) => [...statusById.values()].some(({ directory }) => spaceIdOfDirectory(directory) === id))
+  const isWorking = useSessionStatusStore(({ statusById }) =>
+    [...statusById.values()].some(({ directory }) => spaceIdOfDirectory(directory) === id),
+  )
   // A branch holds everything. What was written into files can only be taken back while there is the space.
   const mayGo = !isWorking && way === 'branch' && preview?.nestedRepositories.count === 0 && preview.unmerged.count === 0
   const removeAfterwards = chosenRemoval ?? mayGo
@@ -74,13 +79,20 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
       const outcome = await callServer(address, applyOutcome, { method: 'POST', body })
       if (!runtime.isCurrent()) return
       holdSpaceDialog(false)
-      const { applied: { status, branch: made, appliedPaths: count = 0 }, removal } = outcome
+      const {
+        applied: { status, branch: made, appliedPaths: count = 0 },
+        removal,
+      } = outcome
       const isRemoved = removal?.failures.length === 0
       const undo = isRemoved ? undefined : { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
       // Another window was quicker.
       if (status === 'nothing_to_apply') toast.message(t('spaces.apply.nothingNew'))
       else if (made) toast.success(t('spaces.apply.done.branch', { branch: made }))
-      else toast.success(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), { action: undo, duration: 10_000 })
+      else
+        toast.success(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), {
+          action: undo,
+          duration: 10_000,
+        })
       if (outcome.kept) toast.warning(t('spaces.apply.stays'))
       for (const { message } of removal?.failures ?? []) toast.warning(message)
       if (isRemoved) tellOfArchivedChats(name, removal!.chats)
@@ -107,8 +119,15 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
 
   return (
     <form noValidate className="flex min-w-0 flex-col gap-4" onSubmit={submit}>
-      <DialogHeader><DialogTitle>{t('spaces.apply.title', { name })}</DialogTitle></DialogHeader>
-      {!preview && !failure && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.apply.loading')}</p>}
+      <DialogHeader>
+        <DialogTitle>{t('spaces.apply.title', { name })}</DialogTitle>
+      </DialogHeader>
+      {!preview && !failure && (
+        <p className="flex items-center gap-2 text-muted-foreground">
+          <Spinner />
+          {t('spaces.apply.loading')}
+        </p>
+      )}
       {failure && (
         <p role="alert" className="flex items-center gap-3 text-error">
           <span className="min-w-0 grow">{failure}</span>
@@ -118,16 +137,25 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
       {preview && (
         <>
           <p>
-            {preview.changedPaths === 0 ? t('spaces.apply.none') : t(byCount(preview.changedPaths, 'spaces.apply.single', 'spaces.apply.plural'), {
-              count: preview.changedPaths, size: formatFileSize(preview.changedBytes),
-            })}
+            {preview.changedPaths === 0
+              ? t('spaces.apply.none')
+              : t(byCount(preview.changedPaths, 'spaces.apply.single', 'spaces.apply.plural'), {
+                  count: preview.changedPaths,
+                  size: formatFileSize(preview.changedBytes),
+                })}
           </p>
           {preview.changedPaths > 0 && <p className="text-meta text-muted-foreground">{t('spaces.apply.look')}</p>}
           {preview.lastApplied && (
             <p className="flex items-center gap-2 text-muted-foreground">
-              {t(preview.isInterrupted ? 'spaces.apply.interrupted' : 'spaces.apply.lastApplied', { time: formatJournalTime(preview.lastApplied) })}
-              {!preview.isInterrupted && newPaths > 0 && ` ${t(byCount(newPaths, 'spaces.apply.newSingle', 'spaces.apply.newPlural'), { count: newPaths })}`}
-              <Button type="button" variant="outline" size="xs" disabled={isBusy || isReading} onClick={() => void takeBack()}>{t('spaces.apply.undo')}</Button>
+              {t(preview.isInterrupted ? 'spaces.apply.interrupted' : 'spaces.apply.lastApplied', {
+                time: formatJournalTime(preview.lastApplied),
+              })}
+              {!preview.isInterrupted &&
+                newPaths > 0 &&
+                ` ${t(byCount(newPaths, 'spaces.apply.newSingle', 'spaces.apply.newPlural'), { count: newPaths })}`}
+              <Button type="button" variant="outline" size="xs" disabled={isBusy || isReading} onClick={() => void takeBack()}>
+                {t('spaces.apply.undo')}
+              </Button>
             </p>
           )}
           <PathList heading={t('spaces.apply.startedByItself')} paths={preview.startedByItself} />
@@ -138,7 +166,13 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
       )}
       {preview && preview.changedPaths > 0 && (
         <fieldset className="flex min-w-0 flex-col gap-3">
-          <Choice group="way" label={t('spaces.apply.as.branch')} info={t('spaces.apply.as.branchInfo')} isChosen={way === 'branch'} onChoose={() => setAs('branch')}>
+          <Choice
+            group="way"
+            label={t('spaces.apply.as.branch')}
+            info={t('spaces.apply.as.branchInfo')}
+            isChosen={way === 'branch'}
+            onChoose={() => setAs('branch')}
+          >
             <Input
               className="font-mono"
               aria-label={t('spaces.apply.branchLabel')}
@@ -160,18 +194,35 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
           <PathList heading={t('spaces.apply.changedMeanwhile')} paths={preview.changedMeanwhile} />
           {isWorking && <p className="text-warning">{t('spaces.apply.working')}</p>}
           <label className="flex items-start gap-2 border-t pt-3">
-            <Checkbox className="mt-0.5" ariaLabel={t('spaces.apply.remove')} checked={removeAfterwards} disabled={isBusy} onChange={setRemoval} />
+            <Checkbox
+              className="mt-0.5"
+              ariaLabel={t('spaces.apply.remove')}
+              checked={removeAfterwards}
+              disabled={isBusy}
+              onChange={setRemoval}
+            />
             <span className="flex min-w-0 flex-col">
               {t('spaces.apply.remove')}
-              <span className="text-meta text-muted-foreground">{t(way === 'branch' ? 'spaces.apply.removeInfo' : 'spaces.apply.removeInfoChanges')}</span>
+              <span className="text-meta text-muted-foreground">
+                {t(way === 'branch' ? 'spaces.apply.removeInfo' : 'spaces.apply.removeInfoChanges')}
+              </span>
             </span>
           </label>
         </fieldset>
       )}
-      {error && <p role="alert" className="text-error">{error}</p>}
+      {error && (
+        <p role="alert" className="text-error">
+          {error}
+        </p>
+      )}
       <DialogFooter>
-        <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={closeSpaceDialog}>{t('spaces.apply.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={!canConfirm}>{(isBusy || (preview && isReading)) && <Spinner />}{t('spaces.apply.confirm')}</Button>
+        <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={closeSpaceDialog}>
+          {t('spaces.apply.cancel')}
+        </Button>
+        <Button type="submit" size="sm" disabled={!canConfirm}>
+          {(isBusy || (preview && isReading)) && <Spinner />}
+          {t('spaces.apply.confirm')}
+        </Button>
       </DialogFooter>
     </form>
   )
@@ -184,7 +235,11 @@ function PathList({ heading, paths: { count, paths } }: { heading: string; paths
     <div className="flex flex-col gap-1 text-warning">
       <p>{heading}</p>
       <ul dir="ltr" className="max-h-32 overflow-y-auto text-start font-mono text-meta">
-        {paths.map((path) => <li key={path} className="truncate" title={path}>{path}</li>)}
+        {paths.map((path) => (
+          <li key={path} className="truncate" title={path}>
+            {path}
+          </li>
+        ))}
       </ul>
       {count > paths.length && <p>{t('spaces.apply.more', { count: count - paths.length })}</p>}
     </div>

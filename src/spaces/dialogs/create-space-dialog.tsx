@@ -66,7 +66,8 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const allowed = [...new Set([...given.flatMap(({ domain }) => domain ?? []), ...domains])]
   // What is not known yet would be left out, though it would be chosen a moment later.
   const isReading = (isReadingFiles && chosenStart === null) || (isReadingNames && chosenDomains === null) || keyProviders.isReading
-  const isComplete = !isReading && name.trim() !== '' && place?.available === true && given.every((provider) => isKeyComplete(choiceOf(provider)))
+  const isComplete =
+    !isReading && name.trim() !== '' && place?.available === true && given.every((provider) => isKeyComplete(choiceOf(provider)))
 
   /** Pressed again after a lost answer, it is the same request. With another choice it is another one. */
   const lastRequest = useRef({ text: '', id: '' })
@@ -83,7 +84,10 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
     setError(null)
     try {
       const body: NewSpace = {
-        projectDirectory: project.path, placeId: place.id, name, start,
+        projectDirectory: project.path,
+        placeId: place.id,
+        name,
+        start,
         network: { mode, domains: mode === 'allowlist' ? [...new Set([...allowed, ...readDomains(typedDomains).domains])] : [] },
         setupCommands: await projectSetupCommandsFor(project, 'space'),
         grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
@@ -111,8 +115,16 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
             <Input value={name} onChange={(event) => setName(event.target.value)} />
           </label>
           {machine && (
-            <Part label={t('spaces.create.place.label')} info={placeId === 'machine' ? t('spaces.create.place.keysOnMachine', { machine }) : undefined}>
-              <Choice group="place" label={t('spaces.create.place.docker')} isChosen={placeId === 'docker'} onChoose={() => setPlace('docker')} />
+            <Part
+              label={t('spaces.create.place.label')}
+              info={placeId === 'machine' ? t('spaces.create.place.keysOnMachine', { machine }) : undefined}
+            >
+              <Choice
+                group="place"
+                label={t('spaces.create.place.docker')}
+                isChosen={placeId === 'docker'}
+                onChoose={() => setPlace('docker')}
+              />
               <Choice group="place" label={machine} isChosen={placeId === 'machine'} onChoose={() => setPlace('machine')} />
             </Part>
           )}
@@ -122,17 +134,28 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
               <Choice
                 group="start"
                 label={t('spaces.create.start.uncommitted')}
-                info={uncommitted ? t(byCount(uncommitted, 'spaces.create.start.filesSingle', 'spaces.create.start.filesPlural'), { count: uncommitted }) : undefined}
+                info={
+                  uncommitted
+                    ? t(byCount(uncommitted, 'spaces.create.start.filesSingle', 'spaces.create.start.filesPlural'), { count: uncommitted })
+                    : undefined
+                }
                 isChosen={start === 'uncommitted'}
                 onChoose={() => setStart('uncommitted')}
               >
                 {files && files.length > 0 && <FileList files={files} />}
               </Choice>
             )}
-            {missing.length > 0 && <p className="text-warning">{t('spaces.create.start.missingSubmodules', { paths: formatList(missing) })}</p>}
+            {missing.length > 0 && (
+              <p className="text-warning">{t('spaces.create.start.missingSubmodules', { paths: formatList(missing) })}</p>
+            )}
           </Part>
           <Part label={t('spaces.create.network.label')} info={t('spaces.create.network.info')}>
-            <Choice group="network" label={t('spaces.create.network.allowlist')} isChosen={mode === 'allowlist'} onChoose={() => setMode('allowlist')}>
+            <Choice
+              group="network"
+              label={t('spaces.create.network.allowlist')}
+              isChosen={mode === 'allowlist'}
+              onChoose={() => setMode('allowlist')}
+            >
               <DomainList
                 domains={allowed}
                 addLabel={t('spaces.create.network.add')}
@@ -163,15 +186,34 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
               ))}
             </Part>
           )}
-          {isReading && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.reading')}</p>}
-          {!place && !problem && <p className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('spaces.create.checking')}</p>}
+          {isReading && (
+            <p className="flex items-center gap-2 text-muted-foreground">
+              <Spinner />
+              {t('spaces.create.reading')}
+            </p>
+          )}
+          {!place && !problem && (
+            <p className="flex items-center gap-2 text-muted-foreground">
+              <Spinner />
+              {t('spaces.create.checking')}
+            </p>
+          )}
           {problem && <PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} />}
           {isSmall && <p className="text-warning">{t('spaces.place.lowMemory', { size: formatFileSize(memory!) })}</p>}
           {providers.length > 0 && given.length === 0 && <p className="text-warning">{t('spaces.create.keys.noneChosen')}</p>}
-          {error && <p role="alert" className="text-error">{error}</p>}
+          {error && (
+            <p role="alert" className="text-error">
+              {error}
+            </p>
+          )}
           <DialogFooter>
-            <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onClose}>{t('spaces.create.cancel')}</Button>
-            <Button type="submit" size="sm" disabled={!isComplete || isBusy}>{isBusy && <Spinner />}{t('spaces.create.submit')}</Button>
+            <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onClose}>
+              {t('spaces.create.cancel')}
+            </Button>
+            <Button type="submit" size="sm" disabled={!isComplete || isBusy}>
+              {isBusy && <Spinner />}
+              {t('spaces.create.submit')}
+            </Button>
           </DialogFooter>
         </form>
       </DialogContent>
@@ -190,8 +232,10 @@ function Part({ label, info, children }: { label: string; info?: string; childre
 }
 
 function useSuggestedDomains(folder: string) {
-  return useRead(useCallback(async () => {
-    const { entries } = await getRuntimeApis()!.files!.listDirectory(folder)
-    return suggestDomains(entries.map(({ name }) => name))
-  }, [folder]))
+  return useRead(
+    useCallback(async () => {
+      const { entries } = await getRuntimeApis()!.files!.listDirectory(folder)
+      return suggestDomains(entries.map(({ name }) => name))
+    }, [folder]),
+  )
 }

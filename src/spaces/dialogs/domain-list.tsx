@@ -17,7 +17,10 @@ type DomainListProps = {
 
 /** The domains in a text, and what is none. */
 export function readDomains(text: string): { domains: string[]; rest: string } {
-  const pieces = text.toLowerCase().split(/[\s,]+/).filter(Boolean)
+  const pieces = text
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean)
   const isDomain = (piece: string) => allowlistDomain.safeParse(piece).success
   return { domains: pieces.filter(isDomain), rest: pieces.filter((piece) => !isDomain(piece)).join(' ') }
 }
@@ -45,7 +48,12 @@ export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRem
             <li key={domain} className="flex items-center gap-1 rounded-md border px-1.5 py-0.5 font-mono text-meta break-all">
               {domain}
               {onRemove && (
-                <button type="button" aria-label={t('spaces.create.network.removeDomain', { domain })} className="mv-touch-target text-muted-foreground hover:text-foreground" onClick={() => onRemove(domain)}>
+                <button
+                  type="button"
+                  aria-label={t('spaces.create.network.removeDomain', { domain })}
+                  className="mv-touch-target text-muted-foreground hover:text-foreground"
+                  onClick={() => onRemove(domain)}
+                >
                   <Icon name="close" className="size-3" />
                 </button>
               )}
@@ -74,9 +82,15 @@ export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRem
             add()
           }}
         />
-        <Button type="button" variant="outline" disabled={isDisabled || text.trim() === ''} onClick={add}>{addLabel}</Button>
+        <Button type="button" variant="outline" disabled={isDisabled || text.trim() === ''} onClick={add}>
+          {addLabel}
+        </Button>
       </div>
-      {refused && <p role="alert" className="text-meta text-error">{t('spaces.create.network.domainInvalid', { text: refused })}</p>}
+      {refused && (
+        <p role="alert" className="text-meta text-error">
+          {t('spaces.create.network.domainInvalid', { text: refused })}
+        </p>
+      )}
     </div>
   )
 }

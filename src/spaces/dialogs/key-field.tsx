@@ -19,10 +19,20 @@ export function KeyField({ provider, choice, isRequired = false, onChange }: Key
     <div className="flex flex-col gap-1.5">
       <div className="flex items-center gap-3">
         <span className="min-w-0 grow truncate">{provider.name}</span>
-        <Select value={choice.source} disabled={Boolean(custom?.blocked)} onValueChange={(source) => onChange({ source: source as KeyChoice['source'], value: '' })}>
-          <SelectTrigger aria-label={provider.name} className="max-w-60"><SelectValue>{nameOf(choice.source)}</SelectValue></SelectTrigger>
+        <Select
+          value={choice.source}
+          disabled={Boolean(custom?.blocked)}
+          onValueChange={(source) => onChange({ source: source as KeyChoice['source'], value: '' })}
+        >
+          <SelectTrigger aria-label={provider.name} className="max-w-60">
+            <SelectValue>{nameOf(choice.source)}</SelectValue>
+          </SelectTrigger>
           <SelectContent>
-            {sources.map((source) => <SelectItem key={source} value={source}>{nameOf(source)}</SelectItem>)}
+            {sources.map((source) => (
+              <SelectItem key={source} value={source}>
+                {nameOf(source)}
+              </SelectItem>
+            ))}
           </SelectContent>
         </Select>
       </div>
@@ -60,7 +70,9 @@ function CustomAddress({ provider: { address, isOfProject, loopback, blocked } }
   const { t } = useI18n()
   return (
     <div className="flex flex-col text-meta text-muted-foreground">
-      <p dir="ltr" className="text-start font-mono wrap-anywhere">{address}</p>
+      <p dir="ltr" className="text-start font-mono wrap-anywhere">
+        {address}
+      </p>
       {blocked && <p>{t('spaces.custom.unsupported')}</p>}
       {!blocked && isOfProject && <p className="text-warning">{t('spaces.custom.ofProject')}</p>}
       {!blocked && loopback && <p>{t('spaces.custom.loopback')}</p>}

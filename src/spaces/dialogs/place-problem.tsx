@@ -12,16 +12,27 @@ export function PlaceProblem({ message, remedy, onCheck }: PlaceProblemProps) {
   const [isCopied, copy] = useCopyText()
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <p role="alert" className="text-error">{message} <LinkButton type="button" onClick={onCheck}>{t('spaces.place.recheck')}</LinkButton></p>
+      <p role="alert" className="text-error">
+        {message}{' '}
+        <LinkButton type="button" onClick={onCheck}>
+          {t('spaces.place.recheck')}
+        </LinkButton>
+      </p>
       {remedy?.kind === 'page' && (
-        <LinkButton type="button" className="self-start" onClick={() => void openExternalLink(remedy.url)}>{t('spaces.place.page')}</LinkButton>
+        <LinkButton type="button" className="self-start" onClick={() => void openExternalLink(remedy.url)}>
+          {t('spaces.place.page')}
+        </LinkButton>
       )}
       {remedy && remedy.kind !== 'page' && (
         <>
           <p>{t(`spaces.place.${remedy.kind}`)}</p>
           <p className="flex items-center gap-2 rounded-md border px-2 py-1">
-            <code dir="ltr" className="min-w-0 grow overflow-x-auto text-start font-mono text-meta whitespace-nowrap">{remedy.command}</code>
-            <LinkButton type="button" className="shrink-0" onClick={() => copy(remedy.command)}>{t(isCopied ? 'spaces.place.copied' : 'spaces.place.copy')}</LinkButton>
+            <code dir="ltr" className="min-w-0 grow overflow-x-auto text-start font-mono text-meta whitespace-nowrap">
+              {remedy.command}
+            </code>
+            <LinkButton type="button" className="shrink-0" onClick={() => copy(remedy.command)}>
+              {t(isCopied ? 'spaces.place.copied' : 'spaces.place.copy')}
+            </LinkButton>
           </p>
         </>
       )}

@@ -40,13 +40,18 @@ export type KeyProviderReading = { providers: KeyProvider[]; isReading: boolean;
 export function useKeyProviders(directory: string | null): KeyProviderReading {
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
   const current = useConfigStore((state) => state.currentProviderId)
-  const { value, ...reading } = useRead(useCallback(async (signal: AbortSignal) => {
-    const query = { projectDirectory: directory ?? '' }
-    const list = callServer('/api/spaces/custom-providers', z.array(customSpaceProvider), { query, signal })
-    const loading = directory === null ? undefined : loadProviders({ directory, source: 'spaceKeys' })
-    const [integrations, custom] = await Promise.all([listIntegrations(directory), directory === null ? [] : list, loading])
-    return { integrations, custom }
-  }, [directory]))
+  const { value, ...reading } = useRead(
+    useCallback(
+      async (signal: AbortSignal) => {
+        const query = { projectDirectory: directory ?? '' }
+        const list = callServer('/api/spaces/custom-providers', z.array(customSpaceProvider), { query, signal })
+        const loading = directory === null ? undefined : loadProviders({ directory, source: 'spaceKeys' })
+        const [integrations, custom] = await Promise.all([listIntegrations(directory), directory === null ? [] : list, loading])
+        return { integrations, custom }
+      },
+      [directory],
+    ),
+  )
   const joined = useMemo(() => {
     if (!value) return []
     const known = joinCustomProviders(findKeyProviders(providers, value.integrations), value.custom)
@@ -58,10 +63,22 @@ export function useKeyProviders(directory: string | null): KeyProviderReading {
 /** The project's files may give any provider another address. Then its key goes there, also where OpenCode knows a usual one. */
 export function joinCustomProviders(known: readonly KeyProvider[], custom: readonly CustomSpaceProvider[]): KeyProvider[] {
   const usual = known.filter(({ id }) => custom.every((provider) => provider.id !== id))
-  return [...usual, ...custom.map((provider) => ({ id: provider.id, name: provider.name, variable: provider.variable ?? '', isSet: provider.hasKey, custom: provider }))]
+  return [
+    ...usual,
+    ...custom.map((provider) => ({
+      id: provider.id,
+      name: provider.name,
+      variable: provider.variable ?? '',
+      isSet: provider.hasKey,
+      custom: provider,
+    })),
+  ]
 }
 
-export function findKeyProviders(providers: readonly Pick<ProviderRecord, 'id' | 'name' | 'integrationID'>[], integrations: readonly IntegrationRecord[]): KeyProvider[] {
+export function findKeyProviders(
+  providers: readonly Pick<ProviderRecord, 'id' | 'name' | 'integrationID'>[],
+  integrations: readonly IntegrationRecord[],
+): KeyProvider[] {
   return providers.flatMap(({ id, name, integrationID }) => {
     const { methods = [], connections = [] } = integrations.find((integration) => integration.id === (integrationID ?? id)) ?? {}
     const names = methods.flatMap((method) => (method.type === 'env' ? method.names : []))
@@ -96,7 +113,8 @@ export const isKeyComplete = ({ source, value }: KeyChoice) => source !== 'typed
 export function toGrantRequest({ id, variable, custom }: KeyProvider, { source, value }: KeyChoice): GrantRequest {
   const text = value.trim()
   if (custom) {
-    const given = source === 'typed' ? { kind: 'typed' as const, value: text } : { kind: source === 'config' ? 'config' as const : 'none' as const }
+    const given =
+      source === 'typed' ? { kind: 'typed' as const, value: text } : { kind: source === 'config' ? ('config' as const) : ('none' as const) }
     return { provider: id, kind: 'custom', address: custom.address, source: given }
   }
   const from = source === 'typed' ? { kind: 'typed' as const, value: text } : { kind: 'env' as const, name: text || variable }

@@ -18,10 +18,13 @@ export function SetupOutput({ space: { id, name, state, setup, wantedDomains } }
   const { t } = useI18n()
   // Another failure has another output.
   const failedAt = setup?.state === 'failed' ? `${setup.index} ${setup.command}` : ''
-  const read = useCallback((signal: AbortSignal) => {
-    return callServer(`/api/spaces/${id}/setup`, setupOutput, { signal })
-  // oxlint-disable-next-line react-hooks/exhaustive-deps -- read anew when it changes
-  }, [id, t, failedAt])
+  const read = useCallback(
+    (signal: AbortSignal) => {
+      return callServer(`/api/spaces/${id}/setup`, setupOutput, { signal })
+    },
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- read anew when it changes
+    [id, t, failedAt],
+  )
   const { value, failure } = useRead(read)
   const missing = value?.setup?.exitCode === 127 ? findMissingProgram(value.output ?? '') : null
   const { index = 0, total = 1 } = value?.setup ?? {}
@@ -31,14 +34,23 @@ export function SetupOutput({ space: { id, name, state, setup, wantedDomains } }
   }
   return (
     <>
-      <DialogHeader><DialogTitle>{t('spaces.setup.output.title', { name })}</DialogTitle></DialogHeader>
+      <DialogHeader>
+        <DialogTitle>{t('spaces.setup.output.title', { name })}</DialogTitle>
+      </DialogHeader>
       {!value && !failure && <Spinner />}
-      {failure && <p role="alert" className="text-error">{failure}</p>}
+      {failure && (
+        <p role="alert" className="text-error">
+          {failure}
+        </p>
+      )}
       {missing && <p>{t('spaces.setup.output.notFound', { program: missing })}</p>}
       {total > 1 && <p className="text-muted-foreground">{t('spaces.setup.output.command', { current: index + 1, total })}</p>}
       {value?.setup && (
         <pre dir="ltr" className="max-h-[50vh] overflow-auto rounded-md bg-active p-3 font-mono text-meta break-words whitespace-pre-wrap">
-          <span className="text-muted-foreground">$ </span>{value.setup.command}{'\n'}{flattenTerminalOutput(value.output ?? '')}
+          <span className="text-muted-foreground">$ </span>
+          {value.setup.command}
+          {'\n'}
+          {flattenTerminalOutput(value.output ?? '')}
         </pre>
       )}
       {value && !value.output && <p className="text-muted-foreground">{t('spaces.setup.output.empty')}</p>}
@@ -46,12 +58,18 @@ export function SetupOutput({ space: { id, name, state, setup, wantedDomains } }
       {wantedDomains.length > 0 && (
         <p className="text-warning">
           {t('spaces.wanted.text', { domain: formatList(wantedDomains) })}{' '}
-          <LinkButton type="button" onClick={() => openSpaceDialog('access', id)}>{t('spaces.wanted.decide')}</LinkButton>
+          <LinkButton type="button" onClick={() => openSpaceDialog('access', id)}>
+            {t('spaces.wanted.decide')}
+          </LinkButton>
         </p>
       )}
       <DialogFooter>
-        <Button type="button" variant="outline" size="sm" disabled={state !== 'running' || setup?.state === 'running'} onClick={runAgain}>{t('spaces.actions.setup')}</Button>
-        <Button type="button" size="sm" onClick={closeSpaceDialog}>{t('spaces.setup.output.close')}</Button>
+        <Button type="button" variant="outline" size="sm" disabled={state !== 'running' || setup?.state === 'running'} onClick={runAgain}>
+          {t('spaces.actions.setup')}
+        </Button>
+        <Button type="button" size="sm" onClick={closeSpaceDialog}>
+          {t('spaces.setup.output.close')}
+        </Button>
       </DialogFooter>
     </>
   )

@@ -43,26 +43,40 @@ export function SpaceAccess({ space, provider: wanted }: { space: SpaceEntry; /*
   }
   const decline = async (domain: string) => {
     setError(null)
-    await callServer(`/api/spaces/${space.id}/domains/decline`, z.null(), { method: 'POST', body: { domain } })
-      .catch((refusal: unknown) => setError(explainFailure(refusal)))
+    await callServer(`/api/spaces/${space.id}/domains/decline`, z.null(), { method: 'POST', body: { domain } }).catch((refusal: unknown) =>
+      setError(explainFailure(refusal)),
+    )
     await refreshSpaces()
   }
   return (
     <>
-      <DialogHeader><DialogTitle>{t('spaces.access.title', { name: space.name })}</DialogTitle></DialogHeader>
+      <DialogHeader>
+        <DialogTitle>{t('spaces.access.title', { name: space.name })}</DialogTitle>
+      </DialogHeader>
       {!isRunning && <NotRunning space={space} />}
       <section className="flex flex-col gap-2">
         <h3 className="font-medium">{t('spaces.access.domains')}</h3>
         {network?.mode === 'open' && <p className="text-muted-foreground">{t('spaces.access.open')}</p>}
         {network?.mode === 'allowlist' && (
           <>
-            <DomainList domains={network.domains} addLabel={t('spaces.access.allow')} isDisabled={!isRunning} onAdd={(domains) => void allow(domains)} />
+            <DomainList
+              domains={network.domains}
+              addLabel={t('spaces.access.allow')}
+              isDisabled={!isRunning}
+              onAdd={(domains) => void allow(domains)}
+            />
             <p className="text-meta text-muted-foreground">{t('spaces.access.lasting')}</p>
           </>
         )}
-        {error && <p role="alert" className="text-error">{error}</p>}
+        {error && (
+          <p role="alert" className="text-error">
+            {error}
+          </p>
+        )}
       </section>
-      {isRunning && <BlockedConnections space={space} onAllow={(domain) => void allow([domain])} onDecline={(domain) => void decline(domain)} />}
+      {isRunning && (
+        <BlockedConnections space={space} onAllow={(domain) => void allow([domain])} onDecline={(domain) => void decline(domain)} />
+      )}
       <section className="flex flex-col gap-3">
         <h3 className="font-medium">{t('spaces.create.keys.label')}</h3>
         {keyProviders.isReading && keyProviders.providers.length === 0 && <Spinner />}
@@ -72,7 +86,11 @@ export function SpaceAccess({ space, provider: wanted }: { space: SpaceEntry; /*
         ))}
       </section>
       {isRunning && <SpaceAccounts space={space} />}
-      <DialogFooter><Button type="button" variant="outline" size="sm" onClick={closeSpaceDialog}>{t('spaces.access.close')}</Button></DialogFooter>
+      <DialogFooter>
+        <Button type="button" variant="outline" size="sm" onClick={closeSpaceDialog}>
+          {t('spaces.access.close')}
+        </Button>
+      </DialogFooter>
     </>
   )
 }
@@ -86,7 +104,11 @@ function NotRunning({ space }: { space: SpaceEntry }) {
         <span className="grow">{t('spaces.access.notRunning')}</span>
         {allowedSpaceActions(space).includes('start') && <StartButton spaceId={space.id} />}
       </p>
-      {note?.failure && <p role="alert" className="text-error">{t('spaces.state.actionFailed', { reason: note.failure })}</p>}
+      {note?.failure && (
+        <p role="alert" className="text-error">
+          {t('spaces.state.actionFailed', { reason: note.failure })}
+        </p>
+      )}
     </div>
   )
 }
@@ -95,9 +117,12 @@ type BlockedConnectionsProps = { space: SpaceEntry; onAllow(domain: string): voi
 
 function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsProps) {
   const { t } = useI18n()
-  const read = useCallback((signal: AbortSignal) => {
-    return callServer(`/api/spaces/${space.id}/network-journal`, networkJournal, { signal })
-  }, [space.id])
+  const read = useCallback(
+    (signal: AbortSignal) => {
+      return callServer(`/api/spaces/${space.id}/network-journal`, networkJournal, { signal })
+    },
+    [space.id],
+  )
   const { value, failure, again } = useRead(read)
   const asked = space.wantedDomains.length
   useEffect(again, [again, asked])
@@ -113,10 +138,16 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
         <IconButton icon="refresh" label={t('spaces.access.refresh')} onClick={again} />
       </header>
       {!value && !failure && <Spinner />}
-      {failure && <p role="alert" className="text-error">{failure}</p>}
+      {failure && (
+        <p role="alert" className="text-error">
+          {failure}
+        </p>
+      )}
       {value && blocked.length === 0 && <p className="text-muted-foreground">{t('spaces.access.blockedEmpty')}</p>}
       {since && blocked.length > 0 && (
-        <p className="text-meta text-muted-foreground">{t(value.dropped > 0 ? 'spaces.access.blockedDropped' : 'spaces.access.blockedSince', { time: since })}</p>
+        <p className="text-meta text-muted-foreground">
+          {t(value.dropped > 0 ? 'spaces.access.blockedDropped' : 'spaces.access.blockedSince', { time: since })}
+        </p>
       )}
       {blocked.length > 0 && (
         <ul className="max-h-60 divide-y divide-border overflow-y-auto rounded-lg border">
@@ -126,35 +157,54 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
             return (
               <li key={`${reason} ${host} ${port}`} className="flex items-center gap-3 px-3 py-2">
                 <div className="min-w-0 grow">
-                  <p dir="ltr" className="text-start font-mono text-meta break-all">{host}</p>
+                  <p dir="ltr" className="text-start font-mono text-meta break-all">
+                    {host}
+                  </p>
                   <p className="text-meta text-muted-foreground">
-                    {t(`spaces.access.reason.${reason}`, { port })}, {t(byCount(count, 'spaces.access.countSingle', 'spaces.access.countPlural'), { count, time })}
+                    {t(`spaces.access.reason.${reason}`, { port })},{' '}
+                    {t(byCount(count, 'spaces.access.countSingle', 'spaces.access.countPlural'), { count, time })}
                   </p>
                 </div>
                 {space.wantedDomains.includes(host) && (
-                  <Button type="button" variant="ghost" size="xs" onClick={() => onDecline(host)}>{t('spaces.wanted.decline')}</Button>
+                  <Button type="button" variant="ghost" size="xs" onClick={() => onDecline(host)}>
+                    {t('spaces.wanted.decline')}
+                  </Button>
                 )}
-                {canOpen(connection) && (isOpen(host)
-                  ? <span className="text-meta text-muted-foreground">{t('spaces.access.allowed')}</span>
-                  : <Button type="button" variant="outline" size="xs" onClick={() => onAllow(host)}>{t('spaces.access.allow')}</Button>)}
+                {canOpen(connection) &&
+                  (isOpen(host) ? (
+                    <span className="text-meta text-muted-foreground">{t('spaces.access.allowed')}</span>
+                  ) : (
+                    <Button type="button" variant="outline" size="xs" onClick={() => onAllow(host)}>
+                      {t('spaces.access.allow')}
+                    </Button>
+                  ))}
               </li>
             )
           })}
-          {groups.length > mostRows && <li className="px-3 py-2 text-muted-foreground">{t('spaces.apply.more', { count: groups.length - mostRows })}</li>}
+          {groups.length > mostRows && (
+            <li className="px-3 py-2 text-muted-foreground">{t('spaces.apply.more', { count: groups.length - mostRows })}</li>
+          )}
         </ul>
       )}
     </section>
   )
 }
 
-type ProviderKeyProps = { space: SpaceEntry; provider: KeyProvider; /** Its row is open from the start. */ isWanted: boolean; onGiven(domains: string[]): Promise<void> }
+type ProviderKeyProps = {
+  space: SpaceEntry
+  provider: KeyProvider
+  /** Its row is open from the start. */ isWanted: boolean
+  onGiven(domains: string[]): Promise<void>
+}
 
 function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const grant = space.grants.find((held) => held.provider === provider.id)
-  const isNeeded = grant !== undefined && (space.needsAccess.includes(grant.id) || space.accessFailures.some((failure) => failure.provider === provider.id))
+  const isNeeded =
+    grant !== undefined &&
+    (space.needsAccess.includes(grant.id) || space.accessFailures.some((failure) => failure.provider === provider.id))
   const giveLabel = provider.custom ? 'spaces.custom.add' : 'spaces.keys.give'
   const sources = listKeySources(provider)
   const firstSource = sources.find((source) => source === grant?.source.kind) ?? sources[0]
@@ -190,10 +240,14 @@ function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
     return (
       <div className="flex items-center gap-3">
         <span className="min-w-0 grow truncate">{provider.name}</span>
-        <span className={isNeeded ? 'text-meta text-warning' : 'text-meta text-muted-foreground'}>
-          {describeGrant()}
-        </span>
-        <Button type="button" variant="outline" size="xs" disabled={space.state !== 'running' || !firstChoice} onClick={() => setChoice(firstChoice)}>
+        <span className={isNeeded ? 'text-meta text-warning' : 'text-meta text-muted-foreground'}>{describeGrant()}</span>
+        <Button
+          type="button"
+          variant="outline"
+          size="xs"
+          disabled={space.state !== 'running' || !firstChoice}
+          onClick={() => setChoice(firstChoice)}
+        >
           {t(grant && !isNeeded ? 'spaces.keys.change' : giveLabel)}
         </Button>
       </div>
@@ -202,10 +256,19 @@ function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
   return (
     <div ref={formRef} className="flex flex-col gap-2">
       <KeyField provider={provider} choice={choice} isRequired onChange={setChoice} />
-      {error && <p role="alert" className="text-error">{error}</p>}
+      {error && (
+        <p role="alert" className="text-error">
+          {error}
+        </p>
+      )}
       <div className="flex justify-end gap-2">
-        <Button type="button" variant="ghost" size="xs" disabled={isBusy} onClick={() => setChoice(null)}>{t('spaces.create.cancel')}</Button>
-        <Button type="button" size="xs" disabled={isBusy || !isKeyComplete(choice)} onClick={() => void give()}>{isBusy && <Spinner />}{t(giveLabel)}</Button>
+        <Button type="button" variant="ghost" size="xs" disabled={isBusy} onClick={() => setChoice(null)}>
+          {t('spaces.create.cancel')}
+        </Button>
+        <Button type="button" size="xs" disabled={isBusy || !isKeyComplete(choice)} onClick={() => void give()}>
+          {isBusy && <Spinner />}
+          {t(giveLabel)}
+        </Button>
       </div>
     </div>
   )

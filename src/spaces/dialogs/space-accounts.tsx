@@ -29,7 +29,11 @@ export function SpaceAccounts({ space: { directory } }: { space: SpaceEntry }) {
       <h3 className="font-medium">{t('spaces.accounts.label')}</h3>
       <p className="text-meta text-muted-foreground">{t('spaces.accounts.info')}</p>
       {!value && !failure && <Spinner />}
-      {failure && <p role="alert" className="text-error">{failure}</p>}
+      {failure && (
+        <p role="alert" className="text-error">
+          {failure}
+        </p>
+      )}
       {integrations.map((integration) => (
         <AccountRow key={integration.id} directory={directory} integration={integration} onChange={change} />
       ))}
@@ -48,7 +52,8 @@ function AccountRow({ directory, integration, onChange }: AccountRowProps) {
   const signOut = async () => {
     setBusy(true)
     const { credential } = opencodeClient.clientFor(directory)
-    for (const { id: credentialID } of accounts) await runOpenCodeOperation('credential.remove', () => credential.remove({ credentialID })).catch(() => {})
+    for (const { id: credentialID } of accounts)
+      await runOpenCodeOperation('credential.remove', () => credential.remove({ credentialID })).catch(() => {})
     await onChange()
     setBusy(false)
   }
@@ -56,14 +61,28 @@ function AccountRow({ directory, integration, onChange }: AccountRowProps) {
     <div className="flex flex-col gap-2">
       <div className="flex items-center gap-3">
         <bdi className="min-w-0 grow truncate">{name || id}</bdi>
-        {accounts.length > 0 && <span className="min-w-0 truncate text-meta text-muted-foreground">{formatList(accounts.map(({ label }) => label))}</span>}
-        {accounts.length > 0
-          ? <Button type="button" variant="outline" size="xs" disabled={isBusy} onClick={() => void signOut()}>{t('spaces.accounts.signOut')}</Button>
-          : <Button type="button" variant="outline" size="xs" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>{t('spaces.accounts.signIn')}</Button>}
+        {accounts.length > 0 && (
+          <span className="min-w-0 truncate text-meta text-muted-foreground">{formatList(accounts.map(({ label }) => label))}</span>
+        )}
+        {accounts.length > 0 ? (
+          <Button type="button" variant="outline" size="xs" disabled={isBusy} onClick={() => void signOut()}>
+            {t('spaces.accounts.signOut')}
+          </Button>
+        ) : (
+          <Button type="button" variant="outline" size="xs" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+            {t('spaces.accounts.signIn')}
+          </Button>
+        )}
       </div>
       {isOpen && accounts.length === 0 && (
         <div className="divide-y divide-border rounded-lg border">
-          <IntegrationSignIn integrationID={id} name={name || id} methods={signInsOf(integration)} directory={directory} onConnected={onChange} />
+          <IntegrationSignIn
+            integrationID={id}
+            name={name || id}
+            methods={signInsOf(integration)}
+            directory={directory}
+            onConnected={onChange}
+          />
         </div>
       )}
     </div>

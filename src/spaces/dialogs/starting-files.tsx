@@ -20,7 +20,11 @@ export function FileList({ files }: { files: readonly string[] }) {
       </LinkButton>
       {isOpen && (
         <ul dir="ltr" className="max-h-32 w-full overflow-y-auto text-start font-mono text-meta text-muted-foreground">
-          {files.slice(0, mostFiles).map((path) => <li key={path} className="truncate" title={path}>{path}</li>)}
+          {files.slice(0, mostFiles).map((path) => (
+            <li key={path} className="truncate" title={path}>
+              {path}
+            </li>
+          ))}
           {files.length > mostFiles && <li className="font-sans">{t('spaces.apply.more', { count: files.length - mostFiles })}</li>}
         </ul>
       )}
@@ -38,9 +42,12 @@ export function useEmptySubmodules(folder: string, uncommitted: readonly string[
   const [paths, setPaths] = useState<readonly string[]>([])
   useEffect(() => {
     let isCurrent = true
-    void getCheckoutParts(folder).then(({ parts }) => {
-      if (isCurrent) setPaths(parts.flatMap(({ kind, path, missing }) => (kind === 'submodule' && path && missing > 0 ? [path] : [])))
-    }, () => {})
+    void getCheckoutParts(folder).then(
+      ({ parts }) => {
+        if (isCurrent) setPaths(parts.flatMap(({ kind, path, missing }) => (kind === 'submodule' && path && missing > 0 ? [path] : [])))
+      },
+      () => {},
+    )
     return () => void (isCurrent = false)
   }, [folder])
   return uncommitted === null ? [] : paths.filter((path) => !uncommitted.includes(path))

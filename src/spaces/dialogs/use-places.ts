@@ -14,10 +14,13 @@ export type PlaceReading = { place: SpacePlace | null; /** Why no space can run 
 
 /** Whether spaces can run there. Each place by itself, as one that is off takes long to say so. `name`: another one is another place. */
 export function usePlace(id: SpacePlaceId, name: string | null = null): PlaceReading {
-  const read = useCallback(async (signal: AbortSignal) => {
-    if (id === 'machine' && name === null) return null
-    return callServer(`/api/spaces/places/${id}`, spacePlace, { signal })
-  }, [id, name])
+  const read = useCallback(
+    async (signal: AbortSignal) => {
+      if (id === 'machine' && name === null) return null
+      return callServer(`/api/spaces/places/${id}`, spacePlace, { signal })
+    },
+    [id, name],
+  )
   const { value, failure, isReading, again } = useRead(read)
   const place = isReading || (value && value.machine !== name) ? null : value
   return { place, problem: isReading ? null : (failure ?? place?.message ?? null), check: again }

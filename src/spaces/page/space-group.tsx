@@ -23,14 +23,25 @@ function State({ spaceId }: { spaceId: string }) {
   const { state, step, failure } = space
   const isBusy = note?.failure === null
   if (isBusy || state === 'preparing') {
-    return <Icon name="loader-4" aria-label={isBusy ? t(`spaces.busy.${note.action}`) : describeStep(step)} className="size-3.5 shrink-0 animate-spin" />
+    return (
+      <Icon
+        name="loader-4"
+        aria-label={isBusy ? t(`spaces.busy.${note.action}`) : describeStep(step)}
+        className="size-3.5 shrink-0 animate-spin"
+      />
+    )
   }
   if (state === 'exited') return <span className="shrink-0 text-meta text-faint-foreground">{t('spaces.state.exited')}</span>
   const [lacking] = state === 'running' ? listLackingProviders(space) : []
-  if (lacking) return <Icon name="key" aria-label={describeLacking(space, lacking.provider, lacking.reason)} className="size-3.5 shrink-0 text-warning" />
+  if (lacking)
+    return (
+      <Icon name="key" aria-label={describeLacking(space, lacking.provider, lacking.reason)} className="size-3.5 shrink-0 text-warning" />
+    )
   if (state === 'running' && !space.damage) return null
   const problem = {
-    running: t('spaces.state.gateLost'), missing: t('spaces.state.missing'), unreachable: explainUnreachable(space),
+    running: t('spaces.state.gateLost'),
+    missing: t('spaces.state.missing'),
+    unreachable: explainUnreachable(space),
     failed: t('spaces.state.failed', { reason: failure?.message ?? '' }),
   }
   return <Icon name="alert" aria-label={problem[state]} className="size-3.5 shrink-0 text-warning" />
@@ -43,10 +54,26 @@ function Actions({ spaceId, onMenuChange }: { spaceId: string; onMenuChange(isOp
   const [lacking] = space.state === 'running' ? listLackingProviders(space) : []
   return (
     <>
-      {lacking && <IconButton icon="key" label={t('spaces.keys.give')} className="mv-row-action" onClick={() => openSpaceDialog('access', spaceId, lacking.provider)} />}
+      {lacking && (
+        <IconButton
+          icon="key"
+          label={t('spaces.keys.give')}
+          className="mv-row-action"
+          onClick={() => openSpaceDialog('access', spaceId, lacking.provider)}
+        />
+      )}
       <SpaceMenu space={space} className="mv-row-action" onOpenChange={onMenuChange} />
-      {space.state === 'exited' && <IconButton icon="play" label={t('spaces.actions.start')} className="mv-row-action" onClick={() => void runSpaceAction(spaceId, 'start')} />}
-      {space.state === 'running' && <IconButton icon="add" label={t('spaces.row.newChat')} className="mv-row-action" onClick={() => startChatInSpace(spaceId)} />}
+      {space.state === 'exited' && (
+        <IconButton
+          icon="play"
+          label={t('spaces.actions.start')}
+          className="mv-row-action"
+          onClick={() => void runSpaceAction(spaceId, 'start')}
+        />
+      )}
+      {space.state === 'running' && (
+        <IconButton icon="add" label={t('spaces.row.newChat')} className="mv-row-action" onClick={() => startChatInSpace(spaceId)} />
+      )}
     </>
   )
 }

@@ -5,7 +5,13 @@ import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { Icon, type IconName } from '../../ui/icons/icon'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
 import { allowedSpaceActions } from '../state/allowed-actions'
 import { runSpaceAction } from '../state/space-actions'
 import { startChatInSpace } from '../state/space-follower'
@@ -13,13 +19,26 @@ import { openSpaceDialog, type SpaceAction, useSpacesStore } from '../state/spac
 import { SpaceStatus } from './space-status'
 
 const icons: Record<SpaceAction, IconName> = {
-  start: 'play', stop: 'stop', restart: 'restart', restart_opencode: 'refresh', setup: 'terminal', remove: 'delete-bin',
+  start: 'play',
+  stop: 'stop',
+  restart: 'restart',
+  restart_opencode: 'refresh',
+  setup: 'terminal',
+  remove: 'delete-bin',
 }
 
 export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; showFolder?: boolean }) {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
-  const { id, name, machine, network, state, projectDirectory, projectFolder: { path, found } } = space
+  const {
+    id,
+    name,
+    machine,
+    network,
+    state,
+    projectDirectory,
+    projectFolder: { path, found },
+  } = space
   return (
     <li data-space-row={id} className="flex min-h-12 items-center gap-3 py-2 ps-3 pe-2">
       <Icon name="box-3" className="shrink-0 text-muted-foreground" />
@@ -31,13 +50,19 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
           )}
           {machine && <StatusBadge tone="neutral">{machine}</StatusBadge>}
         </p>
-        {showFolder && path && <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">{formatPathForDisplay(path, home)}</p>}
+        {showFolder && path && (
+          <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">
+            {formatPathForDisplay(path, home)}
+          </p>
+        )}
         {showFolder && found === false && <p className="text-meta text-warning">{t('spaces.row.folderNotFound')}</p>}
         <SpaceStatus space={space} />
       </div>
       {/* Chats of a closed project show nowhere. */}
       {state === 'running' && projectDirectory !== null && (
-        <Button variant="outline" size="sm" className="shrink-0" onClick={() => startChatInSpace(id)}>{t('spaces.row.newChat')}</Button>
+        <Button variant="outline" size="sm" className="shrink-0" onClick={() => startChatInSpace(id)}>
+          {t('spaces.row.newChat')}
+        </Button>
       )}
       <SpaceMenu space={space} />
     </li>
@@ -62,9 +87,17 @@ export function SpaceMenu({ space, className = 'shrink-0 pointer-coarse:size-tou
       <DropdownMenuContent align="end">
         {/* From a stopped space, too: the dialog starts it. */}
         {(isRunning || space.state === 'exited') && (
-          <DropdownMenuItem onSelect={() => openSpaceDialog('apply', space.id)}><Icon name="git-merge" />{t('spaces.actions.apply')}</DropdownMenuItem>
+          <DropdownMenuItem onSelect={() => openSpaceDialog('apply', space.id)}>
+            <Icon name="git-merge" />
+            {t('spaces.actions.apply')}
+          </DropdownMenuItem>
         )}
-        {isRunning && <DropdownMenuItem onSelect={() => openSpaceDialog('access', space.id)}><Icon name="key" />{t('spaces.actions.access')}</DropdownMenuItem>}
+        {isRunning && (
+          <DropdownMenuItem onSelect={() => openSpaceDialog('access', space.id)}>
+            <Icon name="key" />
+            {t('spaces.actions.access')}
+          </DropdownMenuItem>
+        )}
         {(isRunning || space.state === 'exited') && <DropdownMenuSeparator />}
         {actions.map((action) => (
           <DropdownMenuItem

@@ -18,8 +18,14 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
   return (
     <p className={mergeClassNames('flex min-w-0 items-center gap-1.5 text-meta', tones[tone])}>
       {isBusy && <Spinner className="size-3 shrink-0" />}
-      <span className="line-clamp-2 min-w-0 break-words" title={text}>{text}</span>
-      {action && <LinkButton className="shrink-0" onClick={action.run}>{action.label}</LinkButton>}
+      <span className="line-clamp-2 min-w-0 break-words" title={text}>
+        {text}
+      </span>
+      {action && (
+        <LinkButton className="shrink-0" onClick={action.run}>
+          {action.label}
+        </LinkButton>
+      )}
     </p>
   )
 }
@@ -30,21 +36,72 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const note = useSpacesStore((state) => state.actions.get(space.id))
   const { id, state, step, failure, damage, setup, wantedDomains, interruption } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />
-  if (state === 'preparing') return <StatusLine isBusy text={describeStep(step)} action={{ label: t('spaces.new.callOff'), run: () => void runSpaceAction(id, 'remove') }} />
+  if (state === 'preparing')
+    return (
+      <StatusLine
+        isBusy
+        text={describeStep(step)}
+        action={{ label: t('spaces.new.callOff'), run: () => void runSpaceAction(id, 'remove') }}
+      />
+    )
   const offer = (action: SpaceAction) => ({ label: t(`spaces.actions.${action}`), run: () => void runSpaceAction(id, action) })
   const failed = (
     <>
-      {note && <StatusLine tone="error" text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })} action={{ label: t('common.tryAgain'), run: () => void runSpaceAction(id, note.action) }} />}
+      {note && (
+        <StatusLine
+          tone="error"
+          text={t('spaces.state.actionFailed', { reason: note.failure ?? '' })}
+          action={{ label: t('common.tryAgain'), run: () => void runSpaceAction(id, note.action) }}
+        />
+      )}
       {interruption === 'partly' && (
-        <StatusLine tone="error" text={t('spaces.interrupted.partlyShort')} action={{ label: t('spaces.apply.undo'), run: () => void takeBackChanges(id) }} />
+        <StatusLine
+          tone="error"
+          text={t('spaces.interrupted.partlyShort')}
+          action={{ label: t('spaces.apply.undo'), run: () => void takeBackChanges(id) }}
+        />
       )}
     </>
   )
-  if (state === 'failed') return <>{failed}<StatusLine tone="error" text={t('spaces.state.failed', { reason: failure?.code === 'disk_full' ? t('spaces.state.diskFull') : (failure?.message ?? '') })} action={offer('remove')} /></>
-  if (state === 'missing') return <>{failed}<StatusLine tone="error" text={t('spaces.state.missing')} action={offer('remove')} /></>
-  if (state === 'unreachable') return <>{failed}<StatusLine tone="warning" text={explainUnreachable(space)} /></>
-  if (state !== 'running') return <>{failed}<StatusLine text={t('spaces.state.exited')} action={offer('start')} /></>
-  if (damage) return <>{failed}<StatusLine tone="error" text={t('spaces.state.gateLost')} action={offer('stop')} /></>
+  if (state === 'failed')
+    return (
+      <>
+        {failed}
+        <StatusLine
+          tone="error"
+          text={t('spaces.state.failed', { reason: failure?.code === 'disk_full' ? t('spaces.state.diskFull') : (failure?.message ?? '') })}
+          action={offer('remove')}
+        />
+      </>
+    )
+  if (state === 'missing')
+    return (
+      <>
+        {failed}
+        <StatusLine tone="error" text={t('spaces.state.missing')} action={offer('remove')} />
+      </>
+    )
+  if (state === 'unreachable')
+    return (
+      <>
+        {failed}
+        <StatusLine tone="warning" text={explainUnreachable(space)} />
+      </>
+    )
+  if (state !== 'running')
+    return (
+      <>
+        {failed}
+        <StatusLine text={t('spaces.state.exited')} action={offer('start')} />
+      </>
+    )
+  if (damage)
+    return (
+      <>
+        {failed}
+        <StatusLine tone="error" text={t('spaces.state.gateLost')} action={offer('stop')} />
+      </>
+    )
   const lacking = listLackingProviders(space)
   return (
     <>
@@ -66,11 +123,12 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
       )}
       {setup?.state === 'queued' && <StatusLine isBusy text={t('spaces.state.setupQueued')} />}
       {setup?.state === 'running' && (
-        <StatusLine isBusy text={t('spaces.state.setupRunning', { current: setup.index + 1, total: setup.total, command: setup.command })} />
+        <StatusLine
+          isBusy
+          text={t('spaces.state.setupRunning', { current: setup.index + 1, total: setup.total, command: setup.command })}
+        />
       )}
-      {setup?.state === 'interrupted' && (
-        <StatusLine tone="warning" text={t('spaces.state.setupInterrupted')} action={offer('setup')} />
-      )}
+      {setup?.state === 'interrupted' && <StatusLine tone="warning" text={t('spaces.state.setupInterrupted')} action={offer('setup')} />}
       {setup?.state === 'failed' && (
         <StatusLine
           tone="warning"
@@ -78,7 +136,9 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
           action={{ label: t('spaces.state.setupDetails'), run: () => openSpaceDialog('setup', id) }}
         />
       )}
-      {!note && lacking.length === 0 && wantedDomains.length === 0 && (!setup || setup.state === 'done') && <StatusLine text={t('spaces.state.running')} />}
+      {!note && lacking.length === 0 && wantedDomains.length === 0 && (!setup || setup.state === 'done') && (
+        <StatusLine text={t('spaces.state.running')} />
+      )}
     </>
   )
 }

@@ -17,7 +17,14 @@ import { runSpaceAction } from '../state/space-actions'
 import { describeLacking, hasNoModel, listLackingProviders } from '../state/space-models'
 import { openSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
 
-const stripTexts = { running: 'running', unreachable: 'unreachable', missing: 'missing', exited: 'stopped', failed: 'stopped', preparing: 'stopped' } as const
+const stripTexts = {
+  running: 'running',
+  unreachable: 'unreachable',
+  missing: 'missing',
+  exited: 'stopped',
+  failed: 'stopped',
+  preparing: 'stopped',
+} as const
 
 /** Above the message that is written for a chat in a space: which one it is, and the way to what it does. */
 export function SpaceStrip({ sessionId, directory }: StripProps) {
@@ -40,19 +47,28 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
         </span>
         {isRunning && <DialogButton kind="access" icon="key" spaceId={space.id} label={t('spaces.actions.access')} />}
         {isRunning && <DialogButton kind="apply" icon="git-merge" spaceId={space.id} label={t('spaces.actions.apply')} />}
-        {state === 'exited' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>}
-        {state === 'missing' && !isBusy && <StripButton onClick={() => void runSpaceAction(space.id, 'remove')}>{t('spaces.actions.remove')}</StripButton>}
+        {state === 'exited' && !isBusy && (
+          <StripButton onClick={() => void runSpaceAction(space.id, 'start')}>{t('spaces.actions.start')}</StripButton>
+        )}
+        {state === 'missing' && !isBusy && (
+          <StripButton onClick={() => void runSpaceAction(space.id, 'remove')}>{t('spaces.actions.remove')}</StripButton>
+        )}
       </StripRow>
-      {isRunning && lacking.map(({ provider, reason }) => (
-        <StripRow key={provider} role="status" icon="key" className="text-meta text-warning">
-          <span className="min-w-0 grow">{describeLacking(space, provider, reason)}</span>
-          <StripButton variant="outline" onClick={() => openSpaceDialog('access', space.id, provider)}>{t('spaces.keys.give')}</StripButton>
-        </StripRow>
-      ))}
+      {isRunning &&
+        lacking.map(({ provider, reason }) => (
+          <StripRow key={provider} role="status" icon="key" className="text-meta text-warning">
+            <span className="min-w-0 grow">{describeLacking(space, provider, reason)}</span>
+            <StripButton variant="outline" onClick={() => openSpaceDialog('access', space.id, provider)}>
+              {t('spaces.keys.give')}
+            </StripButton>
+          </StripRow>
+        ))}
       {isRunning && !hasModel && lacking.length === 0 && (
         <StripRow role="status" icon="key" className="text-meta text-warning">
           <span className="min-w-0 grow">{t('spaces.models.none')}</span>
-          <StripButton variant="outline" onClick={() => openSpaceDialog('access', space.id)}>{t('spaces.models.give')}</StripButton>
+          <StripButton variant="outline" onClick={() => openSpaceDialog('access', space.id)}>
+            {t('spaces.models.give')}
+          </StripButton>
         </StripRow>
       )}
       {isRunning && space.wantedDomains.length > 0 && <WantedDomain spaceId={space.id} domains={space.wantedDomains} />}
@@ -81,17 +97,23 @@ function WantedDomain({ spaceId, domains: [domain = '', ...more] }: { spaceId: s
   const [isBusy, run] = useStripAction((error) => toast.failure(t('spaces.wanted.failed'), error as Error))
   const shownAt = useRef(0)
   useEffect(() => void (shownAt.current = performance.now()), [domain])
-  const answer = (path: string) => performance.now() - shownAt.current > timeToRead && run(async () => {
-    await callServer(`/api/spaces/${spaceId}/${path}`, z.null(), { method: 'POST', body: { domain } })
-    await refreshSpaces()
-  })
+  const answer = (path: string) =>
+    performance.now() - shownAt.current > timeToRead &&
+    run(async () => {
+      await callServer(`/api/spaces/${spaceId}/${path}`, z.null(), { method: 'POST', body: { domain } })
+      await refreshSpaces()
+    })
   return (
     <StripRow role="status" icon="lock" className="text-meta">
       <span className="line-clamp-2 min-w-0 grow wrap-anywhere">
         {t('spaces.wanted.text', { domain })} {more.length > 0 && t('spaces.wanted.more', { count: more.length })}
       </span>
-      <StripButton disabled={isBusy} onClick={() => answer('domains/decline')}>{t('spaces.wanted.decline')}</StripButton>
-      <StripButton variant="outline" disabled={isBusy} onClick={() => answer('domains')}>{t('spaces.access.allow')}</StripButton>
+      <StripButton disabled={isBusy} onClick={() => answer('domains/decline')}>
+        {t('spaces.wanted.decline')}
+      </StripButton>
+      <StripButton variant="outline" disabled={isBusy} onClick={() => answer('domains')}>
+        {t('spaces.access.allow')}
+      </StripButton>
     </StripRow>
   )
 }

@@ -40,18 +40,32 @@ export function SpacesView() {
           <Icon name="box-3" />
           {t('spaces.page.new')}
         </Button>
-        {error && <LoadFailure className="h-auto" title={t('spaces.page.loadFailed')} onTryAgain={() => void refreshSpaces()}>{explainFailure(error)}</LoadFailure>}
-        {!journey && !error && <Placeholder isBusy className="h-auto">{t('spaces.page.loading')}</Placeholder>}
+        {error && (
+          <LoadFailure className="h-auto" title={t('spaces.page.loadFailed')} onTryAgain={() => void refreshSpaces()}>
+            {explainFailure(error)}
+          </LoadFailure>
+        )}
+        {!journey && !error && (
+          <Placeholder isBusy className="h-auto">
+            {t('spaces.page.loading')}
+          </Placeholder>
+        )}
         {journey && !error && spaces.length === 0 && (
-          <Placeholder icon="box-3" className="h-auto" title={t('spaces.page.emptyTitle')}>{t('spaces.page.empty')}</Placeholder>
+          <Placeholder icon="box-3" className="h-auto" title={t('spaces.page.emptyTitle')}>
+            {t('spaces.page.empty')}
+          </Placeholder>
         )}
         {spaces.length > 0 && (
           <ul className="divide-y divide-border overflow-clip rounded-lg border">
-            {spaces.map((space) => <SpaceRow key={space.id} space={space} />)}
+            {spaces.map((space) => (
+              <SpaceRow key={space.id} space={space} />
+            ))}
           </ul>
         )}
       </div>
-      {isCreating && <CreateSpaceDialog project={project} projectName={name} number={spaces.length + 1} onClose={() => setCreating(false)} />}
+      {isCreating && (
+        <CreateSpaceDialog project={project} projectName={name} number={spaces.length + 1} onClose={() => setCreating(false)} />
+      )}
     </FullPage>
   )
 }

@@ -34,7 +34,9 @@ export function DiskRows({ placeId }: { placeId: string }) {
     setRefusal(null)
     const before = disk?.imageBytes ?? 0
     await callServer(`${address}/${action}`, placeDisk, { method: 'POST' }).then(
-      ({ imageBytes }) => action === 'clean-up' && toast.success(t('settings.morvalen.spaces.image.freed', { size: formatFileSize(before - (imageBytes ?? 0)) })),
+      ({ imageBytes }) =>
+        action === 'clean-up' &&
+        toast.success(t('settings.morvalen.spaces.image.freed', { size: formatFileSize(before - (imageBytes ?? 0)) })),
       (error: unknown) => setRefusal(explainFailure(error)),
     )
     again()
@@ -50,15 +52,29 @@ export function DiskRows({ placeId }: { placeId: string }) {
     if (isAgreed) await run('clean-up')
   }
   if (failure) return <SettingsCardRow label={t('settings.morvalen.spaces.disk.failed', { reason: failure })} />
-  if (!disk) return <SettingsCardRow label={t('settings.morvalen.spaces.disk.reading')}><Spinner /></SettingsCardRow>
+  if (!disk)
+    return (
+      <SettingsCardRow label={t('settings.morvalen.spaces.disk.reading')}>
+        <Spinner />
+      </SettingsCardRow>
+    )
   return (
     <>
-      <SettingsCardRow label={t('settings.morvalen.spaces.image.label')} description={refusal ?? disk.imageFailure?.message ?? describeImage(disk, t)}>
+      <SettingsCardRow
+        label={t('settings.morvalen.spaces.image.label')}
+        description={refusal ?? disk.imageFailure?.message ?? describeImage(disk, t)}
+      >
         {isFetching && <Spinner />}
         {disk.imageBytes === null && !isFetching && (
-          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void run('image')}>{t('settings.morvalen.spaces.image.fetch')}</Button>
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void run('image')}>
+            {t('settings.morvalen.spaces.image.fetch')}
+          </Button>
         )}
-        {disk.freesImage && <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void askToRemove()}>{t('settings.morvalen.spaces.image.remove')}</Button>}
+        {disk.freesImage && (
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void askToRemove()}>
+            {t('settings.morvalen.spaces.image.remove')}
+          </Button>
+        )}
       </SettingsCardRow>
       <SettingsCardRow label={t('settings.morvalen.spaces.disk.label')} description={formatFileSize(disk.spacesBytes)} />
     </>

@@ -27,8 +27,9 @@ export function ForgottenRows({ placeId }: { placeId: string }) {
       destructive: true,
     })
     if (!isAgreed) return
-    await callServer(`${address}/${id}`, z.null(), { method: 'DELETE' })
-      .catch((error: Error) => toast.failure(t('settings.morvalen.spaces.forgotten.failed'), error))
+    await callServer(`${address}/${id}`, z.null(), { method: 'DELETE' }).catch((error: Error) =>
+      toast.failure(t('settings.morvalen.spaces.forgotten.failed'), error),
+    )
     again()
   }
   return (
@@ -38,9 +39,17 @@ export function ForgottenRows({ placeId }: { placeId: string }) {
         <SettingsCardRow
           key={space.id}
           label={space.name}
-          description={t('settings.morvalen.spaces.forgotten.made', { time: formatDate(new Date(space.createdAt), { dateStyle: 'medium', timeStyle: 'short' }), container: space.container })}
+          description={t('settings.morvalen.spaces.forgotten.made', {
+            time: formatDate(new Date(space.createdAt), { dateStyle: 'medium', timeStyle: 'short' }),
+            container: space.container,
+          })}
         >
-          <Button variant="outline" size="sm" aria-label={t('settings.morvalen.spaces.forgotten.deleteAria', { name: space.name })} onClick={() => void remove(space)}>
+          <Button
+            variant="outline"
+            size="sm"
+            aria-label={t('settings.morvalen.spaces.forgotten.deleteAria', { name: space.name })}
+            onClick={() => void remove(space)}
+          >
             {t('settings.morvalen.spaces.forgotten.delete')}
           </Button>
         </SettingsCardRow>

@@ -40,19 +40,30 @@ function EnabledRow({ isEnabled }: { isEnabled: boolean }) {
   const change = async (enabled: boolean) => {
     setBusy(true)
     try {
-      const spaces = enabled ? [] : await callServer(status, spacesStatus).then((answer) => answer.spaces, () => null)
+      const spaces = enabled
+        ? []
+        : await callServer(status, spacesStatus).then(
+            (answer) => answer.spaces,
+            () => null,
+          )
       const count = spaces?.filter(({ state }) => state === 'running' || state === 'preparing').length ?? null
-      const stops = count !== null && t(byCount(count, 'settings.morvalen.spaces.turnOff.stopsSingle', 'settings.morvalen.spaces.turnOff.stopsPlural'), { count })
-      const isAgreed = enabled || count === 0 || (await confirmQuestion.ask({
-        title: t('settings.morvalen.spaces.turnOff.title'),
-        message: stops || t('settings.morvalen.spaces.turnOff.unknown'),
-        action: t('settings.morvalen.spaces.turnOff.confirm'),
-        decline: t('settings.morvalen.spaces.turnOff.cancel'),
-      }))
+      const stops =
+        count !== null &&
+        t(byCount(count, 'settings.morvalen.spaces.turnOff.stopsSingle', 'settings.morvalen.spaces.turnOff.stopsPlural'), { count })
+      const isAgreed =
+        enabled ||
+        count === 0 ||
+        (await confirmQuestion.ask({
+          title: t('settings.morvalen.spaces.turnOff.title'),
+          message: stops || t('settings.morvalen.spaces.turnOff.unknown'),
+          action: t('settings.morvalen.spaces.turnOff.confirm'),
+          decline: t('settings.morvalen.spaces.turnOff.cancel'),
+        }))
       if (isAgreed) {
         const answer = await callServer(status, spacesSwitch, { method: 'PUT', body: { enabled } })
         useUIStore.setState({ isolatedSpacesEnabled: answer.enabled })
-        for (const { name, message } of answer.stillRunning) toast.warning(t('settings.morvalen.spaces.turnOff.stillRunning', { name, reason: message }))
+        for (const { name, message } of answer.stillRunning)
+          toast.warning(t('settings.morvalen.spaces.turnOff.stillRunning', { name, reason: message }))
       }
     } catch (error) {
       toast.error(t('settings.morvalen.spaces.switchFailed', { reason: explainFailure(error) }))
@@ -66,7 +77,13 @@ function EnabledRow({ isEnabled }: { isEnabled: boolean }) {
       label={t('settings.morvalen.spaces.field.enabled')}
       description={t('settings.morvalen.spaces.field.enabledInfo')}
     >
-      <ToggleSwitch aria-labelledby="isolated-spaces" checked={isEnabled} loading={isBusy} disabled={isBusy} onCheckedChange={(enabled) => void change(enabled)} />
+      <ToggleSwitch
+        aria-labelledby="isolated-spaces"
+        checked={isEnabled}
+        loading={isBusy}
+        disabled={isBusy}
+        onCheckedChange={(enabled) => void change(enabled)}
+      />
     </SettingsCardRow>
   )
 }
@@ -110,7 +127,11 @@ function IdleStopRows() {
             onValueChange={(hours) => save({ ...setting, hours })}
           />
           {setting.hours !== usualIdleHours && (
-            <IconButton icon="restart" label={t('settings.morvalen.spaces.idleStop.reset', { hours: usualIdleHours })} onClick={() => save({ ...setting, hours: usualIdleHours })} />
+            <IconButton
+              icon="restart"
+              label={t('settings.morvalen.spaces.idleStop.reset', { hours: usualIdleHours })}
+              onClick={() => save({ ...setting, hours: usualIdleHours })}
+            />
           )}
         </SettingsCardRow>
       )}
@@ -127,7 +148,11 @@ function LeftSpaces() {
   if (left.length === 0) return null
   return (
     <SettingsCard title={t('settings.morvalen.spaces.withoutProject.title')}>
-      <ul className="divide-y divide-border">{left.map((space) => <SpaceRow key={space.id} space={space} showFolder />)}</ul>
+      <ul className="divide-y divide-border">
+        {left.map((space) => (
+          <SpaceRow key={space.id} space={space} showFolder />
+        ))}
+      </ul>
     </SettingsCard>
   )
 }

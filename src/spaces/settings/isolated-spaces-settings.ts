@@ -4,7 +4,9 @@ export const isolatedSpacesSettings: SettingsPage = {
   load: () => import('./isolated-spaces-page').then((module) => module.IsolatedSpacesPage),
   loadItems: async () => [
     {
-      id: 'general.isolated-spaces', titleKey: 'settings.morvalen.spaces.field.enabled', descriptionKey: 'settings.morvalen.spaces.description',
+      id: 'general.isolated-spaces',
+      titleKey: 'settings.morvalen.spaces.field.enabled',
+      descriptionKey: 'settings.morvalen.spaces.description',
       keywords: 'container docker podman sandbox isolation network allowlist',
     },
     { id: 'general.isolated-spaces-idle-stop', titleKey: 'settings.morvalen.spaces.idleStop.enabled' },

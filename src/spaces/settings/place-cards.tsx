@@ -22,26 +22,47 @@ import { ForgottenRows } from './forgotten-rows'
 export function PlaceCard() {
   const { t } = useI18n()
   const reading = usePlace('docker')
-  return <SettingsCard title={t('settings.morvalen.spaces.places.title')}><PlaceRows id="docker" {...reading} /></SettingsCard>
+  return (
+    <SettingsCard title={t('settings.morvalen.spaces.places.title')}>
+      <PlaceRows id="docker" {...reading} />
+    </SettingsCard>
+  )
 }
 
 function PlaceRows({ id, place, problem, check }: PlaceReading & { id: SpacePlaceId }) {
   const { t } = useI18n()
   const journey = useSpacesStore((state) => state.journey)
   // Spaces of closed projects, and of a machine that was removed, stand elsewhere on this page.
-  const spaces = [...(journey?.values() ?? [])].filter(({ placeId, failure, projectDirectory }) => placeId === id && failure?.code !== 'place_not_found' && projectDirectory)
+  const spaces = [...(journey?.values() ?? [])].filter(
+    ({ placeId, failure, projectDirectory }) => placeId === id && failure?.code !== 'place_not_found' && projectDirectory,
+  )
   if (problem) {
     return (
       <>
-        <div className="px-3.5 py-2.5"><PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} /></div>
-        {spaces.length > 0 && <SpaceRows heading={t(byCount(spaces.length, 'settings.morvalen.spaces.places.lastSeenSingle', 'settings.morvalen.spaces.places.lastSeenPlural'), { count: spaces.length })} spaces={spaces} />}
+        <div className="px-3.5 py-2.5">
+          <PlaceProblem message={problem} remedy={place?.setup.remedy} onCheck={check} />
+        </div>
+        {spaces.length > 0 && (
+          <SpaceRows
+            heading={t(
+              byCount(spaces.length, 'settings.morvalen.spaces.places.lastSeenSingle', 'settings.morvalen.spaces.places.lastSeenPlural'),
+              { count: spaces.length },
+            )}
+            spaces={spaces}
+          />
+        )}
       </>
     )
   }
   const running = spaces.filter(({ state }) => state === 'running').length
   const stopped = spaces.filter(({ state }) => state === 'exited').length
   const left = spaces.filter(({ state }) => state === 'missing' || state === 'failed')
-  if (!place) return <SettingsCardRow label={t('settings.morvalen.spaces.places.reading')}><Spinner /></SettingsCardRow>
+  if (!place)
+    return (
+      <SettingsCardRow label={t('settings.morvalen.spaces.places.reading')}>
+        <Spinner />
+      </SettingsCardRow>
+    )
   return (
     <>
       <SettingsCardRow
@@ -59,7 +80,11 @@ function SpaceRows({ heading, spaces }: { heading: string; spaces: readonly Spac
   return (
     <div>
       <p className="px-3.5 pt-2.5 text-muted-foreground">{heading}</p>
-      <ul className="divide-y divide-border">{spaces.map((space) => <SpaceRow key={space.id} space={space} showFolder />)}</ul>
+      <ul className="divide-y divide-border">
+        {spaces.map((space) => (
+          <SpaceRow key={space.id} space={space} showFolder />
+        ))}
+      </ul>
     </div>
   )
 }
@@ -75,7 +100,13 @@ export function MachineCard() {
     <SettingsCard title={t('settings.morvalen.spaces.machine.title')}>
       <MachineRow key={machine} machine={machine} onChange={again} />
       {machine && <PlaceRows id="machine" {...reading} />}
-      {left.length > 0 && <ul className="divide-y divide-border">{left.map((space) => <SpaceRow key={space.id} space={space} showFolder />)}</ul>}
+      {left.length > 0 && (
+        <ul className="divide-y divide-border">
+          {left.map((space) => (
+            <SpaceRow key={space.id} space={space} showFolder />
+          ))}
+        </ul>
+      )}
     </SettingsCard>
   )
 }
@@ -92,11 +123,13 @@ function MachineRow({ machine, onChange }: { machine: string | null; onChange():
     setBusy(true)
     setFailure(null)
     const send = () => callServer('/api/spaces/machine', spacesMachine, { method: 'PUT', body: { machine: next } })
-    await send().catch(async (error: unknown) => {
-      const isStranger = error instanceof ServerCallError && error.code === 'machine_unknown'
-      if (!isStranger || !(await askToTrustHost({ address: addressOf(next) }))) throw error
-      return send()
-    }).then(onChange, (error: unknown) => setFailure(explainFailure(error)))
+    await send()
+      .catch(async (error: unknown) => {
+        const isStranger = error instanceof ServerCallError && error.code === 'machine_unknown'
+        if (!isStranger || !(await askToTrustHost({ address: addressOf(next) }))) throw error
+        return send()
+      })
+      .then(onChange, (error: unknown) => setFailure(explainFailure(error)))
     setBusy(false)
     void refreshSpaces()
   }
@@ -111,7 +144,13 @@ function MachineRow({ machine, onChange }: { machine: string | null; onChange():
       descriptionId="spaces-machine-info"
       label={t('settings.morvalen.spaces.machine.label')}
       description={t('settings.morvalen.spaces.machine.info')}
-      footer={failure && <p role="alert" className="text-error wrap-anywhere">{failure}</p>}
+      footer={
+        failure && (
+          <p role="alert" className="text-error wrap-anywhere">
+            {failure}
+          </p>
+        )
+      }
     >
       <form noValidate className="flex min-w-0 gap-2" onSubmit={submit}>
         <Input
@@ -129,10 +168,16 @@ function MachineRow({ machine, onChange }: { machine: string | null; onChange():
           }}
         />
         {(isNew || machine === null) && (
-          <Button type="submit" variant="outline" disabled={!isNew || isBusy}>{isBusy && <Spinner />}{t('settings.morvalen.spaces.machine.check')}</Button>
+          <Button type="submit" variant="outline" disabled={!isNew || isBusy}>
+            {isBusy && <Spinner />}
+            {t('settings.morvalen.spaces.machine.check')}
+          </Button>
         )}
         {machine !== null && !isNew && (
-          <Button type="button" variant="outline" disabled={isBusy} onClick={() => void save('')}>{isBusy && <Spinner />}{t('settings.morvalen.spaces.machine.remove')}</Button>
+          <Button type="button" variant="outline" disabled={isBusy} onClick={() => void save('')}>
+            {isBusy && <Spinner />}
+            {t('settings.morvalen.spaces.machine.remove')}
+          </Button>
         )}
       </form>
     </SettingsCardRow>
@@ -145,11 +190,15 @@ const addressOf = (machine: string) => `${machine.includes('://') ? '' : 'ssh://
 /** Asks when spaces are running on the machine that is no longer to be used. */
 async function askToLeave(machine: string | null): Promise<boolean> {
   await refreshSpaces()
-  const count = [...(useSpacesStore.getState().journey?.values() ?? [])].filter((space) => space.machine === machine && space.state === 'running').length
+  const count = [...(useSpacesStore.getState().journey?.values() ?? [])].filter(
+    (space) => space.machine === machine && space.state === 'running',
+  ).length
   if (machine === null || count === 0) return true
   return confirmQuestion.ask({
     title: translateNow('settings.morvalen.spaces.machine.leave', { machine }),
-    message: translateNow(byCount(count, 'settings.morvalen.spaces.machine.stopsSingle', 'settings.morvalen.spaces.machine.stopsPlural'), { count }),
+    message: translateNow(byCount(count, 'settings.morvalen.spaces.machine.stopsSingle', 'settings.morvalen.spaces.machine.stopsPlural'), {
+      count,
+    }),
     action: translateNow('settings.morvalen.spaces.machine.confirm'),
     decline: translateNow('settings.morvalen.spaces.machine.cancel'),
   })

@@ -53,11 +53,16 @@ export function refuseInStillSpace(directory: string, sessionId: string | null):
   const lacking = space?.state === 'running' ? findLackingProvider(space, sessionId) : null
   if (space && lacking !== null) {
     const give = { label: translateNow('spaces.keys.give'), onClick: () => openSpaceDialog('access', id, lacking) }
-    toast.error(translateNow('spaces.state.needsKey', { provider: nameProvider(space, lacking) }), { description: translateNow('spaces.models.orChoose'), action: give })
+    toast.error(translateNow('spaces.state.needsKey', { provider: nameProvider(space, lacking) }), {
+      description: translateNow('spaces.models.orChoose'),
+      action: give,
+    })
     return true
   }
   if (space?.state === 'running' && hasNoModel(directory)) {
-    toast.error(translateNow('spaces.models.none'), { action: { label: translateNow('spaces.models.give'), onClick: () => openSpaceDialog('access', id) } })
+    toast.error(translateNow('spaces.models.none'), {
+      action: { label: translateNow('spaces.models.give'), onClick: () => openSpaceDialog('access', id) },
+    })
     return true
   }
   if (space?.state !== 'exited') return false

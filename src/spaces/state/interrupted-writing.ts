@@ -32,11 +32,18 @@ function tell({ id, name, interruption }: SpaceEntry): void {
   told.add(id)
   const options = { id: noticeOf(id), duration: Infinity }
   if (interruption === 'partly') {
-    toast.error(translateNow('spaces.interrupted.partly', { name }), { ...options, action: { label: translateNow('spaces.apply.undo'), onClick: () => void takeBackChanges(id) } })
+    toast.error(translateNow('spaces.interrupted.partly', { name }), {
+      ...options,
+      action: { label: translateNow('spaces.apply.undo'), onClick: () => void takeBackChanges(id) },
+    })
     return
   }
   const note = () => void callServer(`/api/spaces/${id}/interruption`, z.null(), { method: 'DELETE' }).catch(() => {})
-  toast.warning(translateNow('spaces.interrupted.undone', { name }), { ...options, onDismiss: note, action: { label: translateNow('spaces.interrupted.seen'), onClick: note } })
+  toast.warning(translateNow('spaces.interrupted.undone', { name }), {
+    ...options,
+    onDismiss: note,
+    action: { label: translateNow('spaces.interrupted.seen'), onClick: note },
+  })
 }
 
 /** Gives the project's files back what they were before changes of this space were written into them. Never rejects. */

@@ -1,5 +1,12 @@
 import { z } from 'zod'
-import { type SpaceEntry, type SpaceLoss, type SpaceRemoval, type SpaceRemovalRequest, spaceLoss, spaceRemoval } from '../../contract/spaces'
+import {
+  type SpaceEntry,
+  type SpaceLoss,
+  type SpaceRemoval,
+  type SpaceRemovalRequest,
+  spaceLoss,
+  spaceRemoval,
+} from '../../contract/spaces'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
@@ -32,7 +39,11 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
   })
 }
 
-function describeLoss({ id, name, state, interruption }: SpaceEntry, { hasChanges, isAtWork, queued }: Omit<SpaceLoss, 'state'>, hasChanged: boolean): ConfirmDialogOptions {
+function describeLoss(
+  { id, name, state, interruption }: SpaceEntry,
+  { hasChanges, isAtWork, queued }: Omit<SpaceLoss, 'state'>,
+  hasChanged: boolean,
+): ConfirmDialogOptions {
   const warnings = [
     interruption === 'partly' && translateNow('spaces.delete.partly'),
     isAtWork && translateNow(hasChanged ? 'spaces.delete.stopFirst' : 'spaces.delete.atWork'),
@@ -60,14 +71,18 @@ export async function removeSpace(space: Pick<SpaceEntry, 'id' | 'name'>, reques
     const { chats } = await callServer(`/api/spaces/${id}`, spaceRemoval, { method: 'DELETE', body: request })
     tellOfArchivedChats(name, chats)
   } catch (error) {
-    const unkept = error instanceof ServerCallError && error.code === 'chats_not_saved' ? unkeptChats.safeParse(error.answer).data?.details : undefined
+    const unkept =
+      error instanceof ServerCallError && error.code === 'chats_not_saved' ? unkeptChats.safeParse(error.answer).data?.details : undefined
     if (!unkept) throw error
     const isAgreed = await confirmQuestion.ask({
       title: translateNow('spaces.delete.unkeptTitle', { name }),
       message: [
-        unkept.failed > 0 && translateNow(byCount(unkept.failed, 'spaces.delete.unreadSingle', 'spaces.delete.unreadPlural'), { count: unkept.failed }),
+        unkept.failed > 0 &&
+          translateNow(byCount(unkept.failed, 'spaces.delete.unreadSingle', 'spaces.delete.unreadPlural'), { count: unkept.failed }),
         ...unkept.tooLarge.map((title) => translateNow('spaces.delete.tooLarge', { title })),
-      ].filter(Boolean).join('\n\n'),
+      ]
+        .filter(Boolean)
+        .join('\n\n'),
       action: translateNow('spaces.delete.anyway'),
       decline: translateNow('spaces.delete.cancel'),
       destructive: true,
@@ -83,5 +98,7 @@ export function tellOfArchivedChats(name: string, { archived }: SpaceRemoval['ch
     useUIStore.getState().closeMainSurfaces()
     useUIStore.getState().setArchivePageOpen(true)
   }
-  toast.success(translateNow('spaces.delete.archived', { name }), { action: { label: translateNow('spaces.delete.openArchive'), onClick: openArchive } })
+  toast.success(translateNow('spaces.delete.archived', { name }), {
+    action: { label: translateNow('spaces.delete.openArchive'), onClick: openArchive },
+  })
 }

@@ -32,7 +32,10 @@ async function carryOut(entry: SpaceEntry, action: SpaceAction, removal: SpaceRe
   if (isBusy(entry.id)) return
   const runtime = captureRuntime()
   noteSpaceAction(entry.id, { action, failure: null })
-  const error = await perform(entry, action, removal).then(() => null, (error: Error) => error)
+  const error = await perform(entry, action, removal).then(
+    () => null,
+    (error: Error) => error,
+  )
   if (!runtime.isCurrent()) return
   await refreshSpaces()
   const isOutdated = isChangedMeanwhile(error)
@@ -66,6 +69,8 @@ async function wereSkipped(project: SetupProject): Promise<boolean> {
 async function isAgreed({ name, state }: SpaceEntry, action: SpaceAction): Promise<boolean> {
   if (state === 'preparing' || action === 'remove' || action === 'start' || action === 'setup') return true
   return confirmQuestion.ask({
-    title: translateNow(`spaces.${action}.title`, { name }), message: translateNow(`spaces.${action}.body`), action: translateNow(`spaces.actions.${action}`),
+    title: translateNow(`spaces.${action}.title`, { name }),
+    message: translateNow(`spaces.${action}.body`),
+    action: translateNow(`spaces.actions.${action}`),
   })
 }

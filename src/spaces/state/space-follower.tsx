@@ -45,14 +45,17 @@ export function SpaceFollower() {
         if (type === 'morvalen:space-stream') void catchUpWithSessions()
         if (type === 'morvalen:space-stream' && entry) void refreshSessionsForDirectories([entry.directory])
         if (type === 'morvalen:space-stream' && properties.status === 'connected') readCatalogue(spaceId)
-        if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing' && !isDraftAwaiting()) tellOfNewSpace(spaceId)
+        if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing' && !isDraftAwaiting())
+          tellOfNewSpace(spaceId)
       }),
     ]
     return () => stops.forEach((stop) => stop())
   }, [isEnabled])
   // Before the settings have come, spaces only seem to be switched off.
   const isOff = useProjectsStore((state) => state.hasServerSnapshot) && !isEnabled
-  const hasChats = useGlobalSessions(({ sessionsByDirectory }) => isOff && [...sessionsByDirectory.keys()].some((directory) => spaceIdOfDirectory(directory) !== null))
+  const hasChats = useGlobalSessions(
+    ({ sessionsByDirectory }) => isOff && [...sessionsByDirectory.keys()].some((directory) => spaceIdOfDirectory(directory) !== null),
+  )
   useEffect(() => {
     if (hasChats) void readSpaceOwners()
   }, [hasChats])

@@ -55,5 +55,7 @@ export function nameProvider({ projectFolder: { path } }: SpaceEntry, provider: 
 
 export function describeLacking(space: SpaceEntry, provider: string, reason: string | null): string {
   const name = nameProvider(space, provider)
-  return reason === null ? translateNow('spaces.state.needsKey', { provider: name }) : translateNow('spaces.state.accessMissing', { provider: name, reason })
+  return reason === null
+    ? translateNow('spaces.state.needsKey', { provider: name })
+    : translateNow('spaces.state.accessMissing', { provider: name, reason })
 }

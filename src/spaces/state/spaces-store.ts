@@ -52,9 +52,11 @@ export function enterNewSpace(space: SpaceEntry): void {
 
 function showSpaces(entries: readonly SpaceEntry[]): void {
   useSpacesStore.setState({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null })
-  enterSessionSpaces(entries.flatMap(({ id, name, projectDirectory, directory, state }) => {
-    return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running' }] : []
-  }))
+  enterSessionSpaces(
+    entries.flatMap(({ id, name, projectDirectory, directory, state }) => {
+      return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running' }] : []
+    }),
+  )
 }
 
 /** While spaces are switched off, a window still has to know the projects of their chats. Never rejects: then these chats are not listed. */

@@ -2,7 +2,10 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import type { SpaceEntry } from '../../contract/spaces'
 import { translateNow } from '../../i18n/translate-now'
 import {
-  openNewSessionDraft, overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget, setNewSessionDraftTarget,
+  openNewSessionDraft,
+  overrideNewSessionDraftTarget,
+  resolvePendingDraftWorktreeTarget,
+  setNewSessionDraftTarget,
 } from '../../sessions/drafts/session-draft'
 import { getWorktreeSetupWaitEnabled } from '../../sessions/projects/project-setup'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
@@ -44,7 +47,8 @@ async function awaitSpace({ id, name, directory }: SpaceEntry, project: ProjectR
   const callOff = { label: translateNow('spaces.new.callOff'), onClick: () => void runSpaceAction(id, 'remove') }
   let shown: SpaceEntry['step'] = null
   const tellStep = (step: SpaceEntry['step']) => {
-    if (step !== shown) toast.loading(translateNow('spaces.new.making', { name }), { id: notice, description: describeStep(step), action: callOff })
+    if (step !== shown)
+      toast.loading(translateNow('spaces.new.making', { name }), { id: notice, description: describeStep(step), action: callOff })
     shown = step
   }
   const waitsForSetup = await getWorktreeSetupWaitEnabled(project).catch(() => false)

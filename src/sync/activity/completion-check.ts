@@ -22,7 +22,9 @@ export function scheduleCompletionStatusCheck(directory: string, store: ChildSto
     completionChecks.delete(key)
     if (runtimeKey !== getRuntimeKey() || !isAtWork() || directoriesBeingChecked.has(directory)) return
     directoriesBeingChecked.add(directory)
-    checkStatus().catch(() => {}).finally(() => directoriesBeingChecked.delete(directory))
+    checkStatus()
+      .catch(() => {})
+      .finally(() => directoriesBeingChecked.delete(directory))
   }, completionCheckDelay)
 
   async function checkStatus(): Promise<void> {

@@ -65,10 +65,19 @@ test('a turn lasts until the subagents that it left behind have ended, too', () 
   tell(busy('parent'), busy('child'))
   vi.advanceTimersByTime(3_000)
   tell(idle('parent'))
-  expect([...getState().startedAt]).toEqual([['parent', 1_000], ['child', 1_000]])
+  expect([...getState().startedAt]).toEqual([
+    ['parent', 1_000],
+    ['child', 1_000],
+  ])
   vi.advanceTimersByTime(2_000)
   tell(idle('child'))
-  expect([[...getState().startedAt], [...getState().settledMs]]).toEqual([[], [['child', 5_000], ['parent', 5_000]]])
+  expect([[...getState().startedAt], [...getState().settledMs]]).toEqual([
+    [],
+    [
+      ['child', 5_000],
+      ['parent', 5_000],
+    ],
+  ])
   tell(busy('parent'))
   expect(getState().settledMs.has('parent')).toBe(false)
 })
@@ -97,29 +106,44 @@ test('a session moves up when it begins and when it ends, and never back', () =>
   expect(rank('a')).toBe(50_000)
 })
 
-test('tells the agent\'s shells in the background from those it waits for and those of the user', () => {
+test("tells the agent's shells in the background from those it waits for and those of the user", () => {
   const shell = (id: string) => ({ id, sessionID: 'a', command: id, startedAt: 1 }) as never
   const started = (id: string): OpenCodeEvent => ({ type: 'shell.started', properties: { shell: shell(id) } })
   const sentToBackground: OpenCodeEvent = {
     type: 'message.tool.transition',
     properties: {
-      sessionID: 'a', messageID: 'm', partID: 'p',
+      sessionID: 'a',
+      messageID: 'm',
+      partID: 'p',
       transition: { kind: 'success', executed: true, output: '', metadata: { shellID: 'server', background: true }, end: 2 },
     },
   }
   const typed: OpenCodeEvent = {
-    type: 'message.updated', properties: { info: { id: 'm', role: 'shell', shellID: 'typed', status: 'running' } as never },
+    type: 'message.updated',
+    properties: { info: { id: 'm', role: 'shell', shellID: 'typed', status: 'running' } as never },
   }
   applyShellEvents(directory, [started('build'), started('server'), sentToBackground, typed, started('typed')])
   const read = () => [...useBackgroundShellsStore.getState().byId.values()].map(({ id, background }) => [id, background])
-  expect(read()).toEqual([['build', false], ['server', true]])
+  expect(read()).toEqual([
+    ['build', false],
+    ['server', true],
+  ])
   reconcileRunningShells(directory, [shell('build'), shell('typed'), shell('unheard')])
-  expect(read()).toEqual([['build', false], ['unheard', false]])
+  expect(read()).toEqual([
+    ['build', false],
+    ['unheard', false],
+  ])
   noteBackgroundCalls([{ type: 'tool', state: { status: 'completed', metadata: { shellID: 'unheard', background: true } } } as never])
-  expect(read()).toEqual([['build', false], ['unheard', true]])
+  expect(read()).toEqual([
+    ['build', false],
+    ['unheard', true],
+  ])
   applyShellEvents(directory, [{ type: 'shell.ended', properties: { shellID: 'build', end: { exit: 1 }, endedAt: 9 } }])
   const { ended } = useBackgroundShellsStore.getState()
-  expect(ended).toMatchObject([{ id: 'server', endedAt: 1_000 }, { id: 'build', end: { exit: 1 }, endedAt: 9 }])
+  expect(ended).toMatchObject([
+    { id: 'server', endedAt: 1_000 },
+    { id: 'build', end: { exit: 1 }, endedAt: 9 },
+  ])
 })
 
 test('after a reload the clocks of all projects go on, whichever reports first, and a turn that ended meanwhile is over', () => {
@@ -135,5 +159,9 @@ test('after a reload the clocks of all projects go on, whichever reports first, 
   applyAuthoritativeSessionStatuses(directory, { a: { type: 'busy' } }, ['a', 'ended'])
   applyAuthoritativeSessionStatuses('/other', { b: { type: 'busy' } }, ['b'])
   tell(busy('ended'))
-  expect([...useTurnActivityStore.getState().startedAt]).toEqual([['a', 1_000], ['b', 1_000], ['ended', 61_000]])
+  expect([...useTurnActivityStore.getState().startedAt]).toEqual([
+    ['a', 1_000],
+    ['b', 1_000],
+    ['ended', 61_000],
+  ])
 })

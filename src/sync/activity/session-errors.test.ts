@@ -12,7 +12,8 @@ test('why a run failed is still known after a reload, until the next run begins'
     return { ...errors, read: () => ['ses_a', 'ses_b'].map((id) => renderToStaticMarkup(createElement(Reason, { id }))) }
   }
   const first = await reload()
-  for (const id of ['ses_a', 'ses_b']) first.recordSessionError(id, '/lab', { name: 'Gone', message: `No model for ${id}`, responseBody: null }, 5)
+  for (const id of ['ses_a', 'ses_b'])
+    first.recordSessionError(id, '/lab', { name: 'Gone', message: `No model for ${id}`, responseBody: null }, 5)
   const second = await reload()
   expect(second.read()).toEqual(['No model for ses_a', 'No model for ses_b'])
   second.clearRecordedSessionError('ses_a')

@@ -5,7 +5,13 @@ import { readJson, writeText } from '../../runtime/browser-storage'
 import { reportViewedTurn } from './report-viewed-turn'
 import { listAncestors } from '../session-family'
 import {
-  buildUnseenIndex, joinNotices, type NoticeBook, parseNoticeBook, toStoredNotices, type TurnNotice, type UnseenIndex,
+  buildUnseenIndex,
+  joinNotices,
+  type NoticeBook,
+  parseNoticeBook,
+  toStoredNotices,
+  type TurnNotice,
+  type UnseenIndex,
 } from './turn-notices'
 
 export type SessionNotificationState = NoticeBook & {
@@ -30,8 +36,9 @@ export function startTurnNotices(since: number): void {
 
 /** The user sees how the session's turns ended, and with them what its subagents reported. */
 export function markSessionNotificationsViewed(sessionId: string): void {
-  const newest = markNoticesViewed(({ session }) => session === sessionId || listAncestors(session).has(sessionId))
-    .findLast(({ session }) => session === sessionId)
+  const newest = markNoticesViewed(({ session }) => session === sessionId || listAncestors(session).has(sessionId)).findLast(
+    ({ session }) => session === sessionId,
+  )
   if (newest) reportViewedTurn(newest)
 }
 

@@ -60,7 +60,11 @@ export async function refreshSessionStatuses(
   if (mode === 'authoritative') {
     store.setState({ sessionStatusReady: true })
     const { session } = store.getState()
-    applyAuthoritativeSessionStatuses(directory, statusesOfSessions(store.getState(), fetched), session.map(({ id }) => id))
+    applyAuthoritativeSessionStatuses(
+      directory,
+      statusesOfSessions(store.getState(), fetched),
+      session.map(({ id }) => id),
+    )
   }
   return fetched
 }

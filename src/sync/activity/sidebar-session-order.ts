@@ -14,7 +14,10 @@ export function compareSidebarSessions(one: SessionRecord, other: SessionRecord,
 type SortKeys = { session: SessionRecord; pinned: boolean; fallback: number; lifecycle: number; created: number }
 
 function sortKeys(session: SessionRecord, isPinned: IsPinned, ranks: SidebarRanks): SortKeys {
-  const { id, time: { created } } = session
+  const {
+    id,
+    time: { created },
+  } = session
   const pinned = isPinned(session)
   const fallback = pinned ? created : sessionActivityTime(session)
   return { session, pinned, fallback, lifecycle: ranks.get(id) ?? fallback, created }
@@ -41,7 +44,10 @@ export function buildSidebarSessionOrder(
   bumpSyncCounter('sidebarOrderMetadataEntries', sessions.length)
   // As a rule there is no tree to follow.
   if (!structure && !sessions.some(({ parentID }) => parentID)) {
-    return sessions.map((session) => sortKeys(session, isPinned, ranks)).sort(compareKeys).map(({ session }) => session)
+    return sessions
+      .map((session) => sortKeys(session, isPinned, ranks))
+      .sort(compareKeys)
+      .map(({ session }) => session)
   }
   const byId = new Map(sessions.map((session) => [session.id, session]))
   const keys = new Map(sessions.map((session) => [session.id, sortKeys(session, isPinned, ranks)]))

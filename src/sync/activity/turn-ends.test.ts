@@ -48,10 +48,11 @@ test('what was seen during an absence is no news either', () => {
 })
 
 test('what the user stopped is no news, but what a restart stopped is', () => {
-  const stop = (isShutdown?: true) => noteTurnEnds(directory, [
-    ...(isShutdown ? [] : [{ type: 'session.patched', properties: { sessionID: 'parent', patch: { time: { idle: 20 } } } } as const]),
-    { type: 'session.idle', properties: { sessionID: 'parent', outcome: 'interrupted', isShutdown } },
-  ])
+  const stop = (isShutdown?: true) =>
+    noteTurnEnds(directory, [
+      ...(isShutdown ? [] : [{ type: 'session.patched', properties: { sessionID: 'parent', patch: { time: { idle: 20 } } } } as const]),
+      { type: 'session.idle', properties: { sessionID: 'parent', outcome: 'interrupted', isShutdown } },
+    ])
   const catchUp = (idle: number) => {
     const sessions = [record('child', { idle: 10 }, 'parent'), { ...record('parent', { idle }), outcome: 'interrupted' as const }]
     catchUpWithTurnEnds(new Map(sessions.map((session) => [session.id, session])))

@@ -17,7 +17,10 @@ export function noteTurnEnds(folder: string, events: readonly OpenCodeEvent[]): 
   for (const event of events) {
     switch (event.type) {
       case 'session.patched': {
-        const { sessionID, patch: { time } } = event.properties
+        const {
+          sessionID,
+          patch: { time },
+        } = event.properties
         if (time?.idle !== undefined) endedAt.set(sessionID, time.idle)
         const seen = time?.archived != null ? Infinity : time?.viewed
         if (seen !== undefined) seenUntil.set(sessionID, seen)

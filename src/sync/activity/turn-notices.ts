@@ -26,7 +26,10 @@ export function buildUnseenIndex(notices: readonly Pick<TurnNotice, 'viewed' | '
   const project = { unseenCount: {} as Record<string, number>, unseenHasError: {} as Record<string, true> }
   for (const notice of notices) {
     if (notice.viewed) continue
-    for (const [maps, key] of [[session, notice.session], [project, notice.directory]] as const) {
+    for (const [maps, key] of [
+      [session, notice.session],
+      [project, notice.directory],
+    ] as const) {
       if (!key) continue
       maps.unseenCount[key] = (maps.unseenCount[key] ?? 0) + 1
       if (notice.type === 'error') maps.unseenHasError[key] = true
@@ -64,7 +67,11 @@ function keyOf({ session, time }: TurnNotice): string {
 // ---- in the browser's storage
 
 const storedNotice = z.object({
-  directory: z.string(), session: z.string(), time: z.number(), viewed: z.boolean(), type: z.enum(['turn-complete', 'error']),
+  directory: z.string(),
+  session: z.string(),
+  time: z.number(),
+  viewed: z.boolean(),
+  type: z.enum(['turn-complete', 'error']),
 })
 const storedBook = z.object({
   since: z.number(),

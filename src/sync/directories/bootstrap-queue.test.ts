@@ -12,17 +12,18 @@ function configure(isCurrentScope = () => true) {
   return queue.configure({
     concurrency: 2,
     isCurrentScope,
-    onBootstrap: (run) => new Promise((resolve, reject) => {
-      started.push(run.directory)
-      runs.set(run.directory, {
-        run,
-        async end(failure) {
-          if (failure) reject(failure)
-          else resolve()
-          await new Promise((settled) => setTimeout(settled, 0))
-        },
-      })
-    }),
+    onBootstrap: (run) =>
+      new Promise((resolve, reject) => {
+        started.push(run.directory)
+        runs.set(run.directory, {
+          run,
+          async end(failure) {
+            if (failure) reject(failure)
+            else resolve()
+            await new Promise((settled) => setTimeout(settled, 0))
+          },
+        })
+      }),
   })
 }
 

@@ -228,8 +228,7 @@ export class BootstrapQueue {
     const place = queued ?? { sequence: ++this.#sequence, enqueuedAt: Date.now() }
     this.#queue.set(directory, { ...merged, sequence: place.sequence, enqueuedAt: place.enqueuedAt })
     this.#states.set(directory, 'queued')
-    const changed =
-      !queued || queued.priority !== merged.priority || queued.reason !== merged.reason || queued.force !== merged.force
+    const changed = !queued || queued.priority !== merged.priority || queued.reason !== merged.reason || queued.force !== merged.force
     if (notify) {
       if (changed) this.#notify()
       this.#pump()

@@ -1,7 +1,11 @@
 import { normalizePath } from '../../lib/paths'
 import type { BootstrapDemand, BootstrapPriority } from './bootstrap-demand'
 import {
-  type BootstrapFailure, BootstrapQueue, type BootstrapSettings, type BootstrapState, type InitializationState,
+  type BootstrapFailure,
+  BootstrapQueue,
+  type BootstrapSettings,
+  type BootstrapState,
+  type InitializationState,
 } from './bootstrap-queue'
 import { type ChildStore, type ChildStoreState, createChildStore } from './child-store'
 import { chooseStoresToEvict } from './store-eviction'
@@ -173,11 +177,7 @@ export class ChildStoreRegistry {
   }
 
   #isKept(directory: string): boolean {
-    return (
-      this.#pins.has(directory) ||
-      this.#queue.hasForegroundDemand(directory) ||
-      this.hasPendingBlockingRequestsForDirectory(directory)
-    )
+    return this.#pins.has(directory) || this.#queue.hasForegroundDemand(directory) || this.hasPendingBlockingRequestsForDirectory(directory)
   }
 
   runEviction(except?: string): void {
@@ -241,9 +241,12 @@ export class ChildStoreRegistry {
       }
       for (const store of stores) {
         if (subscriptions.has(store)) continue
-        subscriptions.set(store, store.subscribe((state, previous) => {
-          if (!Object.is(selector(state), selector(previous))) listener()
-        }))
+        subscriptions.set(
+          store,
+          store.subscribe((state, previous) => {
+            if (!Object.is(selector(state), selector(previous))) listener()
+          }),
+        )
       }
     }
     follow()

@@ -3,7 +3,13 @@ import { bumpSyncCounter, type SyncCounterName } from '../../lib/sync-counters'
 import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type {
-  FormRequest, MessageRecord, PartRecord, PermissionRequest, SessionRecord, SessionStatus, VcsRecord,
+  FormRequest,
+  MessageRecord,
+  PartRecord,
+  PermissionRequest,
+  SessionRecord,
+  SessionStatus,
+  VcsRecord,
 } from '../../runtime/opencode/records'
 import { readDirectoryCache, writeDirectoryCache } from '../session-list-storage'
 import type { StreamedTexts } from '../events/streamed-text'

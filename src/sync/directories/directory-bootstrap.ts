@@ -57,7 +57,11 @@ async function initialize(registry: ChildStoreRegistry, store: ChildStore, { dir
     if (!change.session_status) return store.setState(change)
     const statuses = withoutForeignSessions(registry, directory, change.session_status)
     store.setState({ ...change, session_status: statuses })
-    applyAuthoritativeSessionStatuses(directory, statuses, store.getState().session.map(({ id }) => id))
+    applyAuthoritativeSessionStatuses(
+      directory,
+      statuses,
+      store.getState().session.map(({ id }) => id),
+    )
   }
   try {
     await initializeDirectory({ directory, store, global: GlobalSyncState.getState(), isStale: () => !isCurrent(), set })

@@ -30,13 +30,16 @@ export function createDirectoryReleasePolicy(options: Options): DirectoryRelease
     const delay = options.releaseDelayMs(directory)
     if (delay === null) return
     cancel(directory)
-    timers.set(directory, setTimeout(() => {
-      timers.delete(directory)
-      if (options.isCurrentDirectory(directory)) return
-      const use = options.directoryUse(directory)
-      if (use === 'busy') schedule(directory)
-      if (use === 'free') void options.release(directory).catch(() => {})
-    }, delay))
+    timers.set(
+      directory,
+      setTimeout(() => {
+        timers.delete(directory)
+        if (options.isCurrentDirectory(directory)) return
+        const use = options.directoryUse(directory)
+        if (use === 'busy') schedule(directory)
+        if (use === 'free') void options.release(directory).catch(() => {})
+      }, delay),
+    )
   }
 
   return {

@@ -27,10 +27,13 @@ export type Initialization = {
 export async function initializeDirectory(run: Initialization): Promise<'complete' | 'stale'> {
   const { directory, store, global, isStale, set } = run
   const runtime = captureRuntime()
-  const read = <Result>(task: () => Promise<Result>) => retryTransient(() => queueConfigRequest(() => {
-    if (isStale() || !runtime.isCurrent()) throw new Error('Directory initialization superseded')
-    return task()
-  }))
+  const read = <Result>(task: () => Promise<Result>) =>
+    retryTransient(() =>
+      queueConfigRequest(() => {
+        if (isStale() || !runtime.isCurrent()) throw new Error('Directory initialization superseded')
+        return task()
+      }),
+    )
   const setIfChanged = <Name extends 'config' | 'path' | 'vcs'>(name: Name, value: ChildStoreState[Name]) => {
     set({ [name]: keepIfSame(store.getState()[name], value) } as Partial<ChildStoreState>)
   }

@@ -13,14 +13,20 @@ type Page = { ids: string; next?: string } | Error
 async function list(pages: Record<string, Page | Page[]>) {
   const asked: string[] = []
   const arrived: string[] = []
-  const listing = listAllSessionPages(async ({ cursor = '' }: SessionPageOptions): Promise<SessionPage> => {
-    asked.push(cursor)
-    const page = pages[cursor]
-    const answer = Array.isArray(page) ? (page.length > 1 ? page.shift()! : page[0]!) : page!
-    if (answer instanceof Error) throw answer
-    return { sessions: [...answer.ids].map((id) => ({ id }) as SessionRecord), cursor: answer.next ? { next: answer.next } : {} }
-  }, { directory: '/a', pageSize: 2, onPage: (sessions) => arrived.push(sessions.map(({ id }) => id).join('')) })
-  const result = listing.then((sessions) => sessions.map(({ id }) => id).join(''), (error: Error) => error.message)
+  const listing = listAllSessionPages(
+    async ({ cursor = '' }: SessionPageOptions): Promise<SessionPage> => {
+      asked.push(cursor)
+      const page = pages[cursor]
+      const answer = Array.isArray(page) ? (page.length > 1 ? page.shift()! : page[0]!) : page!
+      if (answer instanceof Error) throw answer
+      return { sessions: [...answer.ids].map((id) => ({ id }) as SessionRecord), cursor: answer.next ? { next: answer.next } : {} }
+    },
+    { directory: '/a', pageSize: 2, onPage: (sessions) => arrived.push(sessions.map(({ id }) => id).join('')) },
+  )
+  const result = listing.then(
+    (sessions) => sessions.map(({ id }) => id).join(''),
+    (error: Error) => error.message,
+  )
   await vi.runAllTimersAsync()
   return { result: await result, asked: asked.join(','), arrived: arrived.join(',') }
 }
@@ -28,11 +34,13 @@ async function list(pages: Record<string, Page | Page[]>) {
 test.each<[string, Record<string, Page | Page[]>, Awaited<ReturnType<typeof list>>]>([
   ['every session once', { '': { ids: 'ab', next: '1' }, 1: { ids: 'bc' } }, { result: 'abc', asked: ',1', arrived: 'ab,c' }],
   [
-    'no page twice when the server repeats its cursor', { '': { ids: 'a', next: '1' }, 1: { ids: 'b', next: '1' } },
+    'no page twice when the server repeats its cursor',
+    { '': { ids: 'a', next: '1' }, 1: { ids: 'b', next: '1' } },
     { result: 'ab', asked: ',1', arrived: 'a,b' },
   ],
   [
-    'no further page when one brings nothing new', { '': { ids: 'a', next: '1' }, 1: { ids: 'a', next: '2' } },
+    'no further page when one brings nothing new',
+    { '': { ids: 'a', next: '1' }, 1: { ids: 'a', next: '2' } },
     { result: 'a', asked: ',1', arrived: 'a' },
   ],
   ['a page again that failed', { '': [new Error('x'), { ids: 'a' }] }, { result: 'a', asked: ',', arrived: 'a' }],

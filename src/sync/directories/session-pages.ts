@@ -30,15 +30,19 @@ export async function listAllSessionPages(
 
   for (let isFirstPage = true; ; isFirstPage = false) {
     const endTrace = startSessionLoadTrace({
-      operation, caller: isFirstPage ? 'initial-page' : 'pagination', requestLimit: pageSize, cursorPresent: cursor !== undefined,
+      operation,
+      caller: isFirstPage ? 'initial-page' : 'pagination',
+      requestLimit: pageSize,
+      cursorPresent: cursor !== undefined,
     })
     let attempts = 0
     const options = { ...scope, limit: pageSize, ...(cursor !== undefined && { cursor }) }
-    const read = () => queueBackgroundRequest(() => {
-      runtime.assertCurrent()
-      attempts += 1
-      return listPage(options)
-    })
+    const read = () =>
+      queueBackgroundRequest(() => {
+        runtime.assertCurrent()
+        attempts += 1
+        return listPage(options)
+      })
     let page: SessionPage
     try {
       page = await retryTransient(read, { retryIf: runtime.isCurrent })

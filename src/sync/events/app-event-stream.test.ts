@@ -16,21 +16,27 @@ function subscribe(): AppEvent[] {
 
 test.each<[string, string, object, object | null]>([
   [
-    'a new session of which little is told', 'session-created', { sessionId: 's', directory: '/a' },
+    'a new session of which little is told',
+    'session-created',
+    { sessionId: 's', directory: '/a' },
     { createdAt: 5, promptDispatched: false, dispatchedAsCommand: false },
   ],
   [
-    'flags only when they are true', 'session-created',
+    'flags only when they are true',
+    'session-created',
     { sessionId: 's', directory: '/a', createdAt: 1, promptDispatched: true, dispatchedAsCommand: 'yes' },
     { createdAt: 1, promptDispatched: true, dispatchedAsCommand: false },
   ],
   ['no session without a folder', 'session-created', { sessionId: 's' }, null],
   [
-    'an unknown end of a run as a success', 'scheduled-task-ran', { projectId: 'p', taskId: 't', status: 'skipped' },
+    'an unknown end of a run as a success',
+    'scheduled-task-ran',
+    { projectId: 'p', taskId: 't', status: 'skipped' },
     { ranAt: 5, status: 'success' },
   ],
   [
-    'a request for a page without its parameters', 'browser-control-request',
+    'a request for a page without its parameters',
+    'browser-control-request',
     { requestId: 'r', action: 'browser.open', parameters: [1] },
     { parameters: {}, context: { sessionId: null, directory: null } },
   ],

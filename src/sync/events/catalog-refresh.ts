@@ -40,12 +40,7 @@ function captureScope(): Scope {
   return { isCurrent: () => runtime.isCurrent() && client === opencodeClient.getSdkClient() }
 }
 
-async function refreshCatalogKind(
-  kind: CatalogKind,
-  registry: ChildStoreRegistry,
-  directories: string[],
-  scope: Scope,
-): Promise<void> {
+async function refreshCatalogKind(kind: CatalogKind, registry: ChildStoreRegistry, directories: string[], scope: Scope): Promise<void> {
   if (kind === 'config') opencodeClient.clearConfigCache()
   // Each room tells of its own failures.
   await neighbour('refreshCatalogForScope')?.(kind, directories).catch(() => {})
@@ -55,10 +50,12 @@ async function refreshCatalogKind(
     if (projects && scope.isCurrent()) GlobalSyncState.setState({ projects: selectProjects(projects) })
   }
   if (kind !== 'config') return
-  await Promise.all(directories.map(async (directory) => {
-    const config = await opencodeClient.getConfig(directory).catch(() => null)
-    if (!config || !scope.isCurrent()) return
-    registry.update(directory, () => ({ config }))
-    neighbour('publishDirectoryConfig')?.(directory, config)
-  }))
+  await Promise.all(
+    directories.map(async (directory) => {
+      const config = await opencodeClient.getConfig(directory).catch(() => null)
+      if (!config || !scope.isCurrent()) return
+      registry.update(directory, () => ({ config }))
+      neighbour('publishDirectoryConfig')?.(directory, config)
+    }),
+  )
 }

@@ -32,8 +32,7 @@ export function tellFollowers({ type, properties }: OpenCodeEvent, directory: st
 
 export type StreamChange =
   /** `eventsMissed`: whatever was read before may be outdated. */
-  | { type: 'connected'; runtimeKey: string; eventsMissed: boolean }
-  | { type: 'disconnected'; runtimeKey: string; reason: string }
+  { type: 'connected'; runtimeKey: string; eventsMissed: boolean } | { type: 'disconnected'; runtimeKey: string; reason: string }
 
 /**
  * Before the stream stands, events are lost on what is read, and all of it has to be read again. It takes a moment, on a slow

@@ -70,7 +70,12 @@ const connection = async (count: number) => {
   return PlayedSocket.opened[count - 1]!
 }
 const branch = (number: number) => {
-  return { type: 'event', eventId: `run-${number}`, directory: '/a', payload: { type: 'vcs.branch.updated', data: { branch: `${number}` } } }
+  return {
+    type: 'event',
+    eventId: `run-${number}`,
+    directory: '/a',
+    payload: { type: 'vcs.branch.updated', data: { branch: `${number}` } },
+  }
 }
 
 beforeEach(() => {
@@ -83,10 +88,13 @@ beforeEach(() => {
   setRuntimeEndpoint({ apiBaseUrl: 'https://stream.test' })
   PlayedSocket.opened = []
   told = []
-  answerStream = () => streamOf((async function* () {
-    yield { type: 'server.connected', data: {} }
-    await never()
-  })())
+  answerStream = () =>
+    streamOf(
+      (async function* () {
+        yield { type: 'server.connected', data: {} }
+        await never()
+      })(),
+    )
 })
 
 afterEach(() => {
@@ -112,7 +120,12 @@ test('a broken connection goes on where it ended, and tells when that was not po
   const third = await connection(3)
   third.say({ type: 'ready', replayReset: true })
   expect(told).toEqual([
-    'connected', '/a: vcs.branch.updated', 'ws_closed:code=1006', 'connected', '/a: vcs.branch.updated', 'ws_closed:code=1012',
+    'connected',
+    '/a: vcs.branch.updated',
+    'ws_closed:code=1006',
+    'connected',
+    '/a: vcs.branch.updated',
+    'ws_closed:code=1012',
     'connected, events missed',
   ])
 })
@@ -139,10 +152,13 @@ test('a text that nobody sees grows in long steps, and holds back nothing else',
 })
 
 test('a web socket that does not work here gives way to server-sent events without an outage', async () => {
-  answerStream = (signal) => streamOf((async function* () {
-    yield { type: 'server.connected', data: {} }
-    for (; !signal.aborted; await pause(500)) yield { type: 'morvalen:heartbeat', properties: {} }
-  })())
+  answerStream = (signal) =>
+    streamOf(
+      (async function* () {
+        yield { type: 'server.connected', data: {} }
+        for (; !signal.aborted; await pause(500)) yield { type: 'morvalen:heartbeat', properties: {} }
+      })(),
+    )
   start()
   const socket = await connection(1)
   socket.say({ type: 'ready' })
@@ -165,12 +181,15 @@ test('a web socket that does not work here gives way to server-sent events witho
   expect(told).toEqual(['connected, events missed'])
 })
 
-test.each<StreamTransport>(['ws', 'sse'])('the server\'s own notices come over the same connection, once (%s)', async (transport) => {
+test.each<StreamTransport>(['ws', 'sse'])("the server's own notices come over the same connection, once (%s)", async (transport) => {
   const notice = (projectId: string) => ({ type: 'morvalen:project-context-changed', properties: { projectId } })
-  answerStream = () => streamOf((async function* () {
-    yield notice('one')
-    await never()
-  })())
+  answerStream = () =>
+    streamOf(
+      (async function* () {
+        yield notice('one')
+        await never()
+      })(),
+    )
   start(transport)
   if (transport === 'ws') {
     const first = await connection(1)

@@ -219,7 +219,13 @@ class Pipeline implements EventPipeline {
       if (error instanceof StreamFailure && error.reason === readyTimeout && this.#hasConnected) {
         const delay = this.#noteFailure(error)
         // In a tunnel nobody answers at all.
-        if (!(await import('./living-socket').then(({ isServerThere }) => isServerThere(signal), () => false))) return delay
+        if (
+          !(await import('./living-socket').then(
+            ({ isServerThere }) => isServerThere(signal),
+            () => false,
+          ))
+        )
+          return delay
       }
       if (error instanceof StreamFailure && error.needsFallback) {
         this.#fallbackUntil = Date.now() + fallbackWindow
@@ -303,9 +309,13 @@ class Pipeline implements EventPipeline {
       const listening = { signal: over.signal }
       this.#stopped.signal.addEventListener('abort', end, listening)
       globalThis.window?.addEventListener('online', end, listening)
-      globalThis.document?.addEventListener('visibilitychange', () => {
-        if (document.visibilityState === 'visible') end()
-      }, listening)
+      globalThis.document?.addEventListener(
+        'visibilitychange',
+        () => {
+          if (document.visibilityState === 'visible') end()
+        },
+        listening,
+      )
     })
   }
 
@@ -313,21 +323,36 @@ class Pipeline implements EventPipeline {
     if (typeof window === 'undefined') return () => {}
     const removed = new AbortController()
     const listening = { signal: removed.signal }
-    document.addEventListener('visibilitychange', () => {
-      const isSilent = Date.now() - this.#lastActivity > this.#heartbeatTimeout
-      if (document.visibilityState === 'visible' && isSilent) this.#abortAttempt()
-    }, listening)
-    window.addEventListener('pageshow', ({ persisted }) => {
-      if (persisted) this.#abortAttempt()
-    }, listening)
+    document.addEventListener(
+      'visibilitychange',
+      () => {
+        const isSilent = Date.now() - this.#lastActivity > this.#heartbeatTimeout
+        if (document.visibilityState === 'visible' && isSilent) this.#abortAttempt()
+      },
+      listening,
+    )
+    window.addEventListener(
+      'pageshow',
+      ({ persisted }) => {
+        if (persisted) this.#abortAttempt()
+      },
+      listening,
+    )
     window.addEventListener('morvalen:system-resume', () => this.#abortAttempt('system_resume'), listening)
-    window.addEventListener('online', () => {
-      if (this.#isDisconnected) this.#abortAttempt()
-    }, listening)
+    window.addEventListener(
+      'online',
+      () => {
+        if (this.#isDisconnected) this.#abortAttempt()
+      },
+      listening,
+    )
     // Told at once: a message that is sent now waits.
     window.addEventListener('offline', () => this.#abortAttempt('offline'), listening)
     // The next connection goes on where this one ends.
-    removed.signal.addEventListener('abort', onRuntimeRouteChanged(() => this.#abortAttempt()))
+    removed.signal.addEventListener(
+      'abort',
+      onRuntimeRouteChanged(() => this.#abortAttempt()),
+    )
     return () => removed.abort()
   }
 
@@ -339,10 +364,11 @@ class Pipeline implements EventPipeline {
     const successor = this.#successor
     this.#successor = null
     const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
-    if (!successor) await Promise.race([ensureRealtimeAuthToken(), aborted]).catch((error: unknown) => {
-      const message = error instanceof Error ? error.message : 'Message stream WebSocket auth token unavailable'
-      throw new StreamFailure(message, 'ws_auth_token_unavailable', isAuto)
-    })
+    if (!successor)
+      await Promise.race([ensureRealtimeAuthToken(), aborted]).catch((error: unknown) => {
+        const message = error instanceof Error ? error.message : 'Message stream WebSocket auth token unavailable'
+        throw new StreamFailure(message, 'ws_auth_token_unavailable', isAuto)
+      })
     if (signal.aborted) return
     const socket = successor?.socket ?? this.#openSocket()
     const over = new AbortController()
@@ -363,9 +389,12 @@ class Pipeline implements EventPipeline {
         const isUnsound = readyAt === null || (Date.now() - readyAt < soundSocketTime && reason.startsWith('ws_closed'))
         end(new StreamFailure(message, reason, isAuto && isUnsound))
       }
-      const readyTimer = setTimeout(() => {
-        fail('Message stream WebSocket ready timeout', readyTimeout)
-      }, this.#options.wsReadyTimeoutMs ?? (this.#hasConnected && this.#failures === 0 ? 6_000 : 10_000))
+      const readyTimer = setTimeout(
+        () => {
+          fail('Message stream WebSocket ready timeout', readyTimeout)
+        },
+        this.#options.wsReadyTimeoutMs ?? (this.#hasConnected && this.#failures === 0 ? 6_000 : 10_000),
+      )
       signal.addEventListener('abort', abort)
 
       this.#watchHeartbeat()
@@ -404,16 +433,21 @@ class Pipeline implements EventPipeline {
   }
 
   #watchSocket(socket: RuntimeSocket, signal: AbortSignal): void {
-    import('./living-socket').then(({ watchSocket }) => signal.aborted || watchSocket(socket, {
-      signal,
-      canResume: () => this.#lastEventId !== null,
-      open: () => this.#openSocket(),
-      onSuccessor: (successor) => {
-        this.#successor = successor
-        this.#abortAttempt()
-      },
-      onDead: () => this.#abortAttempt('heartbeat_timeout'),
-    }), () => {})
+    import('./living-socket').then(
+      ({ watchSocket }) =>
+        signal.aborted ||
+        watchSocket(socket, {
+          signal,
+          canResume: () => this.#lastEventId !== null,
+          open: () => this.#openSocket(),
+          onSuccessor: (successor) => {
+            this.#successor = successor
+            this.#abortAttempt()
+          },
+          onDead: () => this.#abortAttempt('heartbeat_timeout'),
+        }),
+      () => {},
+    )
   }
 
   #takeEvent({ eventId, payload, directory }: Extract<StreamFrame, { type: 'event' }>): void {
@@ -433,16 +467,20 @@ class Pipeline implements EventPipeline {
     let isConnected = false
     // Hardly anybody needs this file.
     const { readServerSentEvents } = await import('./server-sent-events')
-    await readServerSentEvents(signal, (payload) => {
-      this.#lastActivity = Date.now()
-      if (!isConnected) {
-        isConnected = true
-        // This way of reading has no replay.
-        this.#lastEventId = null
-        this.#noteConnected({ isResumed: false, replayReset: false })
-      }
-      this.#receive(payload)
-    }, (this.#options.transport ?? 'auto') === 'auto' && (() => this.#abortAttempt()))
+    await readServerSentEvents(
+      signal,
+      (payload) => {
+        this.#lastActivity = Date.now()
+        if (!isConnected) {
+          isConnected = true
+          // This way of reading has no replay.
+          this.#lastEventId = null
+          this.#noteConnected({ isResumed: false, replayReset: false })
+        }
+        this.#receive(payload)
+      },
+      (this.#options.transport ?? 'auto') === 'auto' && (() => this.#abortAttempt()),
+    )
   }
 }
 

@@ -22,18 +22,24 @@ test.each<[string, OpenCodeEvent[], OpenCodeEvent[]]>([
   ['deltas of one part, also around other events', [delta('a'), delta('b'), status('busy'), delta('c')], [delta('abc'), status('busy')]],
   ['no deltas of two parts', [delta('a'), delta('b', 'q')], [delta('a'), delta('b', 'q')]],
   ['the newest status', [status('busy'), status('idle')], [status('idle')]],
-  ['patches field by field', [patched({ title: 'a', time: { updated: 1 } }), patched({ cost: 2, time: { idle: 3 } })], [
-    patched({ title: 'a', cost: 2, time: { updated: 1, idle: 3 } }),
-  ]],
+  [
+    'patches field by field',
+    [patched({ title: 'a', time: { updated: 1 } }), patched({ cost: 2, time: { idle: 3 } })],
+    [patched({ title: 'a', cost: 2, time: { updated: 1, idle: 3 } })],
+  ],
   ['nothing past the end of a run', [status('busy'), idle, status('busy')], [status('busy'), idle, status('busy')]],
   ['nothing past a whole text', [delta('a'), whole, delta('b')], [delta('a'), whole, delta('b')]],
   ['nothing past a replacement of all parts', [delta('a'), replaced, delta('b')], [delta('a'), replaced, delta('b')]],
-  ['nothing past a removed message', [completed(1), delta('a'), removed, completed(2), delta('b')], [
-    completed(1), delta('a'), removed, completed(2), delta('b'),
-  ]],
-  ['nothing past a committed revert', [patched({ revert: null }), committed, patched({ title: 'b' })], [
-    patched({ revert: null }), committed, patched({ title: 'b' }),
-  ]],
+  [
+    'nothing past a removed message',
+    [completed(1), delta('a'), removed, completed(2), delta('b')],
+    [completed(1), delta('a'), removed, completed(2), delta('b')],
+  ],
+  [
+    'nothing past a committed revert',
+    [patched({ revert: null }), committed, patched({ title: 'b' })],
+    [patched({ revert: null }), committed, patched({ title: 'b' })],
+  ],
 ])('merges %s', (_, events, delivered) => {
   const queue = new EventQueue()
   for (const event of events) queue.add(event)

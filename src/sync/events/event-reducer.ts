@@ -1,7 +1,12 @@
 import { definedOnly } from '../../lib/defined-only'
 import type { MessagePatch, OpenCodeEvent } from '../../runtime/opencode/events'
 import type {
-  CompactionMessage, FormRequest, MessageRecord, PartRecord, PermissionRequest, SessionStatus,
+  CompactionMessage,
+  FormRequest,
+  MessageRecord,
+  PartRecord,
+  PermissionRequest,
+  SessionStatus,
 } from '../../runtime/opencode/records'
 import type { ChildStoreState } from '../directories/child-store'
 import type { EventProperties } from './event-followers'
@@ -9,16 +14,19 @@ import { findMessageIndex, findRevertPoint, sortedSearch } from '../messages/mes
 import { mergeUpdatedPart } from '../messages/merge-parts'
 import { applyMessagePatch, applySessionPatch, applyToolTransition } from './record-patches'
 import { isSameContent, keepIfSame, withoutKeys } from '../same-content'
-import {
-  keepLoose, streamedText, takeDelta, withoutStreamedText, withoutTextsOfMessage, withStreamedText,
-} from './streamed-text'
+import { keepLoose, streamedText, takeDelta, withoutStreamedText, withoutTextsOfMessage, withStreamedText } from './streamed-text'
 import { findToldPart, placeToldPart } from './told-parts'
 
 /** Something that an event is about is not held: the session's newest messages have to be read again. */
 export type MaterializationRequest = {
   reason:
-    | 'missing-owning-message' | 'orphan-delta' | 'missing-delta-part'
-    | 'empty-assistant-message' | 'settled-running-tool' | 'child-session-idle' | 'child-session-discovered'
+    | 'missing-owning-message'
+    | 'orphan-delta'
+    | 'missing-delta-part'
+    | 'empty-assistant-message'
+    | 'settled-running-tool'
+    | 'child-session-idle'
+    | 'child-session-discovered'
   sessionID: string
   messageID?: string
   partID?: string
@@ -196,7 +204,10 @@ function commitRevert(state: ChildStoreState, { sessionID, to }: Properties<'ses
   if (messages) {
     const cut = session?.revert?.messageID === to ? findRevertPoint(state, sessionID, to) : findMessageIndex(messages, to)
     if (cut >= 0) {
-      state.part = withoutKeys(state.part, messages.slice(cut).map(({ id }) => id))
+      state.part = withoutKeys(
+        state.part,
+        messages.slice(cut).map(({ id }) => id),
+      )
       state.message[sessionID] = messages.slice(0, cut)
       changed = true
     }

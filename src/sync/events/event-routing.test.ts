@@ -50,7 +50,8 @@ test('a session that is deleted elsewhere is forgotten, whether its folder is he
     router.route(directory, [{ type: 'session.deleted', properties: { sessionID: `of ${directory}` } }])
   }
   expect(forget.mock.calls.map(([{ directory, sessionId }]) => [directory, sessionId])).toEqual([
-    ['/held', 'of /held'], ['/other', 'of /other'],
+    ['/held', 'of /held'],
+    ['/other', 'of /other'],
   ])
 })
 

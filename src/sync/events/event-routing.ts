@@ -6,7 +6,13 @@ import type { PartRecord, PermissionRequest, SessionRecord } from '../../runtime
 import type { RuntimeGuard } from '../../runtime/runtime-guard'
 import { scheduleCompletionStatusCheck } from '../activity/completion-check'
 import { scheduleCatalogRefresh } from './catalog-refresh'
-import { type ChildStore, type ChildStoreState, listWatchedSessions, noteChangedParts, notifyStoreActivity } from '../directories/child-store'
+import {
+  type ChildStore,
+  type ChildStoreState,
+  listWatchedSessions,
+  noteChangedParts,
+  notifyStoreActivity,
+} from '../directories/child-store'
 import type { ChildStoreRegistry } from '../directories/child-store-registry'
 import { EventBatch } from './event-batch'
 import { eventSessionId, globalFormSessionId, isRealDirectory, SessionDirectories } from './event-directory'
@@ -156,11 +162,13 @@ export class EventRouter {
   #offerPermission(directory: string, request: PermissionRequest): boolean {
     const claim = this.#options.claimPermission(request, directory)
     if (!claim) return false
-    void claim.catch(() => false).then((isTaken) => {
-      if (isTaken || !this.#options.runtime.isCurrent()) return
-      this.#routeToStore(directory, { type: 'permission.asked', properties: request })
-      this.#finish()
-    })
+    void claim
+      .catch(() => false)
+      .then((isTaken) => {
+        if (isTaken || !this.#options.runtime.isCurrent()) return
+        this.#routeToStore(directory, { type: 'permission.asked', properties: request })
+        this.#finish()
+      })
     return true
   }
 
@@ -312,8 +320,16 @@ function isNotice({ type }: OpenCodeEvent): boolean {
 
 /** The events by which a reading that is under way is corrected. */
 const watchedTypes: ReadonlySet<string> = new Set([
-  'session.status', 'session.idle', 'session.error', 'session.patched', 'session.revert.committed', 'session.deleted',
-  'permission.asked', 'permission.replied', 'form.created', 'form.settled',
+  'session.status',
+  'session.idle',
+  'session.error',
+  'session.patched',
+  'session.revert.committed',
+  'session.deleted',
+  'permission.asked',
+  'permission.replied',
+  'form.created',
+  'form.settled',
 ])
 
 type PartEvent = Extract<

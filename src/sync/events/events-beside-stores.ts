@@ -7,7 +7,10 @@ import type { RoutingOptions } from './event-routing'
 import { requestGitRefresh, requestGitRefreshForToolTransition } from './git-refresh'
 import { mirrorPendingRequests } from '../requests/mirror-pending-requests'
 import {
-  applyPendingRequestEvents, PendingRequestsDraft, resyncPendingRequests, usePendingRequestsStore,
+  applyPendingRequestEvents,
+  PendingRequestsDraft,
+  resyncPendingRequests,
+  usePendingRequestsStore,
 } from '../requests/pending-requests-store'
 import { claimPermission } from '../requests/permission-claims'
 import { announceForm, announcePermission, withdrawAnnouncement } from '../requests/request-toasts'
@@ -86,7 +89,8 @@ usePendingRequestsStore.subscribe(({ bySession }, before) => {
   if (bySession === before.bySession) return
   for (const [sessionId, { permissions, forms, pages }] of before.bySession) {
     const held = bySession.get(sessionId)
-    const isGone = ({ id }: { id: string }) => ![held?.permissions, held?.forms, held?.pages].some((list) => list?.some((one) => one.id === id))
+    const isGone = ({ id }: { id: string }) =>
+      ![held?.permissions, held?.forms, held?.pages].some((list) => list?.some((one) => one.id === id))
     for (const { id } of permissions.filter(isGone)) withdrawAnnouncement('permission', sessionId, id)
     for (const { id } of [...forms, ...pages].filter(isGone)) withdrawAnnouncement('form', sessionId, id)
   }

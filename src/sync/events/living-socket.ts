@@ -110,7 +110,10 @@ export function watchSocket(socket: RuntimeSocket, { signal, canResume, open, on
 /** Whether the window's server answers plain requests. */
 export async function isServerThere(signal: AbortSignal): Promise<boolean> {
   const limited = AbortSignal.any([signal, AbortSignal.timeout(usualAnswer)])
-  return runtimeFetch('/health', { cache: 'no-store', signal: limited }).then(({ ok }) => ok, () => false)
+  return runtimeFetch('/health', { cache: 'no-store', signal: limited }).then(
+    ({ ok }) => ok,
+    () => false,
+  )
 }
 
 function isUnseen(): boolean {

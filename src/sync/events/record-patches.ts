@@ -7,13 +7,17 @@ import { mergeSessionRecords, passOnStoredMark, patchesSinceStored } from '../se
 export function applySessionPatch(session: SessionRecord, patch: SessionPatch): SessionRecord {
   const { time, subpath, revert, ...fields } = patch
   const { subpath: heldSubpath, revert: heldRevert, ...held } = session
-  return passOnStoredMark(session, patch, definedOnly({
-    ...held,
-    ...definedOnly(fields),
-    subpath: subpath === undefined ? heldSubpath : (subpath ?? undefined),
-    revert: revert === undefined ? heldRevert : (revert ?? undefined),
-    time: time ? patchSessionTime(session.time, time) : session.time,
-  }))
+  return passOnStoredMark(
+    session,
+    patch,
+    definedOnly({
+      ...held,
+      ...definedOnly(fields),
+      subpath: subpath === undefined ? heldSubpath : (subpath ?? undefined),
+      revert: revert === undefined ? heldRevert : (revert ?? undefined),
+      time: time ? patchSessionTime(session.time, time) : session.time,
+    }),
+  )
 }
 
 /** For a record that an event changed while the listing was on its way. It is the newer one, unless it began as a stored one. */

@@ -47,12 +47,14 @@ async function record(directory: string): Promise<V2Event[]> {
   })().catch(() => {})
   await vi.waitUntil(() => recorded.length > 0)
 
-  await Promise.all(scripts.map(async (script) => {
-    const model = { providerID: 'demonstration', id: script.startsWith('stream') ? 'swift' : 'instant' }
-    const { id: sessionID } = await session.create({ location: { directory }, model })
-    await session.command({ sessionID, name: 'show', text: script })
-    await vi.waitUntil(async () => (await session.get({ sessionID })).time.idle !== undefined, { timeout: 60_000 })
-  }))
+  await Promise.all(
+    scripts.map(async (script) => {
+      const model = { providerID: 'demonstration', id: script.startsWith('stream') ? 'swift' : 'instant' }
+      const { id: sessionID } = await session.create({ location: { directory }, model })
+      await session.command({ sessionID, name: 'show', text: script })
+      await vi.waitUntil(async () => (await session.get({ sessionID })).time.idle !== undefined, { timeout: 60_000 })
+    }),
+  )
   listening.abort()
   await reading
   await agent.close()
@@ -62,7 +64,9 @@ async function record(directory: string): Promise<V2Event[]> {
 /** The same work once more, by other sessions in one of two projects. */
 function rename(event: V2Event, copy: number): Recorded {
   const directory = projects[copy % 2]!
-  const text = JSON.stringify(event).replace(/\b(ses|msg|evt|call)_/g, `$1_${copy}`).replaceAll(join(root, 'project'), directory)
+  const text = JSON.stringify(event)
+    .replace(/\b(ses|msg|evt|call)_/g, `$1_${copy}`)
+    .replaceAll(join(root, 'project'), directory)
   return { directory: event.location ? directory : 'global', event: JSON.parse(text) as V2Event }
 }
 
@@ -118,10 +122,11 @@ function createCopy() {
   // Views compare by identity: what a store has shown once must never change.
   for (const project of projects) registry.ensureChild(project, { bootstrap: false }).subscribe(freezeChanges)
   const router = createTestRouter(registry)
-  const read = () => [...registry.children].map(([directory, store]) => {
-    const { sessionRevision: _count, sessionEventRevision: _changed, sessionDeletedRevision: _deleted, ...state } = store.getState()
-    return [directory, state]
-  })
+  const read = () =>
+    [...registry.children].map(([directory, store]) => {
+      const { sessionRevision: _count, sessionEventRevision: _changed, sessionDeletedRevision: _deleted, ...state } = store.getState()
+      return [directory, state]
+    })
   return { router, read }
 }
 

@@ -13,7 +13,11 @@ test('the notice of a restart has words outside the page, too, and goes when its
   expect(title).toMatch(/restarted/)
   expect(deliver.mock.calls).toMatchObject([[{ title, body: description, requireHidden: true }]])
 
-  for (const [sessionID, type, dismissed] of [['stopped', 'idle', []], ['other', 'busy', []], ['stopped', 'busy', [[id]]]] as const) {
+  for (const [sessionID, type, dismissed] of [
+    ['stopped', 'idle', []],
+    ['other', 'busy', []],
+    ['stopped', 'busy', [[id]]],
+  ] as const) {
     tellFollowers({ type: 'session.status', properties: { sessionID, status: { type } } }, '/project')
     expect(toast.dismiss.mock.calls).toEqual(dismissed)
   }

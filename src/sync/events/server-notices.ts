@@ -53,12 +53,13 @@ export function handleServerNotice(sent: Notice, eventDirectory: string): void {
       id: kind,
       description: body,
       duration: Infinity,
-      ...(sessionId && directory && {
-        action: {
-          label: translateNow('chat.toast.opencodeRestartInterrupted.openSession'),
-          onClick: () => openSession(sessionId, directory, runtimeKey),
-        },
-      }),
+      ...(sessionId &&
+        directory && {
+          action: {
+            label: translateNow('chat.toast.opencodeRestartInterrupted.openSession'),
+            onClick: () => openSession(sessionId, directory, runtimeKey),
+          },
+        }),
     })
   } else if (notice.showWhenFocused && hasPageFocus() && (title || body)) {
     const show = kind === 'error' ? showError : showInfo

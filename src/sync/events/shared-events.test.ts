@@ -9,7 +9,10 @@ afterEach(() => {
 
 test('a tab reads for itself when the one that has the stream says nothing', async () => {
   vi.useFakeTimers()
-  const frozenTab = { request: async (_name: string, options: LockOptions, take: (lock: null) => unknown) => (options.ifAvailable ? take(null) : new Promise(() => {})) }
+  const frozenTab = {
+    request: async (_name: string, options: LockOptions, take: (lock: null) => unknown) =>
+      options.ifAvailable ? take(null) : new Promise(() => {}),
+  }
   vi.stubGlobal('navigator', { locks: frozenTab })
   const read = vi.fn(async function* (): AsyncGenerator<StreamPayload> {
     yield { type: 'server.connected' } as StreamPayload

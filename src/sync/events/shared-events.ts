@@ -10,10 +10,7 @@ const signOfLife: StreamPayload = { type: 'morvalen:heartbeat', properties: {} }
  * A stream of server-sent events holds one of the six connections that a browser allows to a server, over all its tabs. So one
  * tab reads it and tells the others. For them it ends when that tab is gone, and whoever begins anew first reads for all.
  */
-export async function* readSharedEvents(
-  read: () => AsyncIterable<StreamPayload>,
-  signal: AbortSignal,
-): AsyncGenerator<StreamPayload> {
+export async function* readSharedEvents(read: () => AsyncIterable<StreamPayload>, signal: AbortSignal): AsyncGenerator<StreamPayload> {
   const locks = globalThis.navigator?.locks
   // Pages that came over an insecure connection have no locks.
   if (!locks) return yield* read()
@@ -77,10 +74,12 @@ async function* listen(
 /** Answers how to give the lock back; null when another tab has it. */
 function takeLock(locks: LockManager, name: string): Promise<(() => void) | null> {
   return new Promise((resolve, reject) => {
-    locks.request(name, { ifAvailable: true }, (lock) => {
-      if (!lock) return resolve(null)
-      return new Promise<void>((release) => resolve(release))
-    }).catch(reject)
+    locks
+      .request(name, { ifAvailable: true }, (lock) => {
+        if (!lock) return resolve(null)
+        return new Promise<void>((release) => resolve(release))
+      })
+      .catch(reject)
   })
 }
 

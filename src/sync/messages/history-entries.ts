@@ -21,8 +21,14 @@ export type HistoryEntry = {
 
 export function emptySnapshot(): MessageLoaderSnapshot {
   return {
-    status: 'idle', loadingKind: null, error: null, resolved: false,
-    limit: firstPageSize(), cursor: undefined, complete: false, generation: 0,
+    status: 'idle',
+    loadingKind: null,
+    error: null,
+    resolved: false,
+    limit: firstPageSize(),
+    cursor: undefined,
+    complete: false,
+    generation: 0,
   }
 }
 

@@ -87,12 +87,7 @@ export function findMessageWithOpenTool({ message, part }: ChildStoreState, sess
 }
 
 /** Reads the session's newest messages, and its status when it counted as at work. Rejects when the messages can't be read. */
-async function materializeSession(
-  directory: string,
-  sessionID: string,
-  store: ChildStore,
-  isWanted: () => boolean,
-): Promise<void> {
+async function materializeSession(directory: string, sessionID: string, store: ChildStore, isWanted: () => boolean): Promise<void> {
   const runtimeKey = getRuntimeKey()
   const client = opencodeClient.getSdkClient()
   const isCurrent = () => isWanted() && runtimeKey === getRuntimeKey() && client === opencodeClient.getSdkClient()

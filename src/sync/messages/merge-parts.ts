@@ -2,7 +2,13 @@ import type { MessageRecord, PartRecord, ReasoningPart, TextPart, ToolPart, Tool
 import { getCompactedOutputInfo } from '../../runtime/opencode/tool-calls/finished-tool-output'
 import { keepIfSame } from '../same-content'
 import {
-  joinLooseText, joinTexts, loosenTexts, streamedText, type StreamedTexts, withoutStreamedText, withStreamedText,
+  joinLooseText,
+  joinTexts,
+  loosenTexts,
+  streamedText,
+  type StreamedTexts,
+  withoutStreamedText,
+  withStreamedText,
 } from '../events/streamed-text'
 import { toldIdOf } from '../events/told-parts'
 

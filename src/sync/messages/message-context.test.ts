@@ -11,7 +11,11 @@ const compaction = (status: string) => ({ role: 'compaction', status }) as Messa
 
 test.each([
   ['nothing before the first answer', [running], null],
-  ['the last answer with tokens', [answer(1), answer(100), failed, running, compaction('running')], { state: 'measured', totalTokens: 4623, index: 1 }],
+  [
+    'the last answer with tokens',
+    [answer(1), answer(100), failed, running, compaction('running')],
+    { state: 'measured', totalTokens: 4623, index: 1 },
+  ],
   ['a compaction since', [answer(100), compaction('completed'), running], { state: 'compacted', index: 1 }],
   ['an answer after a compaction', [compaction('completed'), answer(100)], { state: 'measured', totalTokens: 4623, index: 1 }],
 ])('%s tells how full the context is', (_name, messages, expected) => {

@@ -21,7 +21,10 @@ function openHistory(answer: () => Promise<void> = async () => {}) {
         asked.push(limit)
         await answer()
         const newest = cursor ? Number(cursor) : 1_000
-        const items = Array.from({ length: limit }, (_, index): MessageWithParts => ({ info: message(newest - limit + 1 + index), parts: [] }))
+        const items = Array.from({ length: limit }, (_, index): MessageWithParts => ({
+          info: message(newest - limit + 1 + index),
+          parts: [],
+        }))
         return { items, cursor: { next: String(newest - limit) } }
       },
     },
@@ -57,7 +60,10 @@ test('a refresh that is asked for during a forced load is not lost with the load
 })
 
 test('a revert to a message that does not exist hides nothing, one to an older message all that is loaded', async () => {
-  for (const [next, visible] of [[undefined, 2], ['older', 0]] as const) {
+  for (const [next, visible] of [
+    [undefined, 2],
+    ['older', 0],
+  ] as const) {
     const registry = new ChildStoreRegistry({ seedsSessions: () => false })
     const items = [message(1), message(2)].map((info): MessageWithParts => ({ info, parts: [] }))
     const getSessionMessages = async () => ({ items, cursor: next ? { next } : {} })

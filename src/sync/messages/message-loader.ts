@@ -10,7 +10,14 @@ import { HistoryLeases, type LeaseMode } from './history-leases'
 import { HistoryRetention, type RetentionOptions } from './history-retention'
 import type { HistoryTarget, MessageLoaderSnapshot, OptimisticMessage } from './message-history'
 import {
-  firstPageSize, isSmallHost, type MessageClient, type MessageWindow, readNewest, type Reading, readOlder, readTail,
+  firstPageSize,
+  isSmallHost,
+  type MessageClient,
+  type MessageWindow,
+  readNewest,
+  type Reading,
+  readOlder,
+  readTail,
 } from './message-window'
 import { removeMessages } from './page-merge'
 import { withoutKeys } from '../same-content'
@@ -267,7 +274,10 @@ export class MessageLoader {
     const { window, isConnected } = tail
     // Else there is a stretch between the window and what is held that nobody has read: only the window counts.
     const messages = this.#commit(load, window, epoch, {
-      heldBefore, dropsMissing: isStale, dropsOlder: !isConnected, dropsEarlier: !known,
+      heldBefore,
+      dropsMissing: isStale,
+      dropsOlder: !isConnected,
+      dropsEarlier: !known,
     })
     if (!messages) return
     this.#noteRead(entry, epoch, window)

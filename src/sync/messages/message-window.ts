@@ -48,7 +48,10 @@ async function fetchPage(
   const runtime = captureRuntime()
   const requestLimit = Math.min(Math.max(limit, 1), largestPage)
   const endTrace = startSessionLoadTrace({
-    operation: 'session-messages.page', caller, requestLimit, cursorPresent: cursor !== undefined,
+    operation: 'session-messages.page',
+    caller,
+    requestLimit,
+    cursorPresent: cursor !== undefined,
   })
   let attempts = 0
   try {

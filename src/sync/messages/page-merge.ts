@@ -112,4 +112,3 @@ export function addOptimisticMessages(
   const added = [...missing.values()].map(({ message, parts }) => ({ info: message, parts }))
   return { records: [...completed, ...added], confirmed }
 }
-

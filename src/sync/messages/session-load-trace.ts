@@ -2,14 +2,38 @@
 // then __morvalenSessionLoadPerformance.events in the console.
 
 const operations = new Set([
-  'bootstrap.directory', 'bootstrap.environment', 'bootstrap.sessions.all', 'bootstrap.sessions.archived', 'bootstrap.sessions.roots',
-  'global-sessions.active', 'global-sessions.all', 'global-sessions.archived', 'session-messages.initial', 'session-messages.older',
-  'session-messages.page', 'session-messages.refresh', 'session-messages.visible', 'session-prefetch',
+  'bootstrap.directory',
+  'bootstrap.environment',
+  'bootstrap.sessions.all',
+  'bootstrap.sessions.archived',
+  'bootstrap.sessions.roots',
+  'global-sessions.active',
+  'global-sessions.all',
+  'global-sessions.archived',
+  'session-messages.initial',
+  'session-messages.older',
+  'session-messages.page',
+  'session-messages.refresh',
+  'session-messages.visible',
+  'session-prefetch',
 ])
 
 const callers = new Set([
-  'action-demand', 'current-directory', 'initial', 'initial-page', 'known-project', 'known-worktree', 'location-shutdown', 'older',
-  'pagination', 'prefetch', 'project-expanded', 'refresh', 'selected-session', 'server-connected', 'worktree-expanded',
+  'action-demand',
+  'current-directory',
+  'initial',
+  'initial-page',
+  'known-project',
+  'known-worktree',
+  'location-shutdown',
+  'older',
+  'pagination',
+  'prefetch',
+  'project-expanded',
+  'refresh',
+  'selected-session',
+  'server-connected',
+  'worktree-expanded',
 ])
 
 const outcomes = ['complete', 'error', 'stale', 'deduplicated', 'canceled'] as const

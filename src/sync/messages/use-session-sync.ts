@@ -26,9 +26,10 @@ function createSessionSync(context: SyncContext) {
     const store = childStores.ensureChild(directory, { bootstrap: false })
     const isStale = () => !isCurrent() || childStores.getChild(directory) !== store
     const isListed = sortedSearch(store.getState().session, sessionID).found
-    const readRecord = () => readSession({ directory, store, isStale }, sessionID).catch((error: unknown) => {
-      console.warn('[sync] failed to fetch session', sessionID, error)
-    })
+    const readRecord = () =>
+      readSession({ directory, store, isStale }, sessionID).catch((error: unknown) => {
+        console.warn('[sync] failed to fetch session', sessionID, error)
+      })
     await Promise.all([
       (force || !isListed) && readRecord(),
       // Of a loaded history the loader only checks whether it is outdated.

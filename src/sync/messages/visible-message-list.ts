@@ -23,7 +23,12 @@ const noMessages: MessageRecord[] = []
 const noParts: PartRecord[] = []
 
 export const emptyVisibleList: VisibleMessageList = {
-  sessionID: '', sourceMessages: noMessages, visibleMessages: noMessages, list: [], byId: new Map(), suspendPartUpdates: false,
+  sessionID: '',
+  sourceMessages: noMessages,
+  visibleMessages: noMessages,
+  list: [],
+  byId: new Map(),
+  suspendPartUpdates: false,
 }
 
 /** An archived session is only in the list of all. */

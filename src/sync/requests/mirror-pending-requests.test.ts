@@ -5,9 +5,12 @@ import { applyPendingRequestsSnapshot, usePendingRequestsStore } from './pending
 
 const directory = '/project'
 const ask = (id: string, sessionID: string) => ({ id, sessionID, action: 'edit', resources: [] })
-const listWaiting = () => Object.fromEntries([...usePendingRequestsStore.getState().bySession].map(([id, { permissions }]) => {
-  return [id, permissions.map((request) => request.id)]
-}))
+const listWaiting = () =>
+  Object.fromEntries(
+    [...usePendingRequestsStore.getState().bySession].map(([id, { permissions }]) => {
+      return [id, permissions.map((request) => request.id)]
+    }),
+  )
 
 const lists = { directory, forms: [], pages: [] }
 
@@ -37,7 +40,8 @@ test('a folder that is not read yet has what is known of its requests, and its o
     { sessionId: 'elsewhere', permissions: [ask('x', 'elsewhere')], ...lists, directory: '/other' },
   ])
   const store = registry.ensureChild(directory, { bootstrap: false })
-  const listHeld = () => Object.fromEntries(Object.entries(store.getState().permission).map(([id, asked]) => [id, asked.map((request) => request.id)]))
+  const listHeld = () =>
+    Object.fromEntries(Object.entries(store.getState().permission).map(([id, asked]) => [id, asked.map((request) => request.id)]))
   expect(listHeld()).toEqual({ one: ['a'] })
 
   applyPendingRequestsSnapshot([

@@ -143,7 +143,9 @@ export function applyPendingRequestsSnapshot(snapshot: readonly ({ sessionId: st
   const isOpen = ({ id }: { id: string }) => !settledRequests.has(id)
   for (const { sessionId, directory, permissions, forms, pages } of snapshot) {
     draft.replace(normalizePath(directory), sessionId, {
-      permissions: permissions.filter(isOpen), forms: forms.filter(isOpen), pages: pages.filter(isOpen),
+      permissions: permissions.filter(isOpen),
+      forms: forms.filter(isOpen),
+      pages: pages.filter(isOpen),
     })
   }
   draft.publish()

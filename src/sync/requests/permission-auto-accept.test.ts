@@ -26,7 +26,7 @@ test.each([
   ['the nearest choice above it', 'grandchild', { root: true }, true],
   ['its own refusal before all', 'child', { root: true, child: false }, false],
   ['nothing in a circle', 'one', { root: true }, false],
-  ['nothing when it can\'t be read', 'lost', { root: true }, false],
+  ["nothing when it can't be read", 'lost', { root: true }, false],
 ])('a session follows %s', async (_name, sessionID, policy, expected) => {
   const { processPermission, reply } = open(policy as Record<string, boolean>)
   expect(await processPermission({ id: 'p', sessionID }, '/a')).toBe(expected)
@@ -44,9 +44,13 @@ test('tries again, and leaves to the user what nobody takes', async () => {
 
 test('answers a request once, however many ask for it', async () => {
   const request = { id: 'p', sessionID: 'root' }
-  const { processPermission, reconcilePending, reply } = open({ root: true }, {
-    listPendingPermissions: vi.fn(async () => [request, request]), getKnownPendingPermissions: () => [request],
-  })
+  const { processPermission, reconcilePending, reply } = open(
+    { root: true },
+    {
+      listPendingPermissions: vi.fn(async () => [request, request]),
+      getKnownPendingPermissions: () => [request],
+    },
+  )
   const sweeps = [reconcilePending('/a'), reconcilePending(' /a ')]
   expect(sweeps[0]).toBe(sweeps[1])
   await Promise.all([...sweeps, processPermission(request, '/a')])

@@ -41,7 +41,7 @@ export function createPermissionAutoAccept(dependencies: AutoAcceptDependencies)
     const policy = getPolicy()
     const visited = new Set<string>()
     let directory = folder
-    for (let id: string | undefined = sessionId; id && !visited.has(id); ) {
+    for (let id: string | undefined = sessionId; id && !visited.has(id);) {
       const choice: boolean | undefined = Object.hasOwn(policy, id) ? policy[id] : undefined
       if (choice !== undefined) return choice
       visited.add(id)

@@ -107,10 +107,16 @@ followStream((change) => {
   latestChange = change
   areModesCurrent = false
   if (change.type !== 'connected') return
-  usePermissionStore.getState().hydrate().then(() => {
-    areModesCurrent = change === latestChange && change.runtimeKey === getRuntimeKey()
-    const { modes } = usePermissionStore.getState()
-    // Requests of the time in between may have found nobody who would answer them.
-    if (areModesCurrent && Object.values(modes).includes('auto')) void autoAccept.reconcilePending()
-  }, () => {})
+  usePermissionStore
+    .getState()
+    .hydrate()
+    .then(
+      () => {
+        areModesCurrent = change === latestChange && change.runtimeKey === getRuntimeKey()
+        const { modes } = usePermissionStore.getState()
+        // Requests of the time in between may have found nobody who would answer them.
+        if (areModesCurrent && Object.values(modes).includes('auto')) void autoAccept.reconcilePending()
+      },
+      () => {},
+    )
 })

@@ -14,7 +14,11 @@ function host(): PermissionHost | undefined {
 
 /** Null where there is no such editor. */
 export function offerToHost(request: PermissionRequest, directory: string): Promise<boolean> | null {
-  return host()?.checkPermission?.(request, directory).catch(() => false) ?? null
+  return (
+    host()
+      ?.checkPermission?.(request, directory)
+      .catch(() => false) ?? null
+  )
 }
 
 export async function withoutRequestsOfHost(requests: PermissionRequest[], directory: string): Promise<PermissionRequest[]> {

@@ -13,13 +13,19 @@ const settle = () => pause(0)
 
 beforeEach(() => {
   calls = []
-  vi.stubGlobal('fetch', (address: string, { method = 'GET', body }: RequestInit = {}) => new Promise((resolve) => {
-    const path = decodeURIComponent(new URL(address).pathname).replace('/api/permission-auto-accept', '')
-    calls.push({
-      method, path, ...(body != null && { body: JSON.parse(String(body)) }),
-      answer: (answer) => resolve(typeof answer === 'number' ? new Response('', { status: answer }) : Response.json(answer)),
-    })
-  }))
+  vi.stubGlobal(
+    'fetch',
+    (address: string, { method = 'GET', body }: RequestInit = {}) =>
+      new Promise((resolve) => {
+        const path = decodeURIComponent(new URL(address).pathname).replace('/api/permission-auto-accept', '')
+        calls.push({
+          method,
+          path,
+          ...(body != null && { body: JSON.parse(String(body)) }),
+          answer: (answer) => resolve(typeof answer === 'number' ? new Response('', { status: answer }) : Response.json(answer)),
+        })
+      }),
+  )
   setRuntimeEndpoint({ apiBaseUrl: 'http://one.test' })
   calls = []
   store().reset()
@@ -30,7 +36,10 @@ afterEach(() => vi.unstubAllGlobals())
 
 async function call(path: string): Promise<Call> {
   await vi.waitFor(() => expect(calls.find((one) => one.path === path)).toBeDefined())
-  return calls.splice(calls.findIndex((one) => one.path === path), 1)[0]!
+  return calls.splice(
+    calls.findIndex((one) => one.path === path),
+    1,
+  )[0]!
 }
 
 test.each<[string, { revision?: number; space?: string; server?: string }[], { modes: string[]; spaces: Record<string, string[]> }]>([
@@ -38,7 +47,12 @@ test.each<[string, { revision?: number; space?: string; server?: string }[], { m
   ['an equal one again', [{ revision: 5 }, { revision: 5 }], { modes: ['1'], spaces: {} }],
   ['one without a revision only while there was none', [{}, {}, { revision: 0 }, {}], { modes: ['2'], spaces: {} }],
   [
-    'each space by its own count', [{ revision: 5, space: 'a' }, { revision: 4, space: 'a' }, { revision: 1, space: 'b' }],
+    'each space by its own count',
+    [
+      { revision: 5, space: 'a' },
+      { revision: 4, space: 'a' },
+      { revision: 1, space: 'b' },
+    ],
     { modes: [], spaces: { a: ['0'], b: ['2'] } },
   ],
   ['nothing of another server', [{ revision: 5, server: 'url:http://two.test' }], { modes: [], spaces: {} }],

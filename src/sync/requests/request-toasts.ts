@@ -90,7 +90,12 @@ export function announcePermission(directory: string, permission: PermissionRequ
 export function announceForm(directory: string, { id, sessionID, title }: { id: string; sessionID: string; title?: string }): void {
   const description = translateNow('chat.toast.form.description')
   showRequestToast({
-    ...announcementFor(directory, sessionID, announcedForms), kind: 'form', id, sessionID, title: title || description, description,
+    ...announcementFor(directory, sessionID, announcedForms),
+    kind: 'form',
+    id,
+    sessionID,
+    title: title || description,
+    description,
   })
 }
 

@@ -67,7 +67,11 @@ async function resync<Kind extends RequestKind>(
   const runtime = captureRuntime()
   const { fetch, read, announce } = kinds[kind]
   const select = (state: ChildStoreState) => state[kind] as Record<string, Requests[Kind][]>
-  const before = new Set(Object.values(select(store.getState())).flat().map(({ id }) => id))
+  const before = new Set(
+    Object.values(select(store.getState()))
+      .flat()
+      .map(({ id }) => id),
+  )
   const fetched = await fetchPendingRequestsReconciled<Requests[Kind]>(store, select, () => fetch(directory), read)
   if (!runtime.isCurrent()) return
 

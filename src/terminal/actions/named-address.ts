@@ -25,7 +25,11 @@ export function fillAddress(address: string, values: AddressValues): string | nu
   const filled = address.replace(namedValue, (_all, name: string, place: number) => {
     const value = Object.hasOwn(values, name) ? values[name] : undefined
     if (!value) isKnown = false
-    else if (beginsServerName.test(address.slice(0, place))) return value.toLowerCase().replace(/[^a-z\d]+/g, '-').replace(/^-|-$/g, '')
+    else if (beginsServerName.test(address.slice(0, place)))
+      return value
+        .toLowerCase()
+        .replace(/[^a-z\d]+/g, '-')
+        .replace(/^-|-$/g, '')
     return value?.split('/').map(encodeURIComponent).join('/') ?? ''
   })
   return isKnown ? (parseUrl(filled)?.href ?? null) : null

@@ -12,7 +12,13 @@ type ReadText = (name: string) => Promise<string>
 
 const packageSchema = z.object({ packageManager: z.string().catch(''), scripts: z.record(z.string(), z.string()).catch({}) })
 const previewScripts = ['dev', 'start', 'serve', 'preview', 'develop']
-const lockFiles = { 'bun.lock': 'bun', 'bun.lockb': 'bun', 'pnpm-lock.yaml': 'pnpm', 'yarn.lock': 'yarn', 'package-lock.json': 'npm' } as const
+const lockFiles = {
+  'bun.lock': 'bun',
+  'bun.lockb': 'bun',
+  'pnpm-lock.yaml': 'pnpm',
+  'yarn.lock': 'yarn',
+  'package-lock.json': 'npm',
+} as const
 const runners = { bun: 'bun run --shell=bun', pnpm: 'pnpm run', yarn: 'yarn', npm: 'npm run' }
 type PackageManager = keyof typeof runners
 
@@ -33,7 +39,9 @@ function readPackage(text: string) {
 
 /** `findPort`: one that nobody uses. */
 export async function choosePreviewCommand(
-  actions: ProjectSetup['projectActions'], read: ReadText, findPort: () => Promise<number>,
+  actions: ProjectSetup['projectActions'],
+  read: ReadText,
+  findPort: () => Promise<number>,
 ): Promise<PreviewCommand | null> {
   const action = actions.find(({ openUrl }) => openUrl)
   if (action) return { name: action.name, command: action.command, actionId: action.id, openUrl: action.openUrl }
@@ -58,7 +66,9 @@ async function findFreePort(): Promise<number> {
 
 export async function findPreviewCommand({ project, directory }: ActionPlace): Promise<PreviewCommand | null> {
   const read: ReadText = async (name) => {
-    const file = await getRuntimeApis()?.files?.readFile?.(`${directory}/${name}`, { directory, optional: true }).catch(() => null)
+    const file = await getRuntimeApis()
+      ?.files?.readFile?.(`${directory}/${name}`, { directory, optional: true })
+      .catch(() => null)
     return file?.content ?? ''
   }
   const { projectActions } = await readProjectSetup(project)

@@ -47,9 +47,7 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
   const [chosen, setChosen] = useState<string | null>(null)
   const [search, setSearch] = useState('')
   if (actions === 'failed') {
-    return (
-      <LoadFailure title={t('projectActions.dialog.failed')} onTryAgain={reload} className="h-auto" />
-    )
+    return <LoadFailure title={t('projectActions.dialog.failed')} onTryAgain={reload} className="h-auto" />
   }
   // Enter does once more what was done last, unless something else is looked for.
   const last = search === '' ? actions?.find(({ id }) => id === lastId) : undefined
@@ -70,7 +68,9 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
           <>
             <CommandEmpty>{t('projectActions.dialog.empty')}</CommandEmpty>
             <CommandGroup>
-              {actions.map((action) => <ActionItem key={valueOf(action)} place={place} action={action} onClose={onClose} />)}
+              {actions.map((action) => (
+                <ActionItem key={valueOf(action)} place={place} action={action} onClose={onClose} />
+              ))}
             </CommandGroup>
             <CommandSeparator />
           </>

@@ -10,7 +10,8 @@ export function RunStateIcon({ run }: { run: TerminalTab | undefined }) {
   if (!run) return null
   const { status } = run
   if (status === 'starting' || status === 'stopping') return <Spinner className="size-3.5" />
-  if (status === 'running') return <span role="img" aria-label={t('projectActions.state.running')} className="size-2 rounded-full bg-success" />
+  if (status === 'running')
+    return <span role="img" aria-label={t('projectActions.state.running')} className="size-2 rounded-full bg-success" />
   if (status !== 'failed' && !hasRunFailed(run)) return null
   return <Icon name="error-warning" aria-label={t('projectActions.state.failed')} className="size-3.5 text-error" />
 }

@@ -23,7 +23,11 @@ function isPort(port: number): boolean {
 const longestLine = 1_000
 
 function plainText(output: string): string {
-  return output.replace(controlSequences, '').split('\n').map((line) => line.slice(-longestLine)).join('\n')
+  return output
+    .replace(controlSequences, '')
+    .split('\n')
+    .map((line) => line.slice(-longestLine))
+    .join('\n')
 }
 
 /** As it can be opened: a server on every address is reached on this machine's own. */

@@ -14,9 +14,11 @@ export function useActionCommands(): readonly PaletteCommand[] {
   const { t } = useI18n()
   const place = useActionPlace()
   const { actions } = useProjectActions(place)
-  const states = useTerminalStore(useShallow(() => {
-    return place && Array.isArray(actions) ? actions.map((action) => findRun(place, action)?.status) : []
-  }))
+  const states = useTerminalStore(
+    useShallow(() => {
+      return place && Array.isArray(actions) ? actions.map((action) => findRun(place, action)?.status) : []
+    }),
+  )
   return useMemo(() => {
     if (!place || !Array.isArray(actions)) return []
     return actions.flatMap((action, index): PaletteCommand[] => {
@@ -24,13 +26,15 @@ export function useActionCommands(): readonly PaletteCommand[] {
       // What the row says is what happens, also when the run has ended since.
       const isLive = isActionLive(states[index])
       if (states[index] === 'stopping') return []
-      return [{
-        id: `project-action:${id}`,
-        title: (translate) => translate(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name }),
-        icon: isLive ? 'stop' : actionIcon(action),
-        isSecondary: true,
-        run: () => (isLive ? stopAction(place, action, t) : runAction(place, action, t)),
-      }]
+      return [
+        {
+          id: `project-action:${id}`,
+          title: (translate) => translate(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name }),
+          icon: isLive ? 'stop' : actionIcon(action),
+          isSecondary: true,
+          run: () => (isLive ? stopAction(place, action, t) : runAction(place, action, t)),
+        },
+      ]
     })
   }, [place, actions, states, t])
 }

@@ -18,9 +18,11 @@ type CurrentActions = {
 export function useCurrentActions(): CurrentActions | null {
   const place = useActionPlace()
   const { actions } = useProjectActions(place)
-  const live = useTerminalStore(useShallow(() => {
-    return place && Array.isArray(actions) ? actions.filter((action) => isActionLive(findRun(place, action)?.status)) : []
-  }))
+  const live = useTerminalStore(
+    useShallow(() => {
+      return place && Array.isArray(actions) ? actions.filter((action) => isActionLive(findRun(place, action)?.status)) : []
+    }),
+  )
   useFoundRuns(place, live)
   const lastId = useLastActions(({ ids }) => ids[place?.project.id ?? ''])
   if (!place || !actions || actions === 'failed') return null

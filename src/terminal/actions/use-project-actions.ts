@@ -15,7 +15,8 @@ type Loaded = { place: ActionPlace; actions: ProjectAction[] | 'failed' }
 let latest: (Loaded & { runtimeKey: string }) | null = null
 
 function recall(place: ActionPlace | null): Loaded['actions'] | null {
-  const isSame = latest?.runtimeKey === getRuntimeKey() && latest.place.project.id === place?.project.id && latest.place.directory === place.directory
+  const isSame =
+    latest?.runtimeKey === getRuntimeKey() && latest.place.project.id === place?.project.id && latest.place.directory === place.directory
   return isSame && latest ? latest.actions : null
 }
 

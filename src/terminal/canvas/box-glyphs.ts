@@ -37,7 +37,12 @@ const heavy = 2
 const double = 3
 
 /** Lines from another corner of Unicode, "⎯", "⏐", "⎾" and "⎿". Test runners and agents draw with them, and many fonts lack them. */
-const sameLines = new Map([[0x23af, 0x2500], [0x23d0, 0x2502], [0x23be, 0x250c], [0x23bf, 0x2514]])
+const sameLines = new Map([
+  [0x23af, 0x2500],
+  [0x23d0, 0x2502],
+  [0x23be, 0x250c],
+  [0x23bf, 0x2514],
+])
 
 export function isBoxGlyph(text: string): boolean {
   const code = text.charCodeAt(0)
@@ -96,7 +101,16 @@ function blockParts(code: number): [number, number, number, number][] {
 }
 
 /** Each bit is a dot, counted down the left column, then the right one; the lowest two came later. */
-const dotPlaces = [[0, 0], [0, 1], [0, 2], [1, 0], [1, 1], [1, 2], [0, 3], [1, 3]] as const
+const dotPlaces = [
+  [0, 0],
+  [0, 1],
+  [0, 2],
+  [1, 0],
+  [1, 1],
+  [1, 2],
+  [0, 3],
+  [1, 3],
+] as const
 
 function drawDots(context: CanvasRenderingContext2D, bits: number, { x, y, width, height }: Box): void {
   const size = Math.max(1, Math.round(Math.min(width / 4, height / 8)))
@@ -147,9 +161,7 @@ function drawArms(
   crossing: [number, number],
 ): void {
   const { stroke, gap, centerX, centerY } = lineMeasures(box)
-  const [start, length, along, across] = isHorizontal
-    ? [box.x, box.width, centerX, centerY]
-    : [box.y, box.height, centerY, centerX]
+  const [start, length, along, across] = isHorizontal ? [box.x, box.width, centerX, centerY] : [box.y, box.height, centerY, centerX]
   const thickness = (weight: number) => (weight === heavy ? stroke * 2 : stroke)
   const crossingThickness = Math.max(...crossing.map(thickness))
   const isCrossedByTwo = crossing.includes(double)

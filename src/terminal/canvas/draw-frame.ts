@@ -104,7 +104,7 @@ function drawBackgrounds(frame: Frame, { cells }: TerminalRow, y: number): void 
     if (!first) return
     const belongs = (cell: TerminalCell | undefined) =>
       cell !== undefined && cell.selected === first.selected && sameColor(cell.background, first.background)
-    for (end = start + 1; belongs(cells[end]); ) end += 1
+    for (end = start + 1; belongs(cells[end]);) end += 1
     if (!sameColor(first.background, frame.snapshot.background)) fillColumns(frame, y, start, end, cssColor(first.background))
     if (first.selected) fillColumns(frame, y, start, end, frame.selectionBackground ?? usualSelection)
   }

@@ -239,7 +239,7 @@ function clipboardShortcut(event: KeyboardEvent): 'copy' | 'paste' | null {
   const key = event.key.toLowerCase()
   if (altKey) return null
   if (key === 'insert') return ctrlKey && !shiftKey ? 'copy' : shiftKey && !ctrlKey ? 'paste' : null
-  if (isApplePlatform()) return metaKey && !ctrlKey ? ({ c: 'copy', v: 'paste' } as const)[key] ?? null : null
+  if (isApplePlatform()) return metaKey && !ctrlKey ? (({ c: 'copy', v: 'paste' } as const)[key] ?? null) : null
   if (!ctrlKey || metaKey) return null
   if (key === 'c') return 'copy'
   return key === 'v' && (shiftKey || isWindows()) ? 'paste' : null

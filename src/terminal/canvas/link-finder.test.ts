@@ -7,7 +7,12 @@ test.each([
   ['the text beside it', 'see https://a.example/x', [2, 0], null],
   ['an address over two rows, from the second', '0123456789012345 https://a.example/long', [4, 1], 'https://a.example/long'],
   ['behind wide characters', '漢字漢字 https://a.example/x', [9, 0], 'https://a.example/x'],
-  ['a link of the program over two rows', '0123456789012345678901\x1b]8;;https://b.example\x1b\\word\x1b]8;;\x1b\\', [1, 1], 'https://b.example'],
+  [
+    'a link of the program over two rows',
+    '0123456789012345678901\x1b]8;;https://b.example\x1b\\word\x1b]8;;\x1b\\',
+    [1, 1],
+    'https://b.example',
+  ],
   ['no link that would run code', '\x1b]8;;javascript:alert(1)\x1b\\word\x1b]8;;\x1b\\', [1, 0], null],
 ] as const)('finds %s', async (_name, output, [x, y], address) => {
   const { terminal } = await createTestTerminal(24, 4)

@@ -9,7 +9,13 @@ import { cellUnder, type Surface } from './surface'
 /** The core's numbers for the buttons, by the browser's. */
 const buttons = [1, 3, 2, 8, 9]
 /** The same, by the bits of the pressed buttons. */
-const pressedButtons: [bit: number, button: number][] = [[1, 1], [4, 3], [2, 2], [8, 8], [16, 9]]
+const pressedButtons: [bit: number, button: number][] = [
+  [1, 1],
+  [4, 3],
+  [2, 2],
+  [8, 8],
+  [16, 9],
+]
 const wheelUp = 4
 const wheelDown = 5
 
@@ -67,7 +73,7 @@ export class PointerInput {
       this.report('press', button, event)
       return canvas.setPointerCapture(event.pointerId)
     }
-    if (event.button !== 0 || event.pointerType === 'mouse' && isApplePlatform() && event.ctrlKey) return
+    if (event.button !== 0 || (event.pointerType === 'mouse' && isApplePlatform() && event.ctrlKey)) return
     canvas.setPointerCapture(event.pointerId)
     if (holdsLinkKey(event)) {
       this.take(event)

@@ -31,10 +31,13 @@ export class ScreenText {
   update(): void {
     // At once, or new output would come with it.
     if (this.isOld) return this.write()
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined
-      this.write()
-    }, this.isRushing ? rushPause : pause)
+    this.timer ??= setTimeout(
+      () => {
+        this.timer = undefined
+        this.write()
+      },
+      this.isRushing ? rushPause : pause,
+    )
   }
 
   private write(): void {

@@ -83,7 +83,12 @@ export class Scrollbar {
     const { total, offset, len } = state
     const page = Math.max(1, len)
     const steps: Record<string, number> = {
-      ArrowUp: -1, ArrowDown: 1, PageUp: -page, PageDown: page, Home: -offset, End: total - len - offset,
+      ArrowUp: -1,
+      ArrowDown: 1,
+      PageUp: -page,
+      PageDown: page,
+      Home: -offset,
+      End: total - len - offset,
     }
     const rows = steps[event.key]
     if (rows === undefined) return

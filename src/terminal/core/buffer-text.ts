@@ -83,7 +83,10 @@ export function findPlaces(buffer: IBuffer, text: string, from = 0, to = buffer.
   for (let first = firstRowOf(buffer, from), next = first + 1; first < to; first = next, next += 1) {
     while (buffer.getLine(next)?.isWrapped) next += 1
     const rows = Array.from({ length: next - first }, (_, index) => buffer.getLine(first + index)!)
-    const line = rows.map((row) => row.translateToString()).join('').toLowerCase()
+    const line = rows
+      .map((row) => row.translateToString())
+      .join('')
+      .toLowerCase()
     // Most lines don't have it, and reading cells is slow.
     if (line.includes(wanted)) places.push(...findInLine(rows, first, wanted))
   }

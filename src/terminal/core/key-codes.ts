@@ -63,8 +63,18 @@ export const keypadFunctions: Record<string, number> = Object.fromEntries([
 ])
 
 const otherPlaces: Record<string, string> = {
-  Space: ' ', Backquote: '`', Backslash: '\\', BracketLeft: '[', BracketRight: ']', Comma: ',', Equal: '=', Minus: '-',
-  Period: '.', Quote: "'", Semicolon: ';', Slash: '/',
+  Space: ' ',
+  Backquote: '`',
+  Backslash: '\\',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Comma: ',',
+  Equal: '=',
+  Minus: '-',
+  Period: '.',
+  Quote: "'",
+  Semicolon: ';',
+  Slash: '/',
 }
 
 /** What the key at this place types on an American keyboard: Ctrl+C is Ctrl+C on a Greek one, too. */

@@ -3,12 +3,36 @@ import { encodeKey, type KeyInput } from './key-encoder'
 import { loadReferenceEncoder, referenceKeys } from './test-reference-keys'
 
 const plainKeys: Record<string, string> = {
-  Backquote: '`~', Backslash: '\\|', BracketLeft: '[{', BracketRight: ']}', Comma: ',<', Equal: '=+', Minus: '-_', Period: '.>',
-  Quote: `'"`, Semicolon: ';:', Slash: '/?', Space: '  ', Digit0: '0)', Digit1: '1!', Digit2: '2@', Digit3: '3#', Digit4: '4$',
-  Digit5: '5%', Digit6: '6^', Digit7: '7&', Digit8: '8*', Digit9: '9(',
+  Backquote: '`~',
+  Backslash: '\\|',
+  BracketLeft: '[{',
+  BracketRight: ']}',
+  Comma: ',<',
+  Equal: '=+',
+  Minus: '-_',
+  Period: '.>',
+  Quote: `'"`,
+  Semicolon: ';:',
+  Slash: '/?',
+  Space: '  ',
+  Digit0: '0)',
+  Digit1: '1!',
+  Digit2: '2@',
+  Digit3: '3#',
+  Digit4: '4$',
+  Digit5: '5%',
+  Digit6: '6^',
+  Digit7: '7&',
+  Digit8: '8*',
+  Digit9: '9(',
 }
 const namedKeys: Record<string, string> = {
-  NumpadEnter: 'Enter', ShiftLeft: 'Shift', ShiftRight: 'Shift', ControlLeft: 'Control', AltLeft: 'Alt', MetaLeft: 'Meta',
+  NumpadEnter: 'Enter',
+  ShiftLeft: 'Shift',
+  ShiftRight: 'Shift',
+  ControlLeft: 'Control',
+  AltLeft: 'Alt',
+  MetaLeft: 'Meta',
 }
 
 /** The character without and with Shift on an American keyboard; a name for other keys. */
@@ -43,7 +67,11 @@ test('keys go out as another terminal sends them', async () => {
   const encodeReference = await loadReferenceEncoder()
   const differences: string[] = []
   for (const kittyFlags of [0, 1, 3, 5, 8, 15, 29, 31]) {
-    for (const [action, code, mods] of combine([0, 1, 2], Object.keys(referenceKeys), Array.from({ length: 16 }, (_, bits) => bits))) {
+    for (const [action, code, mods] of combine(
+      [0, 1, 2],
+      Object.keys(referenceKeys),
+      Array.from({ length: 16 }, (_, bits) => bits),
+    )) {
       const modes = { applicationCursorKeys: mods === 0, kittyFlags, tellsModifiers: true }
       const [plain, shifted] = charactersOf(code)
       const key = mods & 1 ? shifted : plain
@@ -52,7 +80,8 @@ test('keys go out as another terminal sends them', async () => {
       const consumedMods = isText && plain !== shifted ? mods & 1 : 0
       const text = isText ? key : ''
       const theirs = encodeReference({ code, action, mods, consumedMods, text, plain: isText ? plain : '' }, modes)
-      if (ours !== theirs && !isOurs(code, mods, kittyFlags)) differences.push(JSON.stringify({ kittyFlags, action, code, mods, ours, theirs }))
+      if (ours !== theirs && !isOurs(code, mods, kittyFlags))
+        differences.push(JSON.stringify({ kittyFlags, action, code, mods, ours, theirs }))
     }
   }
   expect(differences).toEqual([])

@@ -1,6 +1,4 @@
-import {
-  americanCharacter, controlKeys, functionKeys, keypadFunctions, modifierKeys, privateKeys, unshiftedCharacter,
-} from './key-codes'
+import { americanCharacter, controlKeys, functionKeys, keypadFunctions, modifierKeys, privateKeys, unshiftedCharacter } from './key-codes'
 
 /** What of a browser's key event counts. */
 export type KeyInput = Pick<
@@ -126,8 +124,26 @@ function encodeControlKey(event: KeyInput, press: Press, control: number, modifi
 
 const controlCharacters = new Map<string, number>([
   ...Array.from('abcdefghijklmnopqrstuvwxyz', (letter, index): [string, number] => [letter, index + 1]),
-  [' ', 0], ['/', 31], ['0', 48], ['1', 49], ['2', 0], ['3', 27], ['4', 28], ['5', 29], ['6', 30], ['7', 31], ['8', 127], ['9', 57],
-  ['?', 127], ['@', 0], ['[', 27], ['\\', 28], [']', 29], ['^', 30], ['_', 31], ['~', 30],
+  [' ', 0],
+  ['/', 31],
+  ['0', 48],
+  ['1', 49],
+  ['2', 0],
+  ['3', 27],
+  ['4', 28],
+  ['5', 29],
+  ['6', 30],
+  ['7', 31],
+  ['8', 127],
+  ['9', 57],
+  ['?', 127],
+  ['@', 0],
+  ['[', 27],
+  ['\\', 28],
+  [']', 29],
+  ['^', 30],
+  ['_', 31],
+  ['~', 30],
 ])
 
 function findControlCharacter({ ctrl, shift, meta, text, plain, code }: Press, { tellsModifiers }: KeyModes): number | undefined {

@@ -22,8 +22,10 @@ export function encodeMouse(input: MouseInput, { tracking, encoding, cols, rows 
   if (action === 'release' && isWheel) return ''
 
   const isInside =
-    input.x >= input.paddingLeft && input.x < input.screenWidth - input.paddingRight &&
-    input.y >= input.paddingTop && input.y < input.screenHeight - input.paddingBottom
+    input.x >= input.paddingLeft &&
+    input.x < input.screenWidth - input.paddingRight &&
+    input.y >= input.paddingTop &&
+    input.y < input.screenHeight - input.paddingBottom
   // A drag goes on outside, to the nearest cell; a plain move there is nothing to the program.
   if (!isInside && action === 'motion' && !input.anyButtonPressed) return ''
   const within = (value: number, count: number) => Math.min(Math.max(0, value), count - 1)

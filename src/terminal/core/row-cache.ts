@@ -55,7 +55,11 @@ export class RowCache {
   private readSource(index: number, line: IBufferLine, wrapsToNext: boolean, range: [number, number] | null): boolean {
     const known = this.sources[index]
     const source = known ?? {
-      cells: new Uint32Array(this.cols * numbersPerCell), combined: '', selected: '', isWrapped: false, wrapsToNext: false,
+      cells: new Uint32Array(this.cols * numbersPerCell),
+      combined: '',
+      selected: '',
+      isWrapped: false,
+      wrapsToNext: false,
     }
     let hasChanged = !known
     let combined = ''
@@ -138,7 +142,16 @@ function isPicture(text: string): boolean {
 
 function makeEmptyCell({ foreground, background }: ColorTable): TerminalCell {
   return {
-    text: '', wide: 0, foreground, background, bold: false, italic: false, invisible: false, strikethrough: false,
-    overline: false, underline: false, selected: false,
+    text: '',
+    wide: 0,
+    foreground,
+    background,
+    bold: false,
+    italic: false,
+    invisible: false,
+    strikethrough: false,
+    overline: false,
+    underline: false,
+    selected: false,
   }
 }

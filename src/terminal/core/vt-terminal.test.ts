@@ -41,7 +41,36 @@ test('hostile output neither types nor copies nor hangs nor silences the termina
 test('streams of random sequences leave a terminal that works', async () => {
   let seed = 7
   const random = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit
-  const pieces = ['\x1b[', '\x1b]', '\x1bP', '\x1b\\', '\x07', '?', '>', ';', ':', '1049', '38;5', '4', 'h', 'l', 'm', 'J', 'K', 'r', 'L', '漢', '👩‍💻', '\u0301', '\r\n', 'abc', '\x1bM', '\t', '\b', 'H']
+  const pieces = [
+    '\x1b[',
+    '\x1b]',
+    '\x1bP',
+    '\x1b\\',
+    '\x07',
+    '?',
+    '>',
+    ';',
+    ':',
+    '1049',
+    '38;5',
+    '4',
+    'h',
+    'l',
+    'm',
+    'J',
+    'K',
+    'r',
+    'L',
+    '漢',
+    '👩‍💻',
+    '\u0301',
+    '\r\n',
+    'abc',
+    '\x1bM',
+    '\t',
+    '\b',
+    'H',
+  ]
   const { terminal, lines } = await createTestTerminal(20, 6)
   for (let round = 0; round < 300; round += 1) {
     terminal.write(Array.from({ length: 60 }, () => pieces[random(pieces.length)] ?? '').join(''))
@@ -151,8 +180,20 @@ test('a paste can’t press keys or end itself', async () => {
 })
 
 const mouse = {
-  action: 'press', button: 1, mods: 0, x: 28, y: 28, anyButtonPressed: true, screenWidth: 816, screenHeight: 496,
-  cellWidth: 10, cellHeight: 20, paddingTop: 8, paddingBottom: 8, paddingLeft: 8, paddingRight: 8,
+  action: 'press',
+  button: 1,
+  mods: 0,
+  x: 28,
+  y: 28,
+  anyButtonPressed: true,
+  screenWidth: 816,
+  screenHeight: 496,
+  cellWidth: 10,
+  cellHeight: 20,
+  paddingTop: 8,
+  paddingBottom: 8,
+  paddingLeft: 8,
+  paddingRight: 8,
 } as const
 
 test.each([
@@ -180,7 +221,11 @@ test('text is found from the newest place to the oldest, also across rows and be
     return [index, count, terminal.selectionText()]
   }
   expect([find(0), find(0), find(-1), find(-1), find(-1)]).toEqual([
-    [2, 3, 'needle'], [2, 3, 'needle'], [1, 3, 'needle'], [0, 3, 'Needle'], [2, 3, 'needle'],
+    [2, 3, 'needle'],
+    [2, 3, 'needle'],
+    [1, 3, 'needle'],
+    [0, 3, 'Needle'],
+    [2, 3, 'needle'],
   ])
   expect([terminal.isViewportActive(), terminal.find('nowhere', 0).count, terminal.selectionText()]).toEqual([true, 0, ''])
   // In the four rows of the view.

@@ -12,7 +12,14 @@ import { RowCache } from './row-cache'
 import type { CellPoint, CellSpan, MouseInput, ScrollbarState, SurfaceTheme, TerminalSnapshot } from './terminal-records'
 import { TextSelection } from './text-selection'
 import {
-  keepClearedRows, limitRepetitions, onColorRequests, readCursor, readLink, readMouseEncoding, showCursor, writeAtOnce,
+  keepClearedRows,
+  limitRepetitions,
+  onColorRequests,
+  readCursor,
+  readLink,
+  readMouseEncoding,
+  showCursor,
+  writeAtOnce,
 } from './xterm-internals'
 
 const largestSize = 65_535

@@ -7,7 +7,14 @@ import { followStream } from '../../sync/events/event-followers'
 import { readStoredTerminals, saveTerminals } from './stored-terminals'
 import { listTerminals } from './terminal-calls'
 import {
-  changeTab, type FolderTerminals, getFolderTerminals, matchTerminals, newTab, removeTab, setFolderTerminals, useTerminalStore,
+  changeTab,
+  type FolderTerminals,
+  getFolderTerminals,
+  matchTerminals,
+  newTab,
+  removeTab,
+  setFolderTerminals,
+  useTerminalStore,
 } from './terminal-store'
 
 // Keeps the tabs of the folders that were looked at in step with what runs on the server, whoever starts and ends it.

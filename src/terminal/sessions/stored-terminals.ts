@@ -9,20 +9,24 @@ import type { FolderTerminals } from './terminal-store'
 const storedSchema = z.object({
   /** The terminal in front, which may be that of an action. */
   activeId: z.string().nullable(),
-  tabs: z.array(z.object({
-    label: z.string(),
-    isNamed: z.boolean().optional(),
-    terminalId: z.string(),
-    actionId: z.string().nullable().default(null),
-    icon: z.string().optional(),
-  })),
+  tabs: z.array(
+    z.object({
+      label: z.string(),
+      isNamed: z.boolean().optional(),
+      terminalId: z.string(),
+      actionId: z.string().nullable().default(null),
+      icon: z.string().optional(),
+    }),
+  ),
 })
 type StoredTerminals = z.output<typeof storedSchema>
 
 const keyOf = (folder: string) => `terminals\n${getRuntimeKey()}\n${folder}`
 
 export function saveTerminals(folder: string, { tabs, activeTabId }: FolderTerminals): void {
-  const known = tabs.flatMap(({ label, isNamed, terminalId, actionId, icon }) => (terminalId ? { label, isNamed, terminalId, actionId, icon } : []))
+  const known = tabs.flatMap(({ label, isNamed, terminalId, actionId, icon }) =>
+    terminalId ? { label, isNamed, terminalId, actionId, icon } : [],
+  )
   const activeId = tabs.find(({ id }) => id === activeTabId)?.terminalId ?? null
   const stored: StoredTerminals = { activeId, tabs: known }
   if (known.length === 0) getLocalStorage().removeItem(keyOf(folder))

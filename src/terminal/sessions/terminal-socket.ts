@@ -154,7 +154,9 @@ export class TerminalSocket {
       if (this.#followers.size > 0) this.connect()
       return
     }
-    const next = await this.open().then(awaitOpening).catch(() => null)
+    const next = await this.open()
+      .then(awaitOpening)
+      .catch(() => null)
     if (next && isCurrent()) await this.#finishTyping()
     if (!isOpen(next) || !isCurrent()) {
       next?.close()

@@ -87,7 +87,10 @@ export function removeTab(directory: string, tabId: string): void {
   const place = tabs.findIndex(({ id }) => id === tabId)
   if (place < 0) return
   const left = tabs.toSpliced(place, 1)
-  setFolderTerminals(directory, { tabs: left, activeTabId: activeTabId === tabId ? ((left[place] ?? left.at(-1))?.id ?? null) : activeTabId })
+  setFolderTerminals(directory, {
+    tabs: left,
+    activeTabId: activeTabId === tabId ? ((left[place] ?? left.at(-1))?.id ?? null) : activeTabId,
+  })
 }
 
 let lastTabId = 0

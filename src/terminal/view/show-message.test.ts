@@ -24,7 +24,12 @@ function play(story: readonly (TerminalMessage | 'hidden' | 'seen')[]) {
 test.each([
   ['a view that comes while the program prints for somebody else', [output(4, 'c'), state(4, 'abc'), output(5, 'd')], 'abcd', 1],
   ['one that comes back then', [state(1, 'a'), 'hidden', output(2, 'b'), 'seen', output(3, 'c'), state(3, 'abc')], 'abc', 2],
-  ['one that has missed nothing', [state(1, 'a'), output(2, 'b'), 'hidden', state(2, 'ab'), 'seen', state(2, 'ab'), output(3, 'c')], 'abc', 1],
+  [
+    'one that has missed nothing',
+    [state(1, 'a'), output(2, 'b'), 'hidden', state(2, 'ab'), 'seen', state(2, 'ab'), output(3, 'c')],
+    'abc',
+    1,
+  ],
   ['one for which somebody else has asked', [state(1, 'a'), output(2, 'b'), state(2, 'ab')], 'ab', 1],
 ] as const)('shows everything once in %s', (_name, story, text, resets) => {
   expect(play(story)).toEqual({ text, resets })

@@ -22,7 +22,12 @@ export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) 
   const { t } = useI18n()
   const isLost = useTerminalConnection((state) => state.isLost)
   const { address, status } = tab
-  if (isLost) return <PanelNotice role="status" side="bottom" tone="warning">{t(`terminalView.connection.${lacksSockets() ? 'needsLocalServer' : 'lost'}`)}</PanelNotice>
+  if (isLost)
+    return (
+      <PanelNotice role="status" side="bottom" tone="warning">
+        {t(`terminalView.connection.${lacksSockets() ? 'needsLocalServer' : 'lost'}`)}
+      </PanelNotice>
+    )
   if (onStop) {
     const actions = (
       <>
@@ -50,14 +55,20 @@ export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) 
       {tab.actionId === null && <kbd className="text-muted-foreground">↵</kbd>}
     </Button>
   )
-  return <PanelNotice role="status" side="bottom" actions={restart}>{describeEnd(tab, t)}</PanelNotice>
+  return (
+    <PanelNotice role="status" side="bottom" actions={restart}>
+      {describeEnd(tab, t)}
+    </PanelNotice>
+  )
 }
 
 function describeEnd({ status, actionId, label: name, exitCode, signal, isStopped, failure }: TerminalTab, t: Translate): string {
   if (status === 'failed') return joinSentences([t('terminalView.failed.start'), failure])
   if (status === 'lost') return t('terminalView.ended.lost')
   const isRun = actionId !== null
-  if (signal && !isStopped) return isRun ? t('projectActions.endedBySignal', { name, signal }) : t('terminalView.ended.shellBySignal', { signal })
-  if (isRun) return exitCode && !isStopped ? t('projectActions.endedWithCode', { name, code: exitCode }) : t('projectActions.ended', { name })
+  if (signal && !isStopped)
+    return isRun ? t('projectActions.endedBySignal', { name, signal }) : t('terminalView.ended.shellBySignal', { signal })
+  if (isRun)
+    return exitCode && !isStopped ? t('projectActions.endedWithCode', { name, code: exitCode }) : t('projectActions.ended', { name })
   return exitCode ? t('terminalView.ended.shellWithCode', { code: exitCode }) : t('terminalView.ended.shell')
 }

@@ -63,7 +63,10 @@ function labelOf({ label, title, actionId }: TerminalTab, t: Translate): string 
 function TabIcon({ tab: { actionId, icon, status, hasRung } }: { tab: TerminalTab }) {
   return (
     <span className="relative grid">
-      <Icon name={actionId === null ? 'terminal-box' : actionIcon({ icon })} className={status === 'running' ? 'size-3.5' : 'size-3.5 opacity-50'} />
+      <Icon
+        name={actionId === null ? 'terminal-box' : actionIcon({ icon })}
+        className={status === 'running' ? 'size-3.5' : 'size-3.5 opacity-50'}
+      />
       {hasRung && <span className="absolute -end-0.5 -top-0.5 size-1.5 rounded-full bg-info" />}
     </span>
   )

@@ -11,7 +11,14 @@ import { Placeholder } from '../../ui/placeholder'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { endTabTerminal } from '../sessions/close-terminal'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
-import { createTab, forgetFolderTerminals, getFolderTerminals, removeTab, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import {
+  createTab,
+  forgetFolderTerminals,
+  getFolderTerminals,
+  removeTab,
+  type TerminalTab,
+  useTerminalStore,
+} from '../sessions/terminal-store'
 import { TerminalPane } from './terminal-pane'
 import { TerminalTabKeys } from './terminal-tab-keys'
 import { TerminalTabs } from './terminal-tabs'
@@ -74,9 +81,10 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
       )}
       {folder.tabs.length > 1 && <TerminalTabs directory={directory} terminals={folder} onClose={close} />}
       <div className="relative min-h-0 grow">
-        {folder.tabs.map((tab) => seen.has(tab.id) && (
-          <TerminalPane key={tab.id} directory={directory} tab={tab} isVisible={visible && tab.id === activeId} />
-        ))}
+        {folder.tabs.map(
+          (tab) =>
+            seen.has(tab.id) && <TerminalPane key={tab.id} directory={directory} tab={tab} isVisible={visible && tab.id === activeId} />,
+        )}
       </div>
     </div>
   )

@@ -12,7 +12,10 @@ type QuickKeysProps = {
 }
 
 const arrows = [
-  ['ArrowLeft', 'arrow-left'], ['ArrowDown', 'arrow-down'], ['ArrowUp', 'arrow-up'], ['ArrowRight', 'arrow-right'],
+  ['ArrowLeft', 'arrow-left'],
+  ['ArrowDown', 'arrow-down'],
+  ['ArrowUp', 'arrow-up'],
+  ['ArrowRight', 'arrow-right'],
 ] as const
 /** On the screen they are two pages away. */
 const characters = ['/', '-', '|', '~']
@@ -22,10 +25,17 @@ export function QuickKeys({ held, onHold, onPress }: QuickKeysProps) {
   const { t } = useI18n()
   const className = 'h-11 min-w-10 shrink-0 px-2 text-ui text-foreground aria-pressed:bg-active'
   const key = (name: string, label: string, content: ReactNode = label) => (
-    <Button key={name} variant="ghost" className={className} aria-label={label} onClick={() => onPress(name)}>{content}</Button>
+    <Button key={name} variant="ghost" className={className} aria-label={label} onClick={() => onPress(name)}>
+      {content}
+    </Button>
   )
   const modifier = (name: 'ctrl' | 'alt', label: string) => (
-    <Button variant="ghost" className={className} aria-pressed={held[name] === true} onClick={() => onHold({ ...held, [name]: !held[name] })}>
+    <Button
+      variant="ghost"
+      className={className}
+      aria-pressed={held[name] === true}
+      onClick={() => onHold({ ...held, [name]: !held[name] })}
+    >
       {label}
     </Button>
   )

@@ -36,8 +36,22 @@ export function surfaceThemeOf(palette: TerminalPalette): SurfaceTheme {
   const { black, red, green, yellow, blue, magenta, cyan, white } = palette
   const { brightBlack, brightRed, brightGreen, brightYellow, brightBlue, brightMagenta, brightCyan, brightWhite } = palette
   const colors = [
-    black, red, green, yellow, blue, magenta, cyan, white,
-    brightBlack, brightRed, brightGreen, brightYellow, brightBlue, brightMagenta, brightCyan, brightWhite,
+    black,
+    red,
+    green,
+    yellow,
+    blue,
+    magenta,
+    cyan,
+    white,
+    brightBlack,
+    brightRed,
+    brightGreen,
+    brightYellow,
+    brightBlue,
+    brightMagenta,
+    brightCyan,
+    brightWhite,
   ]
   return {
     foreground: readColor(palette.foreground),

@@ -122,7 +122,11 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   useEffect(() => offerScreen(surface), [surface])
   useEffect(() => {
     if (!enableTouchScroll || !surface || !container.current) return
-    return followTouches(container.current, () => surface, (event) => openMenu(event))
+    return followTouches(
+      container.current,
+      () => surface,
+      (event) => openMenu(event),
+    )
   }, [surface, enableTouchScroll])
 
   const current = useRef({ surface, sessionKey, isVisible })

@@ -28,7 +28,11 @@ type Touch = {
  * One finger scrolls, and throws what it leaves in motion; resting first, it selects, and `onHeld` is told when it leaves where it
  * rested; a tap brings the keyboard. Answers how to stop following fingers.
  */
-export function followTouches(container: HTMLElement, getSurface: () => TerminalCanvas | null, onHeld: (event: PointerEvent) => void): () => void {
+export function followTouches(
+  container: HTMLElement,
+  getSurface: () => TerminalCanvas | null,
+  onHeld: (event: PointerEvent) => void,
+): () => void {
   const stopped = new AbortController()
   const options = { signal: stopped.signal }
   let touch: Touch | null = null

@@ -24,5 +24,8 @@ test('offers as many light themes as dark ones, each with a name of its own', ()
   expect(variants.filter((variant) => variant === 'light').length).toBe(variants.length / 2)
   expect(new Set(builtInThemes.flatMap(({ metadata }) => [metadata.id, metadata.name])).size).toBe(builtInThemes.length * 2)
   // The first script of every page paints these before it knows the theme.
-  expect([getDefaultTheme('light'), getDefaultTheme('dark')].map((theme) => theme.colors.surface.background)).toEqual(['#fffdf4', '#171515'])
+  expect([getDefaultTheme('light'), getDefaultTheme('dark')].map((theme) => theme.colors.surface.background)).toEqual([
+    '#fffdf4',
+    '#171515',
+  ])
 })

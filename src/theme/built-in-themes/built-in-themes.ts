@@ -13,12 +13,7 @@ const defaultThemes = { light: expandTheme(morvalenLight), dark: expandTheme(mor
 export const builtInThemes: readonly ExpandedTheme[] = [
   defaultThemes.light,
   defaultThemes.dark,
-  ...[
-    slatewaterLight, slatewaterDark,
-    fernmoorLight, fernmoorDark,
-    plumstoneLight, plumstoneDark,
-    plainLight, plainDark,
-  ].map(expandTheme),
+  ...[slatewaterLight, slatewaterDark, fernmoorLight, fernmoorDark, plumstoneLight, plumstoneDark, plainLight, plainDark].map(expandTheme),
 ]
 
 /** What is shown where no theme was chosen, or the chosen one is gone. */

@@ -43,7 +43,11 @@ export function textPairs(theme: ExpandedTheme): Pair[] {
     ...(['error', 'warning', 'success', 'info'] as const).flatMap((name) => [
       ...pairs(name, { foreground: status[`${name}Foreground`] }, [status[name]]),
       ...pairs(name, { text: readable.status[name] }, [surface.background, over(status[`${name}Background`], surface.background)]),
-      ...pairs(name, { tinted: readable.tinted[name] }, surfaces.map((below) => over(status[`${name}Background`], below))),
+      ...pairs(
+        name,
+        { tinted: readable.tinted[name] },
+        surfaces.map((below) => over(status[`${name}Background`], below)),
+      ),
     ]),
     ...pairs('code', { ...syntaxBase, ...syntax.tokens, lineNumber: syntax.highlights.lineNumber }, codeAreas),
     ...pairs('message', { foreground: surface.foreground, muted: surface.mutedForeground, link }, [messageArea]),

@@ -32,8 +32,7 @@ export function colorsOn(background: string) {
   /** Keeps what only separates or marks an area from standing out: it may have so much contrast with each of the areas. */
   function fade(color: string, areas: readonly string[], caps: readonly number[]): string {
     const most = Math.max(...caps)
-    const isFine = (candidate: string) =>
-      areas.every((area, index) => contrast(candidate, area) <= loosen(caps[index] ?? most, most))
+    const isFine = (candidate: string) => areas.every((area, index) => contrast(candidate, area) <= loosen(caps[index] ?? most, most))
     if (isFine(color)) return color
     let best = withAlpha(color, 0)
     let [low, high] = [0, 1]

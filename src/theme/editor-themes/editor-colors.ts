@@ -41,8 +41,11 @@ type Find = (...names: string[]) => string | undefined
 function completeColors(given: EditorColors, defaultBackground: string): Record<string, string | undefined> {
   const colors: Record<string, string | undefined> = { ...given }
   const background = colors['chat.list.background'] ?? colors['editor.background'] ?? defaultBackground
-  const foreground = colors['interactive-session.foreground'] ?? colors.foreground ?? colors['editor.foreground']
-    ?? readableForeground(background, background)
+  const foreground =
+    colors['interactive-session.foreground'] ??
+    colors.foreground ??
+    colors['editor.foreground'] ??
+    readableForeground(background, background)
   const mix = (weight: number) => colorsOn(background).mix(foreground, background, weight)
   const readable = (text: string, area: string) => ensureReadableColor(text, area, background)
   const hasOne = (...names: string[]) => names.some((name) => colors[name])
@@ -80,8 +83,8 @@ function mapSurfaces({ colors: { surface } }: ExpandedTheme, first: Find): void 
   surface.foreground = first('interactive-session.foreground', 'foreground', 'editor.foreground') ?? surface.foreground
   const elevated = ['editorWidget', 'dropdown', 'input'].find((name) => first(`${name}.background`))
   surface.elevated = first(`${elevated}.background`) ?? surface.elevated
-  surface.elevatedForeground = first(`${elevated}.foreground`)
-    ?? ensureReadableColor(surface.foreground, surface.elevated, surface.background)
+  surface.elevatedForeground =
+    first(`${elevated}.foreground`) ?? ensureReadableColor(surface.foreground, surface.elevated, surface.background)
   surface.muted = first('sideBar.background', 'panel.background') ?? surface.muted
   surface.mutedForeground = first('descriptionForeground', 'input.placeholderForeground') ?? surface.mutedForeground
   surface.subtle = first('textBlockQuote.background') ?? surface.muted

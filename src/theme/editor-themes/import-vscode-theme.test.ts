@@ -12,19 +12,36 @@ const convert = (theme: EditorTheme | object, fileName = 'theme.json') => import
 const dim: EditorTheme = {
   type: 'dark',
   colors: {
-    'editor.background': '#002b36', 'editor.foreground': '#657b83', 'sideBar.background': '#00212b', 'input.background': '#003847',
-    'button.background': '#2aa19899', 'editorError.foreground': '#268bd2', 'list.activeSelectionBackground': '#005a6f',
-    'diffEditor.insertedTextBackground': '#00ff0090', 'gitDecoration.addedResourceForeground': '#1b4d3e',
+    'editor.background': '#002b36',
+    'editor.foreground': '#657b83',
+    'sideBar.background': '#00212b',
+    'input.background': '#003847',
+    'button.background': '#2aa19899',
+    'editorError.foreground': '#268bd2',
+    'list.activeSelectionBackground': '#005a6f',
+    'diffEditor.insertedTextBackground': '#00ff0090',
+    'gitDecoration.addedResourceForeground': '#1b4d3e',
   },
-  tokenColors: [{ scope: 'comment', settings: { foreground: '#2f4f57' } }, { scope: ['keyword', 'storage'], settings: { foreground: '#4d5a00' } }],
+  tokenColors: [
+    { scope: 'comment', settings: { foreground: '#2f4f57' } },
+    { scope: ['keyword', 'storage'], settings: { foreground: '#4d5a00' } },
+  ],
 }
 const glaring: EditorTheme = {
   type: 'light',
-  colors: { 'editor.background': '#ffffff', 'editor.foreground': '#000000', 'textLink.foreground': '#ffcc00', 'terminal.ansiMagenta': '#ff00ff' },
+  colors: {
+    'editor.background': '#ffffff',
+    'editor.foreground': '#000000',
+    'textLink.foreground': '#ffcc00',
+    'terminal.ansiMagenta': '#ff00ff',
+  },
   tokenColors: [{ scope: 'string', settings: { foreground: '#ffee88' } }],
 }
 const black: EditorTheme = { colors: { 'editor.background': '#000', 'editor.foreground': '#fff' } }
-const middle: EditorTheme = { type: 'dark', colors: { 'editor.background': '#3f4451', 'editor.foreground': '#8a90a0', focusBorder: '#4f566680' } }
+const middle: EditorTheme = {
+  type: 'dark',
+  colors: { 'editor.background': '#3f4451', 'editor.foreground': '#8a90a0', focusBorder: '#4f566680' },
+}
 
 /** A tint on a row that is pointed at is a shade stronger than the one its text was made for. */
 const readableFrom = 4.4
@@ -41,19 +58,29 @@ test('says whether text had to change, keeps the colours that can be read, and l
   const fine = convert({ colors, tokenColors })
   expect(fine.isMended).toBe(false)
   expect(fine.theme.colors).toMatchObject({
-    surface: { background: '#101418', foreground: '#c8ced4' }, primary: { base: '#7fb4ff' }, syntax: { base: { string: '#9ccc9c' } },
+    surface: { background: '#101418', foreground: '#c8ced4' },
+    primary: { base: '#7fb4ff' },
+    syntax: { base: { string: '#9ccc9c' } },
   })
 
   const strong = { 'editor.background': '#000000', 'editor.foreground': '#ffffff', contrastBorder: '#6fc3df' }
-  for (const [type, variant] of [['hc', 'dark'], ['hc-light', 'light']]) {
+  for (const [type, variant] of [
+    ['hc', 'dark'],
+    ['hc-light', 'light'],
+  ]) {
     const { theme } = convert({ type, colors: strong })
-    expect([theme.metadata.variant, theme.colors.surface.foreground, theme.colors.interactive.border]).toEqual([variant, '#ffffff', '#6fc3df'])
+    expect([theme.metadata.variant, theme.colors.surface.foreground, theme.colors.interactive.border]).toEqual([
+      variant,
+      '#ffffff',
+      '#6fc3df',
+    ])
   }
   expect(expandTheme(convert(black).theme).colors.surface.foreground).not.toBe('#ffffff')
 })
 
 test('an error is red and nothing else', () => {
-  const errorOf = (color: string) => convert({ colors: { 'editor.background': '#101418', 'editorError.foreground': color } }).theme.colors.status.error
+  const errorOf = (color: string) =>
+    convert({ colors: { 'editor.background': '#101418', 'editorError.foreground': color } }).theme.colors.status.error
   expect(['#e8a0a0', '#4488ff', '#ff77aa00'].map(errorOf)).toEqual(['#e8a0a0', '#e07777', '#e07777'])
 })
 
@@ -62,8 +89,13 @@ test('finds the colours of code as the editor does', () => {
   const file = {
     colors: { 'editor.background': '#000000' },
     tokenColors: [
-      rule(undefined, '#dddddd'), rule('keyword.control', '#aaaaff'), rule('keyword', '#bbbbff'), rule('constant, entity.name', '#ffbbbb'),
-      rule(['string.quoted'], '#bbffbb'), rule('string', '#ccffcc'), rule('source.css entity.name.tag', '#ffffff'),
+      rule(undefined, '#dddddd'),
+      rule('keyword.control', '#aaaaff'),
+      rule('keyword', '#bbbbff'),
+      rule('constant, entity.name', '#ffbbbb'),
+      rule(['string.quoted'], '#bbffbb'),
+      rule('string', '#ccffcc'),
+      rule('source.css entity.name.tag', '#ffffff'),
     ],
     semanticTokenColors: { parameter: { foreground: '#ffddaa', italic: true }, '*.readonly': '#aaffff', type: 'none' },
   }
@@ -75,7 +107,8 @@ test('finds the colours of code as the editor does', () => {
 })
 
 test('reads comments and trailing commas, and names what it left out', () => {
-  const text = '\uFEFF// Mine\n{ "name": " My\\n theme ", /* all */\n "colors": {\n  "editor.background": "#102030cc",\n  "focusBorder": "blueish",\n }, }'
+  const text =
+    '\uFEFF// Mine\n{ "name": " My\\n theme ", /* all */\n "colors": {\n  "editor.background": "#102030cc",\n  "focusBorder": "blueish",\n }, }'
   const { theme, leftOut } = importVsCodeTheme(text, 'x.json')
   expect(theme.metadata).toMatchObject({ id: 'vscode-import-dark', name: 'My theme', variant: 'dark' })
   expect(theme.colors.surface.background).toBe('#102030')
@@ -91,7 +124,11 @@ test.each<[string, string, object]>([
   ['another language', '<plist>', { code: 'invalid', problem: { kind: 'syntax', line: 1 } }],
   ['nothing', '', { code: 'invalid' }],
   ['a list of colours', '{\n "colors": []\n}', { code: 'invalid', problem: { kind: 'form', line: 2, name: 'colors' } }],
-  ['a background in words', '{\n "colors": {\n  "editor.background": "dark" } }', { code: 'invalid', problem: { kind: 'color', line: 3, name: 'editor.background' } }],
+  [
+    'a background in words',
+    '{\n "colors": {\n  "editor.background": "dark" } }',
+    { code: 'invalid', problem: { kind: 'color', line: 3, name: 'editor.background' } },
+  ],
   ['no background', '{ "colors": { "editor.background": null } }', { code: 'background' }],
   ['another file', '{ "include": "./base.json", "colors": {} }', { code: 'include' }],
   ['token colours elsewhere', '{ "colors": { "editor.background": "#000" }, "tokenColors": "./dark.tmTheme" }', { code: 'include' }],

@@ -51,7 +51,12 @@ export function importVsCodeTheme(text: string, fileName: string): ImportedTheme
   const source = describeSource(file, colors, rules)
   const theme = themeFromEditorColors(source)
   const semantic = file.semanticHighlighting === false ? new Map<string, string>() : readSemanticColors(file, readColor)
-  const isDim = setSyntaxColors(theme, source, rules.filter(({ scopes }) => scopes.length > 0), semantic)
+  const isDim = setSyntaxColors(
+    theme,
+    source,
+    rules.filter(({ scopes }) => scopes.length > 0),
+    semantic,
+  )
 
   const { variant } = theme.metadata
   const metadata: ThemeDefinition['metadata'] = {
@@ -83,14 +88,21 @@ function checkFile(written: ThemeText): ThemeFile {
 }
 
 function readTokenRules({ tokenColors = [] }: ThemeFile, { lineOf }: ThemeText, readColor: ReadColor): TokenRule[] {
-  if (!Array.isArray(tokenColors)) throw new ThemeImportError('invalid', { kind: 'form', line: lineOf(['tokenColors']), name: 'tokenColors' })
+  if (!Array.isArray(tokenColors))
+    throw new ThemeImportError('invalid', { kind: 'form', line: lineOf(['tokenColors']), name: 'tokenColors' })
   return tokenColors.flatMap((rule: unknown, index) => {
     const settings = isRecord(rule) && isRecord(rule.settings) ? rule.settings : {}
     const path = ['tokenColors', index, 'settings', 'foreground']
     const foreground = readColor(settings.foreground, 'foreground', path)
     if (!isRecord(rule) || !foreground) return []
     const scopes = (Array.isArray(rule.scope) ? rule.scope : [rule.scope]).filter((scope) => typeof scope === 'string')
-    return { scopes: scopes.flatMap((scope) => scope.split(',')).map((scope) => scope.trim()).filter(Boolean), foreground }
+    return {
+      scopes: scopes
+        .flatMap((scope) => scope.split(','))
+        .map((scope) => scope.trim())
+        .filter(Boolean),
+      foreground,
+    }
   })
 }
 
@@ -107,7 +119,10 @@ function readColors(file: ThemeFile, { lineOf }: ThemeText, readColor: ReadColor
 function readSemanticColors({ semanticTokenColors }: ThemeFile, readColor: ReadColor): Map<string, string> {
   const entries = Object.entries(semanticTokenColors).map(([selector, rule]) => {
     const path = ['semanticTokenColors', selector]
-    return [selector, isRecord(rule) ? readColor(rule.foreground, selector, [...path, 'foreground']) : readColor(rule, selector, path)] as const
+    return [
+      selector,
+      isRecord(rule) ? readColor(rule.foreground, selector, [...path, 'foreground']) : readColor(rule, selector, path),
+    ] as const
   })
   return new Map(entries.filter((entry): entry is [string, string] => entry[1] !== undefined))
 }
@@ -121,8 +136,8 @@ function describeSource({ type }: ThemeFile, given: Record<string, string>, rule
   const highContrast = type?.startsWith('hc') ?? false
   const background = mixColors(written, isDark ? '#000000' : '#ffffff', 1)
   const colors: Record<string, string> = { ...given, 'editor.background': background }
-  colors['editor.foreground'] ??= rules.findLast(({ scopes }) => scopes.length === 0)?.foreground
-    ?? given.foreground ?? readableForeground(background, background)
+  colors['editor.foreground'] ??=
+    rules.findLast(({ scopes }) => scopes.length === 0)?.foreground ?? given.foreground ?? readableForeground(background, background)
   // The whole window stands on this one, so nothing may shine through.
   const chat = given['chat.list.background']
   if (chat) colors['chat.list.background'] = mixColors(chat, background, 1, background)
@@ -132,7 +147,10 @@ function describeSource({ type }: ThemeFile, given: Record<string, string>, rule
 
 /** Answers whether some of the code could not be read well as the file has it. */
 function setSyntaxColors(
-  theme: ExpandedTheme, { colors, highContrast }: EditorColorSource, rules: readonly TokenRule[], semantic: ReadonlyMap<string, string>,
+  theme: ExpandedTheme,
+  { colors, highContrast }: EditorColorSource,
+  rules: readonly TokenRule[],
+  semantic: ReadonlyMap<string, string>,
 ): boolean {
   const { syntax } = theme.colors
   const [background, foreground] = [colors['editor.background']!, colors['editor.foreground']!]
@@ -148,10 +166,17 @@ function setSyntaxColors(
 const longestName = 160
 
 function cleanName(name = ''): string {
-  return name.replace(/[\s\p{Cc}]+/gu, ' ').trim().slice(0, longestName).trim()
+  return name
+    .replace(/[\s\p{Cc}]+/gu, ' ')
+    .trim()
+    .slice(0, longestName)
+    .trim()
 }
 
 function nameFromFile(fileName: string): string {
-  const bare = fileName.replace(/^.*[\\/]/, '').replace(/\.(json|jsonc|code-theme)$/i, '').replace(/[-_]color[-_]theme$/i, '')
+  const bare = fileName
+    .replace(/^.*[\\/]/, '')
+    .replace(/\.(json|jsonc|code-theme)$/i, '')
+    .replace(/[-_]color[-_]theme$/i, '')
   return cleanName(bare) || 'VS Code'
 }

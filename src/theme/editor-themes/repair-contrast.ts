@@ -105,7 +105,10 @@ function describeGround({ colors: { surface }, metadata: { variant } }: Expanded
 function repairTexts({ colors: { surface }, metadata: { variant } }: ExpandedTheme, { contrast, approach, reach }: Ground): void {
   const { background } = surface
   const bound = (color: string, most: number, least: number) =>
-    reach(approach(color, background, (next) => contrast(next, background) <= most), least)
+    reach(
+      approach(color, background, (next) => contrast(next, background) <= most),
+      least,
+    )
   surface.foreground = bound(surface.foreground, mostText[variant], leastMainText)
   surface.mutedForeground = bound(surface.mutedForeground, Math.min(6, 0.7 * contrast(surface.foreground, background)), leastText)
   surface.elevatedForeground = bound(surface.elevatedForeground, mostText[variant], leastMainText)
@@ -113,7 +116,11 @@ function repairTexts({ colors: { surface }, metadata: { variant } }: ExpandedThe
 
 const accents = ['button.background', 'textLink.foreground', 'activityBarBadge.background', 'list.highlightForeground', 'focusBorder']
 
-function repairAccent({ colors: { primary, surface } }: ExpandedTheme, { ink, areas, leastContrast, mix, reach }: Ground, editor: EditorColors): void {
+function repairAccent(
+  { colors: { primary, surface } }: ExpandedTheme,
+  { ink, areas, leastContrast, mix, reach }: Ground,
+  editor: EditorColors,
+): void {
   const accent = accents.map((key) => editor[key]).find((color) => color && leastContrast(color, areas) >= 3)
   primary.base = reach(accent ?? primary.base, leastText)
   primary.foreground = readableForeground(primary.base, surface.background)

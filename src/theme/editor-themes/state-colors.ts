@@ -19,7 +19,10 @@ const expected = {
 
 /** The colour itself where people take it for this state, else a common one. */
 export function expectedStateColor(
-  name: keyof typeof expected, color: string | undefined, background: string, variant: ThemeVariant,
+  name: keyof typeof expected,
+  color: string | undefined,
+  background: string,
+  variant: ThemeVariant,
 ): string {
   const { from, to, [variant]: fallback } = expected[name]
   const hue = color === undefined ? null : hueOf(color, background)

@@ -50,6 +50,9 @@ function readPackagedTheme({ name, path, text, error }: ThemeFile, key: string, 
 }
 
 /** The server keeps one theme of a name, author and variant. */
-export function isSameTheme({ metadata: one }: Pick<ThemeDefinition, 'metadata'>, { metadata: other }: Pick<ThemeDefinition, 'metadata'>): boolean {
+export function isSameTheme(
+  { metadata: one }: Pick<ThemeDefinition, 'metadata'>,
+  { metadata: other }: Pick<ThemeDefinition, 'metadata'>,
+): boolean {
   return one.name === other.name && (one.author ?? '') === (other.author ?? '') && one.variant === other.variant
 }

@@ -11,7 +11,12 @@ export type FontSource = {
 export type MoreLetters = 'latin-ext' | 'cyrillic'
 
 /** These have one file each, or nothing beyond it. */
-const letters: Record<string, readonly MoreLetters[]> = { 'geist-sans': [], 'commit-mono': [], iosevka: [], 'atkinson-hyperlegible': ['latin-ext'] }
+const letters: Record<string, readonly MoreLetters[]> = {
+  'geist-sans': [],
+  'commit-mono': [],
+  iosevka: [],
+  'atkinson-hyperlegible': ['latin-ext'],
+}
 
 function fontSource(id: string, family: string, weights: readonly number[]): FontSource {
   return { family, packageName: `@fontsource/${id}`, filePrefix: id, weights, moreLetters: letters[id] ?? ['latin-ext', 'cyrillic'] }
@@ -46,7 +51,13 @@ function uiFont(id: string, label: string, description: string, weights: readonl
 }
 
 export const uiFontOptions: readonly FontOption[] = [
-  { id: 'system', label: 'settings.appearance.font.system', description: 'The font of your operating system.', stack: systemStack, source: systemSource },
+  {
+    id: 'system',
+    label: 'settings.appearance.font.system',
+    description: 'The font of your operating system.',
+    stack: systemStack,
+    source: systemSource,
+  },
   uiFont('inter', 'Inter', 'Clear at small sizes, with even spacing.'),
   uiFont('geist-sans', 'Geist Sans', 'Geometric and compact.'),
   uiFont('ibm-plex-sans', 'IBM Plex Sans', 'Upright, with distinct letters.'),

@@ -15,15 +15,18 @@ test('loads each weight once, and again only after a failure', async () => {
   const present = new Set<unknown>()
   let isReachable = true
   vi.stubGlobal('document', { fonts: present })
-  vi.stubGlobal('FontFace', class {
-    constructor(_family: string, file: string, { weight, unicodeRange }: { weight: string; unicodeRange?: string }) {
-      if (unicodeRange) more.push(file)
-      else faces.push({ file, weight })
-    }
-    async load() {
-      if (!isReachable) throw new Error('offline')
-    }
-  })
+  vi.stubGlobal(
+    'FontFace',
+    class {
+      constructor(_family: string, file: string, { weight, unicodeRange }: { weight: string; unicodeRange?: string }) {
+        if (unicodeRange) more.push(file)
+        else faces.push({ file, weight })
+      }
+      async load() {
+        if (!isReachable) throw new Error('offline')
+      }
+    },
+  )
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
 
   await Promise.all([loadUiFont('inter'), loadUiFont('inter')])

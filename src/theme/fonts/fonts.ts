@@ -57,7 +57,9 @@ async function loadFace(source: FontSource, weight: number): Promise<void> {
   if (!('moreLetters' in source) || isPhoneShell()) return
   for (const letters of source.moreLetters) {
     const file = await findFontFile(source, weight, letters)
-    document.fonts.add(new FontFace(source.family, file, { style: 'normal', weight: String(weight), display: 'swap', unicodeRange: letterRanges[letters] }))
+    document.fonts.add(
+      new FontFace(source.family, file, { style: 'normal', weight: String(weight), display: 'swap', unicodeRange: letterRanges[letters] }),
+    )
   }
 }
 

@@ -43,11 +43,19 @@ export function WindowConfirmDialog() {
         <DialogHeader>
           <DialogTitle>{shown?.title}</DialogTitle>
           {/* A long text scrolls by itself: the focus on a button below it must not hide how it begins. */}
-          {shown?.message && <DialogDescription className="max-h-[55dvh] overflow-y-auto wrap-anywhere whitespace-pre-line">{shown.message}</DialogDescription>}
+          {shown?.message && (
+            <DialogDescription className="max-h-[55dvh] overflow-y-auto wrap-anywhere whitespace-pre-line">
+              {shown.message}
+            </DialogDescription>
+          )}
         </DialogHeader>
         {shown?.option && <ConfirmOption {...shown.option} />}
         <DialogFooter>
-          {shown?.instead && <Button variant="ghost" size="sm" className="sm:me-auto" onClick={() => (confirmQuestion.answer(false), shown.instead?.run())}>{shown.instead.label}</Button>}
+          {shown?.instead && (
+            <Button variant="ghost" size="sm" className="sm:me-auto" onClick={() => (confirmQuestion.answer(false), shown.instead?.run())}>
+              {shown.instead.label}
+            </Button>
+          )}
           <Button ref={declineRef} variant="outline" size="sm" onClick={() => confirmQuestion.answer(false)}>
             {shown?.decline ?? t('dialog.common.actions.cancel')}
           </Button>

@@ -76,7 +76,8 @@ function DialogOverlay({ className, ...props }: DialogOverlayProps) {
   )
 }
 
-const layerClasses = 'mv-dialog-layer pointer-events-none fixed inset-x-0 top-0 bottom-(--mv-keyboard-inset,0px) z-50 flex items-center justify-center'
+const layerClasses =
+  'mv-dialog-layer pointer-events-none fixed inset-x-0 top-0 bottom-(--mv-keyboard-inset,0px) z-50 flex items-center justify-center'
 
 const textFields =
   'input:not([type="checkbox"], [type="radio"], [type="button"], [type="submit"], [type="reset"], [type="hidden"], :disabled), ' +

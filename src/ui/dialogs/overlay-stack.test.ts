@@ -19,8 +19,20 @@ const saved: (() => void)[] = []
 
 test.each([
   { name: 'all that lies open closes', layers: ['plain', 'plain'] as const, decision: null, isClear: true, left: 0 },
-  { name: 'what is half typed goes when its user says so', layers: ['plain', 'typed', 'plain'] as const, decision: true, isClear: true, left: 0 },
-  { name: 'what is half typed stays, and what lies below it', layers: ['plain', 'typed', 'plain'] as const, decision: false, isClear: false, left: 2 },
+  {
+    name: 'what is half typed goes when its user says so',
+    layers: ['plain', 'typed', 'plain'] as const,
+    decision: true,
+    isClear: true,
+    left: 0,
+  },
+  {
+    name: 'what is half typed stays, and what lies below it',
+    layers: ['plain', 'typed', 'plain'] as const,
+    decision: false,
+    isClear: false,
+    left: 2,
+  },
   { name: 'what is saving keeps nobody', layers: ['plain', 'saving'] as const, decision: null, isClear: true, left: 1 },
 ])('$name', async ({ layers, decision, isClear, left }) => {
   for (const kind of layers) open(kind)

@@ -41,7 +41,8 @@ export function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) 
   const answerDismissal = (isOpen: boolean, details: Drawer.Root.ChangeEventDetails) => {
     if (isOpen) return
     if (details.reason === 'escape-key') {
-      const isMeantForThis = isTopSheet(close) && !isImeComposing(details.event) && !isInAnotherDialog(details.event.target, layerRef.current)
+      const isMeantForThis =
+        isTopSheet(close) && !isImeComposing(details.event) && !isInAnotherDialog(details.event.target, layerRef.current)
       if (!isMeantForThis) return details.cancel()
     }
     if (details.reason === 'focus-out') return details.cancel()
@@ -85,9 +86,14 @@ export function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) 
 
 type SheetContentProps = Omit<MobileOverlayProps, 'open' | 'className'>
 
-function SheetContent(
-  { title, onClose, children, footer, contentMaxHeightClassName = 'max-h-[min(70vh,520px)]', renderHeader }: SheetContentProps,
-) {
+function SheetContent({
+  title,
+  onClose,
+  children,
+  footer,
+  contentMaxHeightClassName = 'max-h-[min(70vh,520px)]',
+  renderHeader,
+}: SheetContentProps) {
   const { t } = useI18n()
   const closeButton = (
     <Button variant="ghost" size="icon" className="mv-touch-target size-8" aria-label={t('dialog.common.actions.close')} onClick={onClose}>
@@ -105,8 +111,16 @@ function SheetContent(
           {closeButton}
         </div>
       )}
-      <ScrollableOverlay disableHorizontal preventOverscroll useScrollShadow fillContainer={false} outerClassName={contentMaxHeightClassName}>
-        <div className={mergeClassNames('pwa-overlay-scroll p-3', !footer && 'pb-[max(0.75rem,var(--mv-safe-area-bottom))]')}>{children}</div>
+      <ScrollableOverlay
+        disableHorizontal
+        preventOverscroll
+        useScrollShadow
+        fillContainer={false}
+        outerClassName={contentMaxHeightClassName}
+      >
+        <div className={mergeClassNames('pwa-overlay-scroll p-3', !footer && 'pb-[max(0.75rem,var(--mv-safe-area-bottom))]')}>
+          {children}
+        </div>
       </ScrollableOverlay>
       {footer && <div className="shrink-0 border-t border-border px-3 pt-2 pb-[max(0.5rem,var(--mv-safe-area-bottom))]">{footer}</div>}
     </>

@@ -6,8 +6,17 @@ export type { IconName }
 
 /** Icons that point along the line of text; the style sheet turns them round where text runs from right to left. */
 const directionalIcons = new Set<IconName>([
-  'arrow-left', 'arrow-right', 'arrow-left-s', 'arrow-right-s', 'arrow-go-back', 'arrow-go-forward',
-  'layout-left', 'layout-right', 'menu-fold-2', 'send-plane', 'send-plane-2',
+  'arrow-left',
+  'arrow-right',
+  'arrow-left-s',
+  'arrow-right-s',
+  'arrow-go-back',
+  'arrow-go-forward',
+  'layout-left',
+  'layout-right',
+  'menu-fold-2',
+  'send-plane',
+  'send-plane-2',
 ])
 
 export type IconProps = ComponentProps<'svg'> & { name: IconName }

@@ -2,17 +2,33 @@ import { servedProviderLogos } from '../../contract/provider-logos'
 
 // A provider's logo is looked for among the application's own files, then at the server.
 
-const aliases = new Map(Object.entries({
-  codex: 'openai', chatgpt: 'openai', claude: 'anthropic', 'cline-pass': 'cline', gemini: 'google', 'evroc-ai': 'evroc',
-  evrocai: 'evroc', 'ollama-cloud': 'ollama', copilot: 'github-copilot', 'wafer-ai': 'wafer.ai', wafer: 'wafer.ai',
-}))
+const aliases = new Map(
+  Object.entries({
+    codex: 'openai',
+    chatgpt: 'openai',
+    claude: 'anthropic',
+    'cline-pass': 'cline',
+    gemini: 'google',
+    'evroc-ai': 'evroc',
+    evrocai: 'evroc',
+    'ollama-cloud': 'ollama',
+    copilot: 'github-copilot',
+    'wafer-ai': 'wafer.ai',
+    wafer: 'wafer.ai',
+  }),
+)
 
 const localFiles = import.meta.glob<string>('./provider-logos/*.svg', { eager: true, query: '?url', import: 'default' })
 const localLogos = new Map(Object.entries(localFiles).map(([path, url]) => [path.replace(/^.*\/|\.svg$/g, '').toLowerCase(), url]))
 
 /** The names under which the logo may be known, the likeliest first. */
 export function providerLogoCandidates(providerId: string | null | undefined): string[] {
-  const written = (providerId ?? '').toLowerCase().trim().replace(/^models\./, '').replace(/^provider\./, '').replace(/\s+/g, '-')
+  const written = (providerId ?? '')
+    .toLowerCase()
+    .trim()
+    .replace(/^models\./, '')
+    .replace(/^provider\./, '')
+    .replace(/\s+/g, '-')
   const id = written.replace(/[^a-z0-9_\-./:]/g, '')
   const head = id.split(/[/:]/)[0] || id
   const candidates = [id.startsWith('exe-') ? 'exe-dev' : '', aliases.get(id), aliases.get(head), id, head]

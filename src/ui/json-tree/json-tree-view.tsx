@@ -35,7 +35,9 @@ export function JsonTreeView(props: JsonTreeViewProps) {
     return (
       <div className={mergeClassNames('mv-surface-code bg-code-background p-3', className)}>
         <p className="font-medium text-error">{t('jsonTreeView.error.invalidJsonTitle')}</p>
-        <p dir="auto" className="mt-1 font-mono text-meta text-muted-foreground">{parsed.error}</p>
+        <p dir="auto" className="mt-1 font-mono text-meta text-muted-foreground">
+          {parsed.error}
+        </p>
       </div>
     )
   }

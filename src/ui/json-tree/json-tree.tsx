@@ -28,10 +28,14 @@ export function JsonTree({ ref, data, className, maxHeight = '100%', initiallyEx
   const root = useMemo(() => (text === undefined ? null : buildJsonTree(parseWholeJson(text))), [text])
   // Nodes above `depth` are open, the others closed, except those that were toggled.
   const [open, setOpen] = useState({ depth: initiallyExpandedDepth, toggled: new Set<string>() })
-  useImperativeHandle(ref, () => ({
-    expandAll: () => setOpen({ depth: Infinity, toggled: new Set() }),
-    collapseAll: () => setOpen({ depth: 0, toggled: new Set() }),
-  }), [])
+  useImperativeHandle(
+    ref,
+    () => ({
+      expandAll: () => setOpen({ depth: Infinity, toggled: new Set() }),
+      collapseAll: () => setOpen({ depth: 0, toggled: new Set() }),
+    }),
+    [],
+  )
   const rows = useMemo(() => {
     return root ? flattenJsonTree(root, ({ id, depth }) => depth < open.depth !== open.toggled.has(id)) : []
   }, [root, open])
@@ -60,10 +64,10 @@ export function JsonTree({ ref, data, className, maxHeight = '100%', initiallyEx
       <div className="relative" style={isVirtual ? { height: list.getTotalSize() } : undefined}>
         {isVirtual
           ? list.getVirtualItems().map(({ key, index, start }) => (
-            <div key={key} ref={list.measureElement} data-index={index} className="absolute min-w-full" style={{ top: start }}>
-              {drawRow(rows[index]!)}
-            </div>
-          ))
+              <div key={key} ref={list.measureElement} data-index={index} className="absolute min-w-full" style={{ top: start }}>
+                {drawRow(rows[index]!)}
+              </div>
+            ))
           : rows.map(drawRow)}
       </div>
     </div>
@@ -80,7 +84,9 @@ function serialize(data: unknown): string | undefined {
 
 const keyColors = ['text-(--syntax-function)', 'text-(--syntax-type)', 'text-(--syntax-keyword)']
 const valueColors: Partial<Record<JsonTreeNode['type'], string>> = {
-  string: 'text-(--syntax-string)', number: 'text-(--syntax-number)', boolean: 'text-(--syntax-keyword)',
+  string: 'text-(--syntax-string)',
+  number: 'text-(--syntax-number)',
+  boolean: 'text-(--syntax-keyword)',
 }
 
 type JsonTreeRowProps = { flatNode: JsonTreeRowData; onToggle(id: string): void; onCopyPath?(id: string): void }
@@ -92,10 +98,13 @@ function JsonTreeRow({ flatNode: { node, isExpanded }, onToggle, onCopyPath }: J
     <div
       className="flex w-max min-w-full items-center gap-1 pe-2 whitespace-nowrap hover:bg-hover"
       style={{ paddingInlineStart: depth * 20 + 8 }}
-      onContextMenu={onCopyPath && ((event) => {
-        event.preventDefault()
-        onCopyPath(id)
-      })}
+      onContextMenu={
+        onCopyPath &&
+        ((event) => {
+          event.preventDefault()
+          onCopyPath(id)
+        })
+      }
     >
       {children?.length ? (
         <button
@@ -107,7 +116,9 @@ function JsonTreeRow({ flatNode: { node, isExpanded }, onToggle, onCopyPath }: J
         >
           <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
         </button>
-      ) : <span className="size-4 shrink-0" />}
+      ) : (
+        <span className="size-4 shrink-0" />
+      )}
       {depth > 0 && <span className={keyColors[(depth - 1) % keyColors.length]}>{/^\d+$/.test(key) ? key : `"${key}"`}:</span>}
       <bdi dir="ltr" className={valueColors[type] ?? 'text-muted-foreground'} title={typeof value === 'string' ? value : undefined}>
         {isExpanded ? (type === 'array' ? '[' : '{') : jsonValuePreview(node, t)}

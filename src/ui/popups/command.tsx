@@ -38,7 +38,8 @@ export function Command({ className, style, ...props }: ComponentProps<typeof Ba
         // The keys of lists are the same everywhere (list-keys.ts); K and J belong to shortcuts and text fields.
         vimBindings={false}
         className={mergeClassNames(
-          'mv-surface-elevated flex size-full flex-col overflow-hidden rounded-lg bg-elevated text-ui outline-none', className,
+          'mv-surface-elevated flex size-full flex-col overflow-hidden rounded-lg bg-elevated text-ui outline-none',
+          className,
         )}
         style={{ color: 'var(--surface-elevated-foreground)', ...style }}
         {...props}
@@ -129,7 +130,10 @@ export function CommandShortcut({ className, ...props }: ComponentProps<'span'>)
   return (
     <span
       data-slot="command-shortcut"
-      className={mergeClassNames('ms-auto shrink-0 ps-4 text-meta whitespace-nowrap text-muted-foreground pointer-coarse:hidden', className)}
+      className={mergeClassNames(
+        'ms-auto shrink-0 ps-4 text-meta whitespace-nowrap text-muted-foreground pointer-coarse:hidden',
+        className,
+      )}
       {...props}
     />
   )

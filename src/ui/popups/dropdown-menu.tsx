@@ -217,7 +217,12 @@ export function DropdownMenuSubContent(props: MenuPopupProps) {
   const { Menu } = popups()
   return (
     <Menu.Portal ref={keepFocusLossInside} container={container} className="mv-popup-portal">
-      <Menu.Positioner alignOffset={-4} collisionPadding={8} positionMethod={container ? 'fixed' : 'absolute'} className="z-50 outline-none">
+      <Menu.Positioner
+        alignOffset={-4}
+        collisionPadding={8}
+        positionMethod={container ? 'fixed' : 'absolute'}
+        className="z-50 outline-none"
+      >
         <MenuPopup data-slot="dropdown-menu-sub-content" {...props} />
       </Menu.Positioner>
     </Menu.Portal>

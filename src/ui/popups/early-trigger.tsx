@@ -1,6 +1,15 @@
 import {
-  cloneElement, isValidElement, useCallback, useEffect, useLayoutEffect, useRef,
-  type KeyboardEvent, type ReactElement, type ReactNode, type Ref, type SyntheticEvent,
+  cloneElement,
+  isValidElement,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  type Ref,
+  type SyntheticEvent,
 } from 'react'
 import { createStore, useStore } from 'zustand'
 import { keepKeysAhead } from '../keys-ahead'

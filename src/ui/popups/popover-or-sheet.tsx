@@ -22,14 +22,18 @@ export function PopoverOrSheet({ trigger, open, onOpenChange, title, className, 
     return (
       <>
         {cloneElement(trigger, { onClick: () => onOpenChange(true) })}
-        <MobileOverlay open={open} title={title} onClose={() => onOpenChange(false)}>{open && children}</MobileOverlay>
+        <MobileOverlay open={open} title={title} onClose={() => onOpenChange(false)}>
+          {open && children}
+        </MobileOverlay>
       </>
     )
   }
   return (
     <Popover open={open} onOpenChange={onOpenChange}>
       <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent className={mergeClassNames('overflow-hidden p-0', className)} aria-label={title}>{children}</PopoverContent>
+      <PopoverContent className={mergeClassNames('overflow-hidden p-0', className)} aria-label={title}>
+        {children}
+      </PopoverContent>
     </Popover>
   )
 }

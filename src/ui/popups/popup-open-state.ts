@@ -8,7 +8,11 @@ type OpenState<Details> = {
 }
 
 /** Whether the popup of a headless root is open, controlled or not. The root gets the answered `onOpenChange`. */
-export function usePopupOpenState<Details extends { isCanceled: boolean }>({ open, defaultOpen = false, onOpenChange }: OpenState<Details>) {
+export function usePopupOpenState<Details extends { isCanceled: boolean }>({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+}: OpenState<Details>) {
   const [isOpenByItself, setOpenByItself] = useState(defaultOpen)
   const followOpenChange = useCallback(
     (nextOpen: boolean, details: Details) => {

@@ -28,9 +28,15 @@ type SelectProps = Omit<BaseSelect.Root.Props<string>, 'actionsRef' | 'multiple'
 }
 
 /** One choice out of a list. Values are texts. */
-export function Select(
-  { open, defaultOpen, onOpenChange, onValueChange, modal = false, disableGlobalShortcuts = false, ...props }: SelectProps,
-) {
+export function Select({
+  open,
+  defaultOpen,
+  onOpenChange,
+  onValueChange,
+  modal = false,
+  disableGlobalShortcuts = false,
+  ...props
+}: SelectProps) {
   const placement = usePopupPlacement()
   const [ownValue, setOwnValue] = useState(props.defaultValue)
   const value = (props.value === undefined ? ownValue : props.value) ?? undefined
@@ -187,7 +193,11 @@ type SelectItemProps = WithClassName<Omit<BaseSelect.Item.Props, 'value'>> & { v
 export function SelectItem({ className, children, ...props }: SelectItemProps) {
   const { Select: BaseSelect } = popups()
   return (
-    <BaseSelect.Item data-slot="select-item" className={className ? mergeClassNames(menuItemClasses, className) : menuItemClasses} {...props}>
+    <BaseSelect.Item
+      data-slot="select-item"
+      className={className ? mergeClassNames(menuItemClasses, className) : menuItemClasses}
+      {...props}
+    >
       <BaseSelect.ItemText className="flex min-w-0 grow items-center gap-2">{children}</BaseSelect.ItemText>
       <span className="w-4 shrink-0">
         <BaseSelect.ItemIndicator render={<Icon name="check" />} />

@@ -1,7 +1,11 @@
 import { useLayoutEffect, useMemo, useRef, type RefObject } from 'react'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../class-names'
-import { createOverlayScrollbarController, type OverlayScrollbarController, type OverlayScrollbarOptions } from './overlay-scrollbar-controller'
+import {
+  createOverlayScrollbarController,
+  type OverlayScrollbarController,
+  type OverlayScrollbarOptions,
+} from './overlay-scrollbar-controller'
 import './scroll-area.css'
 
 export type OverlayScrollbarProps = Partial<Omit<OverlayScrollbarOptions, 'alwaysVisible'>> & {
@@ -36,7 +40,13 @@ export function OverlayScrollbar({
 
   const options = useMemo<OverlayScrollbarOptions>(
     () => ({
-      alwaysVisible, minThumbSize, hideDelayMs, disableHorizontal, observeMutations, suppressVisibility, userIntentOnly,
+      alwaysVisible,
+      minThumbSize,
+      hideDelayMs,
+      disableHorizontal,
+      observeMutations,
+      suppressVisibility,
+      userIntentOnly,
       verticalTrackStart,
     }),
     [alwaysVisible, minThumbSize, hideDelayMs, disableHorizontal, observeMutations, suppressVisibility, userIntentOnly, verticalTrackStart],

@@ -28,7 +28,10 @@ export type ScrollableOverlayOptions = {
   hideBottomScrollShadow?: boolean
 }
 
-type ScrollableOverlayProps<Tag extends ElementType> = Omit<ComponentProps<Tag>, keyof ScrollableOverlayOptions | 'as' | 'className' | 'style'> &
+type ScrollableOverlayProps<Tag extends ElementType> = Omit<
+  ComponentProps<Tag>,
+  keyof ScrollableOverlayOptions | 'as' | 'className' | 'style'
+> &
   ScrollableOverlayOptions & {
     /** What the scroll element is: a `div`, unless a text area or a list of a headless widget scrolls by itself. */
     as?: Tag
@@ -39,7 +42,15 @@ type ScrollableOverlayProps<Tag extends ElementType> = Omit<ComponentProps<Tag>,
 /** A container with the application's own scrollbars. The reference and all other properties go to the element that scrolls. */
 export function ScrollableOverlay<Tag extends ElementType = 'div'>(props: ScrollableOverlayProps<Tag>) {
   const { as, ref, className, outerClassName, scrollbarClassName, fillContainer = true, preventOverscroll = false, ...more } = props
-  const { minThumbSize, hideDelayMs, disableHorizontal = false, observeMutations = true, userIntentOnly, verticalTrackStart, ...others } = more
+  const {
+    minThumbSize,
+    hideDelayMs,
+    disableHorizontal = false,
+    observeMutations = true,
+    userIntentOnly,
+    verticalTrackStart,
+    ...others
+  } = more
   const { useScrollShadow: hasShadow = false, scrollShadowSize, hideTopScrollShadow, hideBottomScrollShadow, ...elementProps } = others
   const containerRef = useRef<HTMLElement>(null)
   const Element: ElementType = hasShadow ? ScrollShadow : (as ?? 'div')

@@ -53,7 +53,15 @@ function Segment({ option: { label, disabled, tooltip }, isChosen, onChoose }: S
   return (
     <Tooltip>
       {/* A disabled button gets neither pointer nor focus; what lies around it does. */}
-      <TooltipTrigger asChild>{disabled ? <span tabIndex={0} className="inline-flex rounded-sm">{button}</span> : button}</TooltipTrigger>
+      <TooltipTrigger asChild>
+        {disabled ? (
+          <span tabIndex={0} className="inline-flex rounded-sm">
+            {button}
+          </span>
+        ) : (
+          button
+        )}
+      </TooltipTrigger>
       <TooltipContent side="top" sideOffset={6} className="max-w-80">
         {tooltip}
       </TooltipContent>

@@ -30,12 +30,16 @@ export function watchDrags(list: HTMLElement, begin: BeginDrag): () => void {
   const stopped = new AbortController()
   const { signal } = stopped
   let giveUp: (() => void) | undefined
-  list.addEventListener('pointerdown', (event) => {
-    const { target, button, ctrlKey, isPrimary } = event
-    giveUp?.()
-    const mayDrag = isPrimary && button === 0 && !ctrlKey && target instanceof Element && !target.closest('form, [data-no-drag]')
-    giveUp = mayDrag ? followPress(list, event, begin) : undefined
-  }, { signal })
+  list.addEventListener(
+    'pointerdown',
+    (event) => {
+      const { target, button, ctrlKey, isPrimary } = event
+      giveUp?.()
+      const mayDrag = isPrimary && button === 0 && !ctrlKey && target instanceof Element && !target.closest('form, [data-no-drag]')
+      giveUp = mayDrag ? followPress(list, event, begin) : undefined
+    },
+    { signal },
+  )
   // Browsers only let a page hold back scrolling where such a listener was there before the finger came.
   list.addEventListener('touchmove', () => {}, { signal, passive: false })
   return () => {
@@ -94,43 +98,63 @@ function followPress(list: HTMLElement, down: PointerEvent, begin: BeginDrag): (
     endDrag(isDropped)
   }
 
-  window.addEventListener('pointermove', ({ pointerId, clientX, clientY }) => {
-    if (pointerId !== down.pointerId) return
-    point = { x: clientX, y: clientY }
-    if (!hasTravelled && Math.hypot(point.x - start.x, point.y - start.y) > (isTouch ? touchTolerance : mouseDistance)) {
-      hasTravelled = true
-      // A finger that moves too soon scrolls, and one that rested even longer got a menu, and wanted that.
-      if (isHoldNeeded && (!drag || document.documentElement.classList.contains('mv-menu-open'))) return finish(false)
-      if (!drag) beginDrag()
-      if (!drag) return
-      // No menu opens in the middle of it: whoever waits for a long press hears that this is none.
-      if (isTouch) pressed.dispatchEvent(new Event('touchcancel', { bubbles: true }))
-      else {
-        // Nothing on the way lights up.
-        list.setPointerCapture(pointerId)
-        list.style.cursor = 'grabbing'
+  window.addEventListener(
+    'pointermove',
+    ({ pointerId, clientX, clientY }) => {
+      if (pointerId !== down.pointerId) return
+      point = { x: clientX, y: clientY }
+      if (!hasTravelled && Math.hypot(point.x - start.x, point.y - start.y) > (isTouch ? touchTolerance : mouseDistance)) {
+        hasTravelled = true
+        // A finger that moves too soon scrolls, and one that rested even longer got a menu, and wanted that.
+        if (isHoldNeeded && (!drag || document.documentElement.classList.contains('mv-menu-open'))) return finish(false)
+        if (!drag) beginDrag()
+        if (!drag) return
+        // No menu opens in the middle of it: whoever waits for a long press hears that this is none.
+        if (isTouch) pressed.dispatchEvent(new Event('touchcancel', { bubbles: true }))
+        else {
+          // Nothing on the way lights up.
+          list.setPointerCapture(pointerId)
+          list.style.cursor = 'grabbing'
+        }
       }
-    }
-    drag?.move(point)
-  }, listening)
+      drag?.move(point)
+    },
+    listening,
+  )
   // The finger that drags neither scrolls the list nor swipes away a sheet around it.
-  window.addEventListener('touchmove', (event) => {
-    if (drag || isOnHandle) consume(event)
-  }, { ...listening, passive: false })
-  window.addEventListener('contextmenu', (event) => {
-    if (drag && hasTravelled) consume(event)
-  }, listening)
-  window.addEventListener('pointerup', ({ pointerId }) => {
-    // Another finger, which rested elsewhere.
-    if (pointerId !== down.pointerId) return
-    if (hasTravelled) swallowClick()
-    finish(hasTravelled)
-  }, listening)
-  window.addEventListener('keydown', (event) => {
-    if (!drag || event.key !== 'Escape') return
-    consume(event)
-    endDrag(false)
-  }, listening)
+  window.addEventListener(
+    'touchmove',
+    (event) => {
+      if (drag || isOnHandle) consume(event)
+    },
+    { ...listening, passive: false },
+  )
+  window.addEventListener(
+    'contextmenu',
+    (event) => {
+      if (drag && hasTravelled) consume(event)
+    },
+    listening,
+  )
+  window.addEventListener(
+    'pointerup',
+    ({ pointerId }) => {
+      // Another finger, which rested elsewhere.
+      if (pointerId !== down.pointerId) return
+      if (hasTravelled) swallowClick()
+      finish(hasTravelled)
+    },
+    listening,
+  )
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (!drag || event.key !== 'Escape') return
+      consume(event)
+      endDrag(false)
+    },
+    listening,
+  )
   window.addEventListener('pointercancel', ({ pointerId }) => pointerId === down.pointerId && finish(false), listening)
   window.addEventListener('blur', () => finish(false), { signal: stopped.signal })
   list.addEventListener('scroll', () => drag?.move(point), listening)

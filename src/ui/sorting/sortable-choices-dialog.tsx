@@ -61,7 +61,9 @@ function Choices({ choices, noneWarning, onSort, onVisibleChange, onShowAll }: C
       {choices.some(({ isVisible }) => !isVisible) && (
         <footer className="flex items-center gap-3">
           {choices.every(({ isVisible }) => !isVisible) && <p className="text-meta text-error">{noneWarning}</p>}
-          <LinkButton className="ms-auto" onClick={onShowAll}>{t('contextRail.configure.showAll')}</LinkButton>
+          <LinkButton className="ms-auto" onClick={onShowAll}>
+            {t('contextRail.configure.showAll')}
+          </LinkButton>
         </footer>
       )}
     </>

@@ -92,8 +92,12 @@ export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props
 
   return (
     <>
-      <div ref={listRef} onKeyDown={handleKeys} onBlur={() => putDown(false)} {...props}>{children}</div>
-      <span role="status" className="sr-only">{announcement}</span>
+      <div ref={listRef} onKeyDown={handleKeys} onBlur={() => putDown(false)} {...props}>
+        {children}
+      </div>
+      <span role="status" className="sr-only">
+        {announcement}
+      </span>
     </>
   )
 }

@@ -12,10 +12,12 @@ type TabSortingProps = { ids: readonly string[]; listRef: RefObject<HTMLElement 
 
 /** Stands beside a strip and lets its tabs be sorted with mouse, pen and finger. */
 export function TabSorting({ ids, listRef, handlersRef }: TabSortingProps) {
-  const listItems = useEffectEvent(() => ids.flatMap((id) => {
-    const element = findTabElement(listRef.current, id)
-    return element ? { id, element } : []
-  }))
+  const listItems = useEffectEvent(() =>
+    ids.flatMap((id) => {
+      const element = findTabElement(listRef.current, id)
+      return element ? { id, element } : []
+    }),
+  )
   useEffect(() => {
     const list = listRef.current
     if (!list) return undefined

@@ -22,7 +22,16 @@ type TabListProps = {
 /** The row that the tabs lie in: it scrolls to the active one and marks it. */
 export function TabList(props: TabListProps) {
   const {
-    listRef, ids, activeId, look, animateActivePill, nonCompositedIndicator, intrinsicWidth, activePillInsetClassName, onKeyDown, children,
+    listRef,
+    ids,
+    activeId,
+    look,
+    animateActivePill,
+    nonCompositedIndicator,
+    intrinsicWidth,
+    activePillInsetClassName,
+    onKeyDown,
+    children,
   } = props
   const { t } = useI18n()
   const [pressedId, setPressedId] = useState<string | null>(null)

@@ -42,7 +42,16 @@ export type SortableTabsStripProps = TabDragHandlers &
  * user did. With `onReorder` its tabs can be moved.
  */
 export function SortableTabsStrip(props: SortableTabsStripProps) {
-  const { items, onClose, onReorder, tabContextMenu, layoutMode = 'scrollable', variant = 'default', pillSize = 'toolbar', className } = props
+  const {
+    items,
+    onClose,
+    onReorder,
+    tabContextMenu,
+    layoutMode = 'scrollable',
+    variant = 'default',
+    pillSize = 'toolbar',
+    className,
+  } = props
   const activeId = props.activeId ?? undefined
   const { t, direction } = useI18n()
   const isPhone = useUIStore((state) => state.isMobile)
@@ -93,7 +102,10 @@ export function SortableTabsStrip(props: SortableTabsStripProps) {
   const handleKeys = (event: KeyboardEvent) => {
     const moveAndTell = (id: string, overId: string) => {
       onReorder?.(id, overId)
-      const label = items.filter((item) => item.id === id).map(tabText).join()
+      const label = items
+        .filter((item) => item.id === id)
+        .map(tabText)
+        .join()
       setAnnouncement(t('sortableTabsStrip.aria.moved', { label, position: ids.indexOf(overId) + 1, count: ids.length }))
     }
     const canClose = (id: string) => items.some((item) => item.id === id && isClosable(item))

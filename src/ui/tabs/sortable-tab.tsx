@@ -51,7 +51,10 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
         </TabIcon>
       )}
       {!isIconOnly && (
-        <span dir="auto" className={mergeClassNames('truncate', isPillLook(look) && 'animated-tabs__label', item.preview && 'px-0.5 italic')}>
+        <span
+          dir="auto"
+          className={mergeClassNames('truncate', isPillLook(look) && 'animated-tabs__label', item.preview && 'px-0.5 italic')}
+        >
           <TabPathLabel item={item} />
         </span>
       )}

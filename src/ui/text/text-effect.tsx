@@ -39,11 +39,7 @@ const letterClasses =
 function HoverEnterText({ className, children, ...props }: TextProps) {
   if (typeof children !== 'string') return null
   const letters = [...children].map((letter, index) => (
-    <span
-      key={index}
-      className={letterClasses}
-      style={{ transitionDelay: `${index * 25}ms` }}
-    >
+    <span key={index} className={letterClasses} style={{ transitionDelay: `${index * 25}ms` }}>
       {letter === ' ' ? '\u00a0' : letter}
     </span>
   ))

@@ -16,7 +16,12 @@ export function ContextInspector() {
   const { t } = useI18n()
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const directory = useSessionUiStore((state) => state.currentSessionDirectory)
-  if (!sessionId || !directory) return <Placeholder icon="donut-chart-fill" title={t('contextSidebar.empty.title')}>{t('contextSidebar.empty.description')}</Placeholder>
+  if (!sessionId || !directory)
+    return (
+      <Placeholder icon="donut-chart-fill" title={t('contextSidebar.empty.title')}>
+        {t('contextSidebar.empty.description')}
+      </Placeholder>
+    )
   return <SessionInspector key={sessionId} sessionId={sessionId} directory={directory} />
 }
 
@@ -30,7 +35,11 @@ function SessionInspector({ sessionId, directory }: { sessionId: string; directo
   // What came before a compaction is out of the agent's mind.
   const isWhole = complete || messages.length < all.length || messages[0]?.info.role === 'compaction'
   if (messages.length === 0) {
-    return <Placeholder icon="donut-chart-fill" title={t('contextSidebar.noAnswer.title')}>{t('contextSidebar.noAnswer.description')}</Placeholder>
+    return (
+      <Placeholder icon="donut-chart-fill" title={t('contextSidebar.noAnswer.title')}>
+        {t('contextSidebar.noAnswer.description')}
+      </Placeholder>
+    )
   }
   return (
     <div ref={setScroller} className="@container min-h-0 grow overflow-y-auto">
@@ -57,7 +66,13 @@ function LoadEarlier({ sessionId, directory }: { sessionId: string; directory: s
   const { loadMore } = useSessionSync()
   const { status } = useSessionHistorySnapshot(sessionId, directory)
   return (
-    <Button variant="ghost" size="sm" className="self-start" disabled={status === 'loading'} onClick={() => void loadMore(sessionId, directory)}>
+    <Button
+      variant="ghost"
+      size="sm"
+      className="self-start"
+      disabled={status === 'loading'}
+      onClick={() => void loadMore(sessionId, directory)}
+    >
       {t('contextSidebar.messages.loadEarlier')}
     </Button>
   )
@@ -90,7 +105,13 @@ function ContextStatCell({ label, value, format }: ContextStatCellProps) {
     <div className="flex min-w-0 flex-col bg-background px-3 py-2">
       <dt className="text-meta text-muted-foreground">{label}</dt>
       <dd className="truncate text-ui-header font-medium tabular-nums">
-        {value === null ? <span role="img" aria-label={unknown} title={unknown}>—</span> : format(value)}
+        {value === null ? (
+          <span role="img" aria-label={unknown} title={unknown}>
+            —
+          </span>
+        ) : (
+          format(value)
+        )}
       </dd>
     </div>
   )
@@ -109,7 +130,9 @@ function Shares({ messages, usedTokens, isWhole }: SharesProps) {
     <section aria-label={t('contextSidebar.shares.title')} className="flex flex-col gap-2">
       <h2 className="text-ui font-semibold">{t('contextSidebar.shares.title')}</h2>
       <div aria-hidden="true" className="flex h-2 gap-px overflow-hidden rounded-full">
-        {shown.map((author) => <div key={author} className={colors[author]} style={{ flexGrow: shares[author] / usedTokens }} />)}
+        {shown.map((author) => (
+          <div key={author} className={colors[author]} style={{ flexGrow: shares[author] / usedTokens }} />
+        ))}
       </div>
       <dl className="flex flex-col gap-1">
         {shown.map((author) => (

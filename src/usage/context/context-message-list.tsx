@@ -31,7 +31,8 @@ export function ContextMessageList({ messages, scroller }: ContextMessageListPro
   const [top, setTop] = useState(0)
   // What stands above the list changes its height with the figures.
   useLayoutEffect(() => {
-    if (listRef.current && scroller) setTop(listRef.current.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop)
+    if (listRef.current && scroller)
+      setTop(listRef.current.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop)
   }, [scroller, messages])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
@@ -51,7 +52,14 @@ export function ContextMessageList({ messages, scroller }: ContextMessageListPro
         const message = newestFirst[index]!
         const { id } = message.info
         return (
-          <div key={key} ref={list.measureElement} data-index={index} role="listitem" className="absolute inset-x-0" style={{ top: start - top }}>
+          <div
+            key={key}
+            ref={list.measureElement}
+            data-index={index}
+            role="listitem"
+            className="absolute inset-x-0"
+            style={{ top: start - top }}
+          >
             <ContextMessageRow
               message={message}
               isOpen={open.has(id)}
@@ -67,8 +75,10 @@ export function ContextMessageList({ messages, scroller }: ContextMessageListPro
 }
 
 const roleKeys: { [Role in MessageRecord['role']]?: TranslationKey } = {
-  user: 'contextSidebar.role.user', assistant: 'contextSidebar.role.assistant',
-  compaction: 'contextSidebar.role.compaction', shell: 'contextSidebar.role.shell',
+  user: 'contextSidebar.role.user',
+  assistant: 'contextSidebar.role.assistant',
+  compaction: 'contextSidebar.role.compaction',
+  shell: 'contextSidebar.role.shell',
 }
 
 type ContextMessageRowProps = {

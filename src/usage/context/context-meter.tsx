@@ -22,7 +22,14 @@ export function ContextMeter() {
           aria-label={t('common.labelled', { label, value })}
           className="app-region-no-drag flex shrink-0 items-center gap-1 rounded-md px-1 text-meta text-muted-foreground tabular-nums"
         >
-          <svg aria-hidden="true" viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth="3" className={`size-4 ${toneOfContext(percent)}`}>
+          <svg
+            aria-hidden="true"
+            viewBox="0 0 24 24"
+            fill="none"
+            stroke="currentColor"
+            strokeWidth="3"
+            className={`size-4 ${toneOfContext(percent)}`}
+          >
             <circle cx="12" cy="12" r="9" opacity="0.3" />
             <ContextUsageArc />
           </svg>

@@ -12,12 +12,20 @@ export function summarizeMessage({ info, parts }: MessageWithParts): string {
     return part.type === 'file' ? (part.filename ?? part.mime) : []
   })
   const own = info.role === 'compaction' ? info.summary : 'text' in info ? info.text : 'command' in info ? info.command : ''
-  return [own, ...texts].map((text) => text.slice(0, mostCharacters)).join(' · ').replaceAll(/\s+/g, ' ').replace(/^ · /, '').slice(0, mostCharacters).trim()
+  return [own, ...texts]
+    .map((text) => text.slice(0, mostCharacters))
+    .join(' · ')
+    .replaceAll(/\s+/g, ' ')
+    .replace(/^ · /, '')
+    .slice(0, mostCharacters)
+    .trim()
 }
 
 /** The record without the data of pictures and files, which would freeze the window. */
 export function withoutData(message: MessageWithParts): unknown {
-  return JSON.parse(JSON.stringify(message, (_, value: unknown) => {
-    return typeof value === 'string' && value.startsWith('data:') && value.length > 100 ? `${value.slice(0, 60)}…` : value
-  }))
+  return JSON.parse(
+    JSON.stringify(message, (_, value: unknown) => {
+      return typeof value === 'string' && value.startsWith('data:') && value.length > 100 ? `${value.slice(0, 60)}…` : value
+    }),
+  )
 }

@@ -37,9 +37,12 @@ export function useContextUsage(): SessionContext | null {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const directory = useSessionUiStore((state) => state.currentSessionDirectory)
   const revertPoint = useRevertMarker(sessionId, directory)
-  const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
-    return measure(state && sessionId ? visibleMessages(state, sessionId, revertPoint) : messages)
-  }, [sessionId, revertPoint])
+  const select = useCallback(
+    (messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+      return measure(state && sessionId ? visibleMessages(state, sessionId, revertPoint) : messages)
+    },
+    [sessionId, revertPoint],
+  )
   const measured = useSessionMessagesSelector(sessionId, directory, select, isSameContent)
   const totalCost = sumCost(useSessionFamily(sessionId ?? ''))
   const cost = (useIsFamilyComplete() && totalCost) || null

@@ -36,8 +36,12 @@ export function KeyForm({ provider: { id, name }, onClose }: { provider: LimitPr
         <span className="min-w-48 flex-1 text-meta text-muted-foreground">
           {t(id === 'github-copilot' ? 'settings.usage.access.copilotHint' : 'settings.usage.access.keyHint', { provider: name })}
         </span>
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={!key.trim() || isBusy}>{t('settings.usage.access.save')}</Button>
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
+        <Button type="submit" size="sm" disabled={!key.trim() || isBusy}>
+          {t('settings.usage.access.save')}
+        </Button>
       </div>
     </form>
   )

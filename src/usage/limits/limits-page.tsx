@@ -53,7 +53,9 @@ export function LimitsPage() {
     >
       {providers && (
         <SettingsCard settingsItem="usage.limits">
-          {providers.map((provider) => <ProviderRow key={provider.id} provider={provider} showsRest={display === 'remaining'} />)}
+          {providers.map((provider) => (
+            <ProviderRow key={provider.id} provider={provider} showsRest={display === 'remaining'} />
+          ))}
         </SettingsCard>
       )}
       {!providers && hasFailed && <PageProblem text={t('settings.usage.loadFailed')} onRetry={refresh} />}

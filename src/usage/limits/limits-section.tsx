@@ -1,7 +1,12 @@
 import { useEffect } from 'react'
 import { formatMessageTime } from '../../i18n/message-time'
 import {
-  CollapsibleWorkStatusSection, type Tone, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText,
+  CollapsibleWorkStatusSection,
+  type Tone,
+  useIsSectionOpen,
+  WorkStatusNote,
+  WorkStatusRow,
+  WorkStatusText,
 } from '../../kit/panels/panel-parts'
 import { useConfigStore } from '../../config/config-store'
 import type { LimitProvider, ProviderLimit } from '../../contract/usage'
@@ -72,9 +77,13 @@ function Limits({ providers }: { providers: readonly LimitProvider[] }) {
       summary={!isOpen && ids.includes(chosenId) && <Summary providerId={chosenId} showsRest={showsRest} />}
       control={isOpen && refreshButton}
     >
-      {providers.map((provider) => <Provider key={provider.id} provider={provider} showsRest={showsRest} />)}
+      {providers.map((provider) => (
+        <Provider key={provider.id} provider={provider} showsRest={showsRest} />
+      ))}
       <div className="px-2 py-1 text-meta">
-        <LinkButton isAlone onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('chat.workStatus.usage.setUp')}</LinkButton>
+        <LinkButton isAlone onClick={() => useUIStore.getState().requestSettingsJump('usage')}>
+          {t('chat.workStatus.usage.setUp')}
+        </LinkButton>
       </div>
     </CollapsibleWorkStatusSection>
   )
@@ -83,12 +92,16 @@ function Limits({ providers }: { providers: readonly LimitProvider[] }) {
 /** The limit that is nearest, as far as it has been read. */
 function Summary({ providerId, showsRest }: { providerId: string; showsRest: boolean }) {
   const limits = useLimitsStore((state) => state.entries[providerId]?.limits?.limits) ?? []
-  const limit = limits.filter(({ model }) => model === null).toSorted((one, other) => (other.usedPercent ?? -1) - (one.usedPercent ?? -1))[0]
-  return limit && (
-    <span className="flex gap-1.5">
-      <LimitName limit={limit} />
-      <LimitValue limit={limit} showsRest={showsRest} />
-    </span>
+  const limit = limits
+    .filter(({ model }) => model === null)
+    .toSorted((one, other) => (other.usedPercent ?? -1) - (one.usedPercent ?? -1))[0]
+  return (
+    limit && (
+      <span className="flex gap-1.5">
+        <LimitName limit={limit} />
+        <LimitValue limit={limit} showsRest={showsRest} />
+      </span>
+    )
   )
 }
 
@@ -107,7 +120,15 @@ function Provider({ provider, showsRest }: { provider: LimitProvider; showsRest:
       <WorkStatusRow
         leading={<ProviderLogo providerId={modelProviderOf(provider.id)} alt="" className="size-3.5" />}
         label={<span className="font-medium">{provider.name}</span>}
-        value={limits?.plan ? <StatusBadge><bdi>{limits.plan}</bdi></StatusBadge> : isLoading && !limits && <Spinner className="size-3.5" />}
+        value={
+          limits?.plan ? (
+            <StatusBadge>
+              <bdi>{limits.plan}</bdi>
+            </StatusBadge>
+          ) : (
+            isLoading && !limits && <Spinner className="size-3.5" />
+          )
+        }
       />
       {failure && (
         <WorkStatusNote>
@@ -115,7 +136,9 @@ function Provider({ provider, showsRest }: { provider: LimitProvider; showsRest:
           {limits && ` ${t('settings.usage.asOf', { time: formatMessageTime(limits.fetchedAt, clock) })}`}
         </WorkStatusNote>
       )}
-      {shown?.map((limit, index) => <LimitRow key={index} limit={limit} showsRest={showsRest} />)}
+      {shown?.map((limit, index) => (
+        <LimitRow key={index} limit={limit} showsRest={showsRest} />
+      ))}
       {limits?.limits.length === 0 && <WorkStatusNote>{t('settings.usage.limit.none', { provider: provider.name })}</WorkStatusNote>}
     </div>
   )

@@ -83,9 +83,11 @@ export async function listLimitProviders(): Promise<void> {
 export async function refreshLimits(ids: readonly string[], isFresh: boolean): Promise<void> {
   const runtime = captureRuntime()
   const waiting = ids.values()
-  await Promise.all(Array.from({ length: sideBySide }, async () => {
-    for (const id of waiting) if (runtime.isCurrent()) await readLimits(id, isFresh)
-  }))
+  await Promise.all(
+    Array.from({ length: sideBySide }, async () => {
+      for (const id of waiting) if (runtime.isCurrent()) await readLimits(id, isFresh)
+    }),
+  )
 }
 
 export function isWatched({ watched }: Pick<LimitsState, 'watched'>, id: string): boolean {

@@ -32,7 +32,9 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
     access === 'sign-in' && !source && t('settings.usage.access.signInHint', { program: place, provider: name }),
     source === 'environment' && t('settings.usage.access.fromEnvironment', { name: place }),
     fetchedAt !== undefined && t('settings.usage.asOf', { time: formatMessageTime(fetchedAt, clock) }),
-  ].filter(Boolean).join(' ')
+  ]
+    .filter(Boolean)
+    .join(' ')
   return (
     <SettingsCardRow
       label={
@@ -42,28 +44,34 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
             <Icon name="cloud" className="text-muted-foreground" />
           </span>
           <bdi>{name}</bdi>
-          {plan && <StatusBadge><bdi>{plan}</bdi></StatusBadge>}
+          {plan && (
+            <StatusBadge>
+              <bdi>{plan}</bdi>
+            </StatusBadge>
+          )}
           {entry?.isLoading && <Spinner className="size-3.5 text-muted-foreground" />}
         </span>
       }
       description={description}
       footer={
-        isEntering
-          ? <KeyForm provider={provider} onClose={() => setEntering(false)} />
-          : entry && source && <Limits entry={entry} provider={provider} showsRest={showsRest} isInWorkStatus={isInWorkStatus} />
+        isEntering ? (
+          <KeyForm provider={provider} onClose={() => setEntering(false)} />
+        ) : (
+          entry && source && <Limits entry={entry} provider={provider} showsRest={showsRest} isInWorkStatus={isInWorkStatus} />
+        )
       }
     >
       {access === 'sign-in' && !source && (
-        <Button variant="outline" size="sm" onClick={() => void change({ signIn: true })}>{t('settings.usage.access.useSignIn', { program: place })}</Button>
+        <Button variant="outline" size="sm" onClick={() => void change({ signIn: true })}>
+          {t('settings.usage.access.useSignIn', { program: place })}
+        </Button>
       )}
       {access === 'key' && !isEntering && (
         <Button variant={source ? 'ghost' : 'outline'} size="sm" onClick={() => setEntering(true)}>
           {t(source ? 'settings.usage.access.changeKey' : 'settings.usage.access.addKey')}
         </Button>
       )}
-      {source && !isEntering && (
-        <WatchButton name={name} isWatched={isInWorkStatus} onChange={(isWanted) => setWatched(id, isWanted)} />
-      )}
+      {source && !isEntering && <WatchButton name={name} isWatched={isInWorkStatus} onChange={(isWanted) => setWatched(id, isWanted)} />}
       {(source === 'saved' || source === 'sign-in') && !isEntering && (
         <IconButton
           icon="delete-bin"
@@ -104,11 +112,17 @@ function Limits({ entry: { limits, failure }, provider, showsRest, isInWorkStatu
   }
   return (
     <div className="flex flex-col gap-3 ps-6">
-      {failure && <p role="alert" className="text-warning">{describeFailure(failure, provider, t)}</p>}
+      {failure && (
+        <p role="alert" className="text-warning">
+          {describeFailure(failure, provider, t)}
+        </p>
+      )}
       {limits?.limits.map((limit, index) => (
         <LimitBar key={index} limit={limit} showsRest={showsRest} control={isInWorkStatus && limit.model && controlOf(limit.model)} />
       ))}
-      {limits?.limits.length === 0 && <p className="text-muted-foreground">{t('settings.usage.limit.none', { provider: provider.name })}</p>}
+      {limits?.limits.length === 0 && (
+        <p className="text-muted-foreground">{t('settings.usage.limit.none', { provider: provider.name })}</p>
+      )}
     </div>
   )
 }

@@ -10,7 +10,10 @@ export function countTokens({ input, output, reasoning, cacheRead, cacheWrite }:
 }
 
 /** Null also where only some is known and that is nothing. */
-export function valueOf(sum: Pick<UsageSum, 'steps' | 'tokens' | 'cost' | 'withoutTokens' | 'withoutCost'>, metric: UsageMetric): number | null {
+export function valueOf(
+  sum: Pick<UsageSum, 'steps' | 'tokens' | 'cost' | 'withoutTokens' | 'withoutCost'>,
+  metric: UsageMetric,
+): number | null {
   if (metric === 'steps') return sum.steps
   const [value, missing] = metric === 'cost' ? [sum.cost, sum.withoutCost] : [countTokens(sum.tokens), sum.withoutTokens]
   return value === 0 && missing > 0 ? null : value

@@ -9,7 +9,9 @@ const colors = { input: 'bg-primary', output: 'bg-info', cacheRead: 'bg-primary/
 /** How much of them was input, output and cache, over the whole width of the row that it stands in. */
 export function TokenSegments({ tokens }: { tokens: TokenCounts }) {
   const parts = splitTokens(tokens)
-  return tokenKinds.map((kind) => parts[kind] > 0 && <span key={kind} className={colors[kind]} style={{ flexGrow: parts[kind] / countTokens(tokens) }} />)
+  return tokenKinds.map(
+    (kind) => parts[kind] > 0 && <span key={kind} className={colors[kind]} style={{ flexGrow: parts[kind] / countTokens(tokens) }} />,
+  )
 }
 
 export function TokenSplit({ sum }: { sum: UsageSum }) {

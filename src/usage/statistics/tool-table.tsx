@@ -29,19 +29,32 @@ export function ToolTable({ tools }: { tools: readonly ToolUsage[] }) {
       <table className="w-full tabular-nums">
         <thead>
           <tr className="border-b text-meta text-muted-foreground">
-            <th scope="col" className="py-1 text-start font-normal">{t('usageStats.tools.name')}</th>
-            {headings.map((heading) => <th key={heading} scope="col" className="py-1 ps-3 text-end font-normal">{t(`usageStats.tools.${heading}`)}</th>)}
+            <th scope="col" className="py-1 text-start font-normal">
+              {t('usageStats.tools.name')}
+            </th>
+            {headings.map((heading) => (
+              <th key={heading} scope="col" className="py-1 ps-3 text-end font-normal">
+                {t(`usageStats.tools.${heading}`)}
+              </th>
+            ))}
           </tr>
         </thead>
         <tbody>
           {tools.slice(0, isWhole ? undefined : firstRows).map((tool) => (
             <tr key={tool.name}>
-              <th scope="row" className="max-w-0 truncate py-1 text-start font-mono text-code font-normal">{tool.name}</th>
+              <th scope="row" className="max-w-0 truncate py-1 text-start font-mono text-code font-normal">
+                {tool.name}
+              </th>
               <td className="w-20 py-1 text-end">{integer(tool.calls)}</td>
-              <td className="w-20 py-1 text-end" title={tool.failed > 0 ? percent(tool.failed / (tool.failed + tool.succeeded)) : undefined}>
+              <td
+                className="w-20 py-1 text-end"
+                title={tool.failed > 0 ? percent(tool.failed / (tool.failed + tool.succeeded)) : undefined}
+              >
                 {integer(tool.failed)}
               </td>
-              <td className="w-28 py-1 text-end text-muted-foreground">{tool.medianDuration === null ? '—' : formatMeasured(tool.medianDuration)}</td>
+              <td className="w-28 py-1 text-end text-muted-foreground">
+                {tool.medianDuration === null ? '—' : formatMeasured(tool.medianDuration)}
+              </td>
             </tr>
           ))}
         </tbody>

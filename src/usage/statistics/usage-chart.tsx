@@ -60,7 +60,10 @@ export function UsageChart({ stats, metric }: { stats: UsageStats; metric: Usage
           return (
             <div
               key={bar.start.getTime()}
-              className={mergeClassNames('flex min-w-0 flex-1 flex-col justify-end px-px', marked !== null && marked !== index && 'opacity-40')}
+              className={mergeClassNames(
+                'flex min-w-0 flex-1 flex-col justify-end px-px',
+                marked !== null && marked !== index && 'opacity-40',
+              )}
               onPointerEnter={() => setMarked(index)}
             >
               <div

@@ -16,7 +16,13 @@ export function Figure({ label, value, isUnknown = false, children }: FigureProp
     <div className="flex min-w-0 flex-col bg-background px-4 py-3">
       <dt className="text-meta text-muted-foreground">{label}</dt>
       <dd className="text-title font-medium tabular-nums">
-        {isUnknown ? <span aria-label={t('usageStats.unknown')} role="img">{value}</span> : value}
+        {isUnknown ? (
+          <span aria-label={t('usageStats.unknown')} role="img">
+            {value}
+          </span>
+        ) : (
+          value
+        )}
       </dd>
       {note && <dd className="truncate text-meta text-faint-foreground tabular-nums">{note}</dd>}
     </div>

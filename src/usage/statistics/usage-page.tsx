@@ -32,7 +32,10 @@ export function UsagePage() {
   const [range, setRange] = useState<UsageRange>('30d')
   const [projectId, setProjectId] = useState(allProjects)
   const project = projects.find(({ id }) => id === projectId)
-  const scope = useMemo(() => project ? scopeOfProject(project, { projects, worktreesByProject }) : null, [project, projects, worktreesByProject])
+  const scope = useMemo(
+    () => (project ? scopeOfProject(project, { projects, worktreesByProject }) : null),
+    [project, projects, worktreesByProject],
+  )
   const { entry, refresh } = useUsageStats(range, scope)
 
   return (
@@ -40,7 +43,11 @@ export function UsagePage() {
       title={t('usageStats.title')}
       backLabel={t('usageStats.close')}
       isFocused
-      actions={<Button variant="ghost" size="sm" onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('usageStats.limits')}</Button>}
+      actions={
+        <Button variant="ghost" size="sm" onClick={() => useUIStore.getState().requestSettingsJump('usage')}>
+          {t('usageStats.limits')}
+        </Button>
+      }
       onLeave={leave}
     >
       <ScrollableOverlay outerClassName="min-h-0 grow">
@@ -58,7 +65,11 @@ export function UsagePage() {
               </SelectTrigger>
               <SelectContent>
                 <SelectItem value={allProjects}>{t('usageStats.scope.all')}</SelectItem>
-                {projects.map((one) => <SelectItem key={one.id} value={one.id} title={one.path}>{projectName(one)}</SelectItem>)}
+                {projects.map((one) => (
+                  <SelectItem key={one.id} value={one.id} title={one.path}>
+                    {projectName(one)}
+                  </SelectItem>
+                ))}
               </SelectContent>
             </Select>
             <Freshness entry={entry} onRefresh={refresh} />
@@ -77,7 +88,9 @@ function Freshness({ entry: { stats, fetchedAt, isLoading, error }, onRefresh }:
   const time = formatMessageTime(fetchedAt, clock)
   return (
     <div className="ms-auto flex items-center gap-1 text-meta text-muted-foreground">
-      <span role="status" title={error ?? undefined}>{t(error ? 'usageStats.refresh.failed' : 'usageStats.refresh.updated', { time })}</span>
+      <span role="status" title={error ?? undefined}>
+        {t(error ? 'usageStats.refresh.failed' : 'usageStats.refresh.updated', { time })}
+      </span>
       <IconButton
         icon="refresh"
         label={t('usageStats.refresh.action')}
@@ -90,7 +103,15 @@ function Freshness({ entry: { stats, fetchedAt, isLoading, error }, onRefresh }:
   )
 }
 
-function Body({ entry: { stats, isLoading, progress, error }, hasScope, onRetry }: { entry: UsageEntry; hasScope: boolean; onRetry: () => void }) {
+function Body({
+  entry: { stats, isLoading, progress, error },
+  hasScope,
+  onRetry,
+}: {
+  entry: UsageEntry
+  hasScope: boolean
+  onRetry: () => void
+}) {
   const { t } = useI18n()
   if (stats && (stats.prompts > 0 || stats.total.steps > 0)) return <UsageSummary stats={stats} hasScope={hasScope} />
   if (stats) {
@@ -110,7 +131,9 @@ function Body({ entry: { stats, isLoading, progress, error }, hasScope, onRetry 
     )
   }
   return (
-    <LoadFailure className="py-16" title={t('usageStats.error.title')} onTryAgain={onRetry}>{error}</LoadFailure>
+    <LoadFailure className="py-16" title={t('usageStats.error.title')} onTryAgain={onRetry}>
+      {error}
+    </LoadFailure>
   )
 }
 
@@ -119,7 +142,14 @@ function ReadingProgress({ done, total }: { done: number; total: number }) {
   const { integer } = useFormats()
   const text = t('usageStats.progress', { done: integer(done), total: integer(total) })
   return (
-    <p role="progressbar" aria-valuemin={0} aria-valuemax={total} aria-valuenow={done} aria-valuetext={text} className="mt-1 text-meta tabular-nums">
+    <p
+      role="progressbar"
+      aria-valuemin={0}
+      aria-valuemax={total}
+      aria-valuenow={done}
+      aria-valuetext={text}
+      className="mt-1 text-meta tabular-nums"
+    >
       {text}
     </p>
   )

@@ -48,10 +48,12 @@ export function ProjectRanking({ folders, metric }: { folders: UsageStats['folde
     const sums = sumByProject(folders, { projects, worktreesByProject })
     const isChat = (entry: (typeof sums)[number]) => !entry.project && isInChatDirectory(entry.directory)
     const chats = sums.filter(isChat)
-    const others = sums.filter((entry) => !isChat(entry)).map(({ directory, project, ...sum }): RankedRow => {
-      const path = formatPathForDisplay(directory, home)
-      return { key: directory, name: project ? projectName(project) : path, detail: project ? path : undefined, title: directory, sum }
-    })
+    const others = sums
+      .filter((entry) => !isChat(entry))
+      .map(({ directory, project, ...sum }): RankedRow => {
+        const path = formatPathForDisplay(directory, home)
+        return { key: directory, name: project ? projectName(project) : path, detail: project ? path : undefined, title: directory, sum }
+      })
     return chats.length > 0 ? [...others, { key: 'chats', name: t('usageStats.projects.chats'), sum: addUsage(chats) }] : others
   }, [folders, projects, worktreesByProject, home, t])
   return <Ranking title={t('usageStats.projects.title')} rows={rows} metric={metric} />
@@ -107,5 +109,13 @@ function Ranking({ title, rows, metric }: { title: string; rows: readonly Ranked
 function FigureText({ metric, value, text }: { metric: UsageMetric; value: number | null; text: string }) {
   const { t } = useI18n()
   const name = t(`usageStats.metric.${metric}`)
-  return <span role="img" title={name} aria-label={t('common.labelled', { label: name, value: value === null ? t('usageStats.unknown') : text })}>{text}</span>
+  return (
+    <span
+      role="img"
+      title={name}
+      aria-label={t('common.labelled', { label: name, value: value === null ? t('usageStats.unknown') : text })}
+    >
+      {text}
+    </span>
+  )
 }

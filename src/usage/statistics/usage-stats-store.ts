@@ -46,9 +46,12 @@ async function load(key: string, range: UsageRange, scope: UsageScope): Promise<
     do {
       answer = await callServer('/api/session/stats', usageAnswer, { query })
       if (!runtime.isCurrent()) return
-      change(key, 'reading' in answer
-        ? { progress: answer.reading }
-        : { stats: answer, fetchedAt: Date.now(), isLoading: false, progress: null, error: null })
+      change(
+        key,
+        'reading' in answer
+          ? { progress: answer.reading }
+          : { stats: answer, fetchedAt: Date.now(), isLoading: false, progress: null, error: null },
+      )
     } while ('reading' in answer)
   } catch (error) {
     if (runtime.isCurrent()) change(key, { isLoading: false, progress: null, error: explainFailure(error) })

@@ -38,7 +38,9 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
           {[
             prompts > 0 && t('usageStats.metric.stepsPerPrompt', { count: formats.decimal(total.steps / prompts) }),
             sessions > 0 && t('usageStats.metric.stepsPerSession', { count: formats.decimal(total.steps / sessions) }),
-          ].filter(Boolean).join(' · ')}
+          ]
+            .filter(Boolean)
+            .join(' · ')}
         </Figure>
         <Figure label={t('usageStats.metric.activeDays')} value={formats.integer(activeDays)}>
           {streak > 0 && t(byCount(streak, 'usageStats.metric.streakSingle', 'usageStats.metric.streakPlural'), { count: streak })}

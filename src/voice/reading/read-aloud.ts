@@ -65,7 +65,11 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   const stopWatching = request.message && watchReverts(request.message, stop)
   // The notice stays for minutes: at the side it would lie over buttons, and a wide one would hide more of the text.
   const place = { onDismiss: stop, position: 'top-center', duration: Infinity } as const
-  const control = { ...place, className: 'inset-x-0! mx-auto! w-fit!', action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop } }
+  const control = {
+    ...place,
+    className: 'inset-x-0! mx-auto! w-fit!',
+    action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop },
+  }
   const prepare = () => toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
   let notice = prepare()
   if (failure) toast.dismiss(failure)
@@ -76,12 +80,18 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     await new Promise<void>((resolve, reject) => {
       signal.addEventListener('abort', reject)
       const action = { label: translateNow('chat.messageBody.tts.goOn'), onClick: resolve }
-      toast.error(translateNow('chat.messageBody.tts.interrupted'), { id: notice, ...place, className: '', description: error && explainFailure(error), action })
+      toast.error(translateNow('chat.messageBody.tts.interrupted'), {
+        id: notice,
+        ...place,
+        className: '',
+        description: error && explainFailure(error),
+        action,
+      })
     })
     notice = prepare()
   }
   try {
-    if (await request.isReady === false) return
+    if ((await request.isReady) === false) return
     const text = await shorten(request, signal)
     const { voiceProvider, ttsInputMode, ttsChunkedMode, ttsFollowTextLanguage } = useConfigStore.getState()
     const isService = voiceProvider === 'openai' || voiceProvider === 'openai-compatible'
@@ -90,15 +100,18 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     // Some services make more of the text as it was written, or of all of it at once.
     const words = isService && ttsInputMode === 'raw' ? text.trim() : cleaned
     const language = ttsFollowTextLanguage ? detectLanguage(text, navigator.languages) : null
-    const speakWith = (speaker: () => Speak, pieces: string[]) => speakAll(speaker, { pieces, language, player, onSound, onInterruption, signal })
+    const speakWith = (speaker: () => Speak, pieces: string[]) =>
+      speakAll(speaker, { pieces, language, player, onSound, onInterruption, signal })
     if (!voicesOfServer.has(voiceProvider)) return await speakWith(theBrowser, splitForSpeech(cleaned))
-    await speakWith(whoeverIsChosen, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch((error: unknown) => {
-      // Somebody who tries a voice in the settings wants to know what is missing.
-      if (!(error instanceof MissingVoice) || !request.message) throw error
-      return speakWith(theBrowser, splitForSpeech(cleaned)).catch(() => {
-        throw error
-      })
-    })
+    await speakWith(whoeverIsChosen, isService && !ttsChunkedMode ? splitForService(words) : splitForSpeech(words)).catch(
+      (error: unknown) => {
+        // Somebody who tries a voice in the settings wants to know what is missing.
+        if (!(error instanceof MissingVoice) || !request.message) throw error
+        return speakWith(theBrowser, splitForSpeech(cleaned)).catch(() => {
+          throw error
+        })
+      },
+    )
   } catch (error) {
     if (signal.aborted) return
     const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
@@ -124,7 +137,7 @@ async function speakAll(speaker: () => Speak, { pieces, signal, ...speech }: Pie
     isHeard = true
     speech.onSound()
   }
-  for (let present = 0; ; ) {
+  for (let present = 0; ;) {
     const start = present
     const speak = speaker()
     const settings = speak === speakInBrowser ? browserSettings : voiceSettings

@@ -62,7 +62,8 @@ function tune(player: HTMLAudioElement): void {
 }
 
 async function chooseServerVoice(language: string | null, signal: AbortSignal) {
-  const { voiceProvider, openaiVoice, sayVoice, openaiCompatibleUrl, openaiCompatibleVoice, openaiCompatibleTtsModel } = useConfigStore.getState()
+  const { voiceProvider, openaiVoice, sayVoice, openaiCompatibleUrl, openaiCompatibleVoice, openaiCompatibleTtsModel } =
+    useConfigStore.getState()
   const path = '/api/tts/speak'
   if (voiceProvider === 'openai') {
     const { keys } = await callServer('/api/voice/keys', voiceKeys, { signal })
@@ -76,7 +77,8 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
   if (voiceProvider === 'local') {
     const { localTtsModelId, localTtsVoiceId } = useConfigStore.getState()
     const model = findModel(speakingModels, localTtsModelId)
-    if (language && language !== model.language) throw new MissingVoice(translateNow('chat.messageBody.tts.otherLanguage', { voice: model.name }))
+    if (language && language !== model.language)
+      throw new MissingVoice(translateNow('chat.messageBody.tts.otherLanguage', { voice: model.name }))
     return { path: '/api/dictation/tts/speak', model: model.id, voice: localTtsVoiceId }
   }
   const { voices } = await callServer('/api/tts/say/status', sayStatus, { signal })
@@ -123,13 +125,21 @@ async function play(player: HTMLAudioElement, sound: Blob, { onSound, onInterrup
       // What ends it before it has begun is a pause, too.
       const start = () => player.play().catch((error: Error) => error.name !== 'AbortError' && fail())
       // A call, headphones that are pulled out and keys for media stop the sound, and only some of them let it go on.
-      player.addEventListener('pause', () => {
-        if (!player.ended) onInterruption().then(start, () => {})
-      }, { signal: listening.signal })
-      signal.addEventListener('abort', () => {
-        player.pause()
-        fail()
-      }, { signal: listening.signal })
+      player.addEventListener(
+        'pause',
+        () => {
+          if (!player.ended) onInterruption().then(start, () => {})
+        },
+        { signal: listening.signal },
+      )
+      signal.addEventListener(
+        'abort',
+        () => {
+          player.pause()
+          fail()
+        },
+        { signal: listening.signal },
+      )
       player.src = address
       void start()
     })

@@ -19,9 +19,15 @@ it.each([
   ['Changed ./src/chat/main.test.ts:12, node.js and and/or.', 'Changed main.test.ts, node.js and and slash or.'],
   ['Done. <!-- Say: run the script. -->\n<details><summary>More</summary>\n\nA `<div>` in `<!--`.</details>', 'Done.\nMore\nA div in !--.'],
   ['🎉 All of it works 👩🏽‍💻️!\n- ✅ lint\n- ❌ tests', 'All of it works!\n✅ lint\n❌ tests'],
-  ['> [!WARNING]\n> See https://example.org/a. Then open C:\\Users\\me\\main.ts[^1].\n\n[a]: https://example.org', 'WARNING\nSee. Then open main.ts.'],
+  [
+    '> [!WARNING]\n> See https://example.org/a. Then open C:\\Users\\me\\main.ts[^1].\n\n[a]: https://example.org',
+    'WARNING\nSee. Then open main.ts.',
+  ],
   ['服务在 http://localhost:3000，请打开。\n✖️ lint', '服务在，请打开。\n✖️ lint'],
-  ['In `app/models/user_profile.rb:12`, `~/notes/a_b.md:3-9` and `C:\\me\\x.ts`; see `src/voice/`.', 'In user profile.rb, a b.md and x.ts, see voice.'],
+  [
+    'In `app/models/user_profile.rb:12`, `~/notes/a_b.md:3-9` and `C:\\me\\x.ts`; see `src/voice/`.',
+    'In user profile.rb, a b.md and x.ts, see voice.',
+  ],
   ['Committed as `3e5a91c`. Pushed 1a2b3c4..5d6e7f8: 1234567 lines, `index-3f9a8b7c.js`.', 'Committed. Pushed: 1234567 lines, index.js.'],
   ['Id 550e8400-e29b-41d4-a716-446655440000 is in `origin/main`.', 'Id is in origin main.'],
   ['It says:\n\n    at run (a.ts:1)\n\n    at b\n\nFixed.\n\n- one\n\n    more of it', 'It says:\nFixed.\none\nmore of it'],
@@ -33,7 +39,26 @@ it.each([
 })
 
 it('is quick with lines that nobody would write', () => {
-  const beginnings = ['-', '|', '[', ']', '[a](', '\n', '\n ', '\u2028', 'a-', 'a/', '../', '<!--', '<a ', '> ', '=-', 'a\n\n    ', '```\n', '~~~\n> ']
+  const beginnings = [
+    '-',
+    '|',
+    '[',
+    ']',
+    '[a](',
+    '\n',
+    '\n ',
+    '\u2028',
+    'a-',
+    'a/',
+    '../',
+    '<!--',
+    '<a ',
+    '> ',
+    '=-',
+    'a\n\n    ',
+    '```\n',
+    '~~~\n> ',
+  ]
   const start = performance.now()
   cleanTextForSpeech(`${'`'.repeat(100_000)}x\`${'y'.repeat(100_000)}`)
   for (const beginning of beginnings) cleanTextForSpeech(`${beginning.repeat(20_000)}x`)

@@ -19,7 +19,12 @@ function readCode(code: string): string {
   // Every slash is one of a path, and of that the last name says enough.
   const path = /(?<![\w.~@+%$*\\/-])(?:[a-z]:)?(?:[\w.~@+%$*-]*[\\/])+(?=[\w.@*-])/gi
   // But "main" is another branch than "origin/main".
-  return code.replace(/^origin\//, 'origin ').replace(addresses, endOf).replace(path, '').replace(/(?<=\w)\/$/, '').replace(/[~_]/g, ' ')
+  return code
+    .replace(/^origin\//, 'origin ')
+    .replace(addresses, endOf)
+    .replace(path, '')
+    .replace(/(?<=\w)\/$/, '')
+    .replace(/[~_]/g, ' ')
 }
 
 /**
@@ -27,56 +32,64 @@ function readCode(code: string): string {
  * Each expression looks at a character a few times at most: a line of a hundred thousand dashes must not stop the window.
  */
 export function cleanTextForSpeech(text: string | null | undefined): string {
-  return (text ?? '')
-    // Code that is only indented. What is indented below an entry of a list belongs to that.
-    .replace(/^(?![ \t]|[-*+•] |\d+[.)] )(.+)\n(?:[ \t]*\n)+(?:(?: {4}|\t).*(?:\n|$)|[ \t]*\n)+/gm, '$1\n')
-    .replace(/[\r\n\u2028\u2029]\s*/g, '\n')
-    // Code blocks: they may hold shorter fences, and an answer that was stopped may end within one.
-    .replace(/^[>*+ \d.)-]*(`{3,}(?![^`\n]*`)|~{3,})[^]*?(?:\n[> ]*\1[`~]*[ \t]*$|(?![^]))/gm, '')
-    // In code they are words, elsewhere nobody sees them.
-    .replace(
-      /`([^`\n]*)`|<!--[\s\S]*?(?:-->|$)|<\/?(?:details|summary|br|p|div|span|a|img|kbd|su[bp]|h[1-6])(?:\s[^<>]*)?\/?>/gi,
-      (_, code: string | undefined) => (code === undefined ? ' ' : readCode(code)),
-    )
-    // Where links lead, and the marks of notes and footnotes.
-    .replace(/^\[[^[\]^\n]+\]: *https?:.*/gm, '')
-    .replace(/\[(?:!(\w+)|\^[\w-]+)\]:?/g, '$1')
-    // Voices call them by name, "party popper". What tells whether something went well stays.
-    .replace(/ ?(?![✅❌✔✖⚠🔴🟡🟢])(?:\p{Emoji_Presentation}|\p{Extended_Pictographic}\uFE0F)[\uFE0F\u200D]*/gu, '')
-    .replace(/!?(\[[^[\]\n]*\])\([^)\n]{0,2000}\)/g, '$1')
-    // Lines that only draw: rules, and what is below the head of a table.
-    .replace(/^[ \t|:=-]+$/gm, (line) => (/[-=]{3}/.test(line) ? '' : line))
-    // Without a pause nobody hears where one cell of a table ends.
-    .replace(/^\|.*/gm, (row) => row.split('|').map((cell) => cell.trim()).filter(Boolean).join(', '))
-    // Some voices would say "minus".
-    .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
-    // But C# and F# are languages.
-    .replace(/[*_~`]|(?<!\b[A-Z])#/g, '')
-    .replace(addresses, endOf)
-    .replace(/\b[a-z]:\\(?:[^\\\s]+\\)*/gi, '')
-    .replace(/(^|\s)(?:\/[\w.-]+)+\/?(?::\d[\d:,-]*)?/g, '$1')
-    // Of a file its name says enough.
-    .replace(/(?<![\w./@-])(?:\.{1,2}\/)*(?:[\w@-]+\/)+([\w-]+(?:\.[\w-]+)*\.[a-z]\w{0,5}\b)/gi, '$1')
-    // Nobody finds a line by ear, or knows a commit by its number.
-    .replace(/(\.[a-z]\w{0,5}):\d+(?:[-:,]\d+)*/gi, '$1')
-    .replace(codesWithLead, '')
-    .replace(/([\w.])\/([\w.])/g, '$1 slash $2')
-    .replace(/^[^\S\n]*[$#>]\s*/gm, '')
-    .replace(/\([-+]?\)/g, '')
-    // What stands in brackets, or behind an arrow, is set off by a pause.
-    .replace(/(?<=[^\s.,:!?]) \(([^()\n]*)\)( (?=\p{L}))?/gu, (all, aside: string, goesOn) => {
-      return aside.includes(' ') ? `, ${aside}${goesOn ? ', ' : ''}` : all
-    })
-    .replace(/ ?(?:[-=]{1,3}>|[→⇒]) ?|;(?=\s)/g, ', ')
-    .replace(/^(\w)\) /gm, '$1. ')
-    .replace(/[\])}]+([.,:!?]?)/g, (_, mark: string) => mark || ' ')
-    .replace(/[[{(<>|;]|&&|&[a-z]+;|(?<!\w)&(?=\w)/gi, ' ')
-    .replaceAll('\\', '')
-    .replace(/[^\S\n]+/g, ' ')
-    .replace(/^ ?, | (?=[.,](?:\s|$)(?!slash))|,(?= ?[.,:!?])/gm, '')
-    .replace(/ ?\n ?/g, '\n')
-    .replace(/\n+/g, '\n')
-    .trim()
+  return (
+    (text ?? '')
+      // Code that is only indented. What is indented below an entry of a list belongs to that.
+      .replace(/^(?![ \t]|[-*+•] |\d+[.)] )(.+)\n(?:[ \t]*\n)+(?:(?: {4}|\t).*(?:\n|$)|[ \t]*\n)+/gm, '$1\n')
+      .replace(/[\r\n\u2028\u2029]\s*/g, '\n')
+      // Code blocks: they may hold shorter fences, and an answer that was stopped may end within one.
+      .replace(/^[>*+ \d.)-]*(`{3,}(?![^`\n]*`)|~{3,})[^]*?(?:\n[> ]*\1[`~]*[ \t]*$|(?![^]))/gm, '')
+      // In code they are words, elsewhere nobody sees them.
+      .replace(
+        /`([^`\n]*)`|<!--[\s\S]*?(?:-->|$)|<\/?(?:details|summary|br|p|div|span|a|img|kbd|su[bp]|h[1-6])(?:\s[^<>]*)?\/?>/gi,
+        (_, code: string | undefined) => (code === undefined ? ' ' : readCode(code)),
+      )
+      // Where links lead, and the marks of notes and footnotes.
+      .replace(/^\[[^[\]^\n]+\]: *https?:.*/gm, '')
+      .replace(/\[(?:!(\w+)|\^[\w-]+)\]:?/g, '$1')
+      // Voices call them by name, "party popper". What tells whether something went well stays.
+      .replace(/ ?(?![✅❌✔✖⚠🔴🟡🟢])(?:\p{Emoji_Presentation}|\p{Extended_Pictographic}\uFE0F)[\uFE0F\u200D]*/gu, '')
+      .replace(/!?(\[[^[\]\n]*\])\([^)\n]{0,2000}\)/g, '$1')
+      // Lines that only draw: rules, and what is below the head of a table.
+      .replace(/^[ \t|:=-]+$/gm, (line) => (/[-=]{3}/.test(line) ? '' : line))
+      // Without a pause nobody hears where one cell of a table ends.
+      .replace(/^\|.*/gm, (row) =>
+        row
+          .split('|')
+          .map((cell) => cell.trim())
+          .filter(Boolean)
+          .join(', '),
+      )
+      // Some voices would say "minus".
+      .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
+      // But C# and F# are languages.
+      .replace(/[*_~`]|(?<!\b[A-Z])#/g, '')
+      .replace(addresses, endOf)
+      .replace(/\b[a-z]:\\(?:[^\\\s]+\\)*/gi, '')
+      .replace(/(^|\s)(?:\/[\w.-]+)+\/?(?::\d[\d:,-]*)?/g, '$1')
+      // Of a file its name says enough.
+      .replace(/(?<![\w./@-])(?:\.{1,2}\/)*(?:[\w@-]+\/)+([\w-]+(?:\.[\w-]+)*\.[a-z]\w{0,5}\b)/gi, '$1')
+      // Nobody finds a line by ear, or knows a commit by its number.
+      .replace(/(\.[a-z]\w{0,5}):\d+(?:[-:,]\d+)*/gi, '$1')
+      .replace(codesWithLead, '')
+      .replace(/([\w.])\/([\w.])/g, '$1 slash $2')
+      .replace(/^[^\S\n]*[$#>]\s*/gm, '')
+      .replace(/\([-+]?\)/g, '')
+      // What stands in brackets, or behind an arrow, is set off by a pause.
+      .replace(/(?<=[^\s.,:!?]) \(([^()\n]*)\)( (?=\p{L}))?/gu, (all, aside: string, goesOn) => {
+        return aside.includes(' ') ? `, ${aside}${goesOn ? ', ' : ''}` : all
+      })
+      .replace(/ ?(?:[-=]{1,3}>|[→⇒]) ?|;(?=\s)/g, ', ')
+      .replace(/^(\w)\) /gm, '$1. ')
+      .replace(/[\])}]+([.,:!?]?)/g, (_, mark: string) => mark || ' ')
+      .replace(/[[{(<>|;]|&&|&[a-z]+;|(?<!\w)&(?=\w)/gi, ' ')
+      .replaceAll('\\', '')
+      .replace(/[^\S\n]+/g, ' ')
+      .replace(/^ ?, | (?=[.,](?:\s|$)(?!slash))|,(?= ?[.,:!?])/gm, '')
+      .replace(/ ?\n ?/g, '\n')
+      .replace(/\n+/g, '\n')
+      .trim()
+  )
 }
 
 /** Voices make a pause at a full stop, and none at the end of a heading or of an entry of a list. */

@@ -26,7 +26,10 @@ export function toggleReading(key: string, request: ReadingRequest): void {
   useReadingStore.setState({ reading })
   const player = openPlayer()
   import('./read-aloud')
-    .then((module) => module.readAloud(request, player, end.signal), () => toast.error(translateNow('layout.view.loadFailed')))
+    .then(
+      (module) => module.readAloud(request, player, end.signal),
+      () => toast.error(translateNow('layout.view.loadFailed')),
+    )
     .finally(reading.stop)
 }
 

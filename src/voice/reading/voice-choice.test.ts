@@ -35,7 +35,11 @@ it('knows the languages of the user by a single word', () => {
   expect([detectLanguage(answer, ['en-US']), detectLanguage(answer, ['de-AT'])]).toEqual([null, 'de'])
 })
 
-const voices = [{ name: 'Anna', locale: 'de-DE' }, { name: 'Daniel', locale: 'en-GB' }, { name: 'Samantha', locale: 'en-US' }]
+const voices = [
+  { name: 'Anna', locale: 'de-DE' },
+  { name: 'Daniel', locale: 'en-GB' },
+  { name: 'Samantha', locale: 'en-US' },
+]
 
 it.each([
   ['Samantha', 'en', 'Samantha'],
@@ -49,7 +53,10 @@ it.each([
 })
 
 // As espeak-ng lists them.
-const systemVoices = ['af', 'cmn', 'en-029', 'en-gb', 'en-us', 'fr-be', 'fr-fr', 'nb', 'pt', 'pt-br', 'yue'].map((name) => ({ name, locale: name }))
+const systemVoices = ['af', 'cmn', 'en-029', 'en-gb', 'en-us', 'fr-be', 'fr-fr', 'nb', 'pt', 'pt-br', 'yue'].map((name) => ({
+  name,
+  locale: name,
+}))
 
 it.each([
   ['zh', 'de-DE', 'cmn'],

@@ -3,8 +3,14 @@ import { cleanTextForSpeech } from './speech-text'
 // An English answer in a German voice can't be understood: the voice follows the language of the text.
 
 const scripts: [language: string, characters: RegExp][] = [
-  ['ja', /[\p{Script=Hiragana}\p{Script=Katakana}]/u], ['zh', /\p{Script=Han}/u], ['ko', /\p{Script=Hangul}/u], ['he', /\p{Script=Hebrew}/u],
-  ['ar', /\p{Script=Arabic}/u], ['el', /\p{Script=Greek}/u], ['uk', /[іїєґ]/i], ['ru', /\p{Script=Cyrillic}/u],
+  ['ja', /[\p{Script=Hiragana}\p{Script=Katakana}]/u],
+  ['zh', /\p{Script=Han}/u],
+  ['ko', /\p{Script=Hangul}/u],
+  ['he', /\p{Script=Hebrew}/u],
+  ['ar', /\p{Script=Arabic}/u],
+  ['el', /\p{Script=Greek}/u],
+  ['uk', /[іїєґ]/i],
+  ['ru', /\p{Script=Cyrillic}/u],
 ]
 
 /**
@@ -12,10 +18,12 @@ const scripts: [language: string, characters: RegExp][] = [
  * that come out even the first one wins.
  */
 const commonWords: Record<string, string> = {
-  en: 'the and is of to that it for with are this was now not you all can by from have works your an or new file pass errors done added '
-    + 'fixed created updated removed renamed changed deleted committed merged pushed installed use',
-  de: 'der die das und ist nicht mit ein eine einen auf für ich werden wird jetzt sind alle keine habe den zu von im sie wurde fehler läuft '
-    + 'laufen fertig',
+  en:
+    'the and is of to that it for with are this was now not you all can by from have works your an or new file pass errors done added ' +
+    'fixed created updated removed renamed changed deleted committed merged pushed installed use',
+  de:
+    'der die das und ist nicht mit ein eine einen auf für ich werden wird jetzt sind alle keine habe den zu von im sie wurde fehler läuft ' +
+    'laufen fertig',
   fr: 'le la les et est de des une dans pour que pas avec sur maintenant il du en sont au ce un cette été ai vous erreur fichier passent terminé',
   es: 'el la los las y de una en para que con por ahora hay he del se un está esta todo al archivo errores pasan listo',
   pt: 'o os e é de uma em para que não com por agora um foi há tudo da na ao se está ou arquivo erro passam pronto',
@@ -50,7 +58,10 @@ export function detectLanguage(markdown: string, ownTags: readonly string[]): st
   let best: string | null = null
   let most = 0
   for (const [language, list] of Object.entries(commonWords)) {
-    const count = list.split(' ').filter((word) => said.has(word)).join('').length
+    const count = list
+      .split(' ')
+      .filter((word) => said.has(word))
+      .join('').length
     if (count <= most || (count < sureLetters && !expected.has(language))) continue
     best = language
     most = count
@@ -89,9 +100,11 @@ export function chooseVoice<Any extends Voice>(
   const chosen = fitting.find(({ name }) => name === wanted)
   if (chosen || !language) return chosen
   const tag = ownTags.find((one) => languageOf(one) === languageOf(language)) ?? language
-  return fitting.find(({ locale }) => locale.toLowerCase() === tag.toLowerCase())
+  return (
+    fitting.find(({ locale }) => locale.toLowerCase() === tag.toLowerCase()) ??
     // The first English of a list by the alphabet is that of the Caribbean.
-    ?? fitting.find(({ locale }) => regionOf(locale) === regionOf(tag))
-    ?? fitting[0]
-    ?? voices.find(({ name }) => name === wanted)
+    fitting.find(({ locale }) => regionOf(locale) === regionOf(tag)) ??
+    fitting[0] ??
+    voices.find(({ name }) => name === wanted)
+  )
 }

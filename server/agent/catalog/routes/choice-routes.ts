@@ -14,11 +14,23 @@ export const choiceRoutes: RouteGroup = (routes, kernel) => {
 
   routes.get('/api/agent', located(kernel, readAgents))
   routes.get('/api/command', located(kernel, listCommands))
-  routes.get('/api/skill', located(kernel, (location) => readSkills(location, kernel.dataDirectory)))
+  routes.get(
+    '/api/skill',
+    located(kernel, (location) => readSkills(location, kernel.dataDirectory)),
+  )
   routes.get('/api/config', async (context) => context.json(await readConfigEntries(await kernel.locationOf(context.req.raw))))
 
-  routes.get('/api/model', located(kernel, async (location) => (await models(location)).models))
-  routes.get('/api/model/default', located(kernel, async (location) => (await models(location)).default ?? undefined))
+  routes.get(
+    '/api/model',
+    located(kernel, async (location) => (await models(location)).models),
+  )
+  routes.get(
+    '/api/model/default',
+    located(kernel, async (location) => (await models(location)).default ?? undefined),
+  )
 
-  routes.get('/api/provider', located(kernel, async (location) => (await models(location)).providers))
+  routes.get(
+    '/api/provider',
+    located(kernel, async (location) => (await models(location)).providers),
+  )
 }

@@ -11,15 +11,18 @@ const findQuery = z.object({
 })
 
 export const fileRoutes: RouteGroup = (routes, kernel) => {
-  routes.get('/api/fs/find', located(kernel, async ({ directory }, context) => {
-    const { query, type, limit } = readQuery(context, findQuery)
-    const files = await listFiles(directory, context.req.raw.signal)
-    const entries: FileSystemEntry[] = [
-      ...(type === 'directory' ? [] : files.map((path) => ({ path, type: 'file' as const }))),
-      ...(type === 'file' ? [] : foldersOf(files).map((path) => ({ path, type: 'directory' as const }))),
-    ]
-    return rank(entries, query).slice(0, limit)
-  }))
+  routes.get(
+    '/api/fs/find',
+    located(kernel, async ({ directory }, context) => {
+      const { query, type, limit } = readQuery(context, findQuery)
+      const files = await listFiles(directory, context.req.raw.signal)
+      const entries: FileSystemEntry[] = [
+        ...(type === 'directory' ? [] : files.map((path) => ({ path, type: 'file' as const }))),
+        ...(type === 'file' ? [] : foldersOf(files).map((path) => ({ path, type: 'directory' as const }))),
+      ]
+      return rank(entries, query).slice(0, limit)
+    }),
+  )
 }
 
 function foldersOf(files: string[]): string[] {

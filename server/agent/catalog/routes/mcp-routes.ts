@@ -23,7 +23,8 @@ const server = z.object({
 /** What was decided since the start: servers added or removed, connected or disconnected. */
 type Decisions = Map<string, 'on' | 'off' | 'removed'>
 
-const noConnection = 'The demonstration agent connects only to remote MCP servers that are added while it runs. Connect OpenCode to use this one.'
+const noConnection =
+  'The demonstration agent connects only to remote MCP servers that are added while it runs. Connect OpenCode to use this one.'
 
 export const mcpRoutes: RouteGroup = (routes, kernel) => {
   const decisions = new Map<string, Decisions>()
@@ -44,9 +45,14 @@ export const mcpRoutes: RouteGroup = (routes, kernel) => {
       for (const [name, { disabled }] of Object.entries(document.mcp?.servers ?? {})) states.set(name, disabled ? 'off' : 'on')
     }
     for (const [name, decision] of decisions.get(location.directory) ?? []) states.set(name, decision)
-    return Promise.all([...states].filter(([, state]) => state !== 'removed').map(async ([name, state]) => ({
-      name, status: state === 'off' ? { status: 'disabled' as const } : await tryServer(addedAt(location.directory, name)),
-    })))
+    return Promise.all(
+      [...states]
+        .filter(([, state]) => state !== 'removed')
+        .map(async ([name, state]) => ({
+          name,
+          status: state === 'off' ? { status: 'disabled' as const } : await tryServer(addedAt(location.directory, name)),
+        })),
+    )
   }
 
   const known = async (location: AgentLocation, name: string) => {
@@ -56,18 +62,27 @@ export const mcpRoutes: RouteGroup = (routes, kernel) => {
   }
 
   routes.get('/api/mcp', located(kernel, list))
-  routes.put('/api/experimental/mcp/:server', done(kernel, async (location, context) => {
-    const { config } = await readInput(context, server)
-    const name = pathPart(context, 'server')
-    added.set(`${location.directory}\0${name}`, config.type === 'remote' ? config : null)
-    decide(location, name, config.disabled ? 'off' : 'on')
-  }))
-  routes.delete('/api/experimental/mcp/:server', done(kernel, async (location, context) =>
-    decide(location, await known(location, pathPart(context, 'server')), 'removed')))
-  routes.post('/api/experimental/mcp/:server/connect', done(kernel, async (location, context) =>
-    decide(location, await known(location, pathPart(context, 'server')), 'on')))
-  routes.post('/api/experimental/mcp/:server/disconnect', done(kernel, async (location, context) =>
-    decide(location, await known(location, pathPart(context, 'server')), 'off')))
+  routes.put(
+    '/api/experimental/mcp/:server',
+    done(kernel, async (location, context) => {
+      const { config } = await readInput(context, server)
+      const name = pathPart(context, 'server')
+      added.set(`${location.directory}\0${name}`, config.type === 'remote' ? config : null)
+      decide(location, name, config.disabled ? 'off' : 'on')
+    }),
+  )
+  routes.delete(
+    '/api/experimental/mcp/:server',
+    done(kernel, async (location, context) => decide(location, await known(location, pathPart(context, 'server')), 'removed')),
+  )
+  routes.post(
+    '/api/experimental/mcp/:server/connect',
+    done(kernel, async (location, context) => decide(location, await known(location, pathPart(context, 'server')), 'on')),
+  )
+  routes.post(
+    '/api/experimental/mcp/:server/disconnect',
+    done(kernel, async (location, context) => decide(location, await known(location, pathPart(context, 'server')), 'off')),
+  )
 }
 
 async function tryServer(remote: RemoteServer | null): Promise<McpServer['status']> {

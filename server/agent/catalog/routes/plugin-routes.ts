@@ -36,16 +36,22 @@ export const pluginRoutes: RouteGroup = (routes, kernel) => {
 
   routes.get('/api/plugin', located(kernel, list))
 
-  routes.post('/api/plugin/check', located(kernel, async (location, context) => {
-    const { target = scriptedPackage } = await readInput(context, z.object({ target: z.string().optional() }))
-    isChecked ||= target === scriptedPackage
-    return list(location)
-  }))
+  routes.post(
+    '/api/plugin/check',
+    located(kernel, async (location, context) => {
+      const { target = scriptedPackage } = await readInput(context, z.object({ target: z.string().optional() }))
+      isChecked ||= target === scriptedPackage
+      return list(location)
+    }),
+  )
 
-  routes.post('/api/plugin/update', done(kernel, async (location, context) => {
-    const { targets } = await readInput(context, z.object({ targets: z.array(z.string()) }))
-    if (targets.some((target) => target !== scriptedPackage)) throw new ApiError('InvalidRequestError', noPlugins, { field: 'targets' })
-    if (targets.length > 0) version = versions.new
-    kernel.publish('plugin.updated', {}, { directory: location.directory })
-  }))
+  routes.post(
+    '/api/plugin/update',
+    done(kernel, async (location, context) => {
+      const { targets } = await readInput(context, z.object({ targets: z.array(z.string()) }))
+      if (targets.some((target) => target !== scriptedPackage)) throw new ApiError('InvalidRequestError', noPlugins, { field: 'targets' })
+      if (targets.length > 0) version = versions.new
+      kernel.publish('plugin.updated', {}, { directory: location.directory })
+    }),
+  )
 }

@@ -12,10 +12,18 @@ const outputQuery = z.object({
 export const shellRoutes: RouteGroup = (routes, kernel) => {
   const shells = shellsOf(kernel)
 
-  routes.get('/api/shell', located(kernel, ({ directory }) => shells.running(directory)))
+  routes.get(
+    '/api/shell',
+    located(kernel, ({ directory }) => shells.running(directory)),
+  )
 
-  routes.get('/api/shell/:id/output', located(kernel, (_, context) =>
-    shells.output(pathPart(context, 'id'), readQuery(context, outputQuery))))
+  routes.get(
+    '/api/shell/:id/output',
+    located(kernel, (_, context) => shells.output(pathPart(context, 'id'), readQuery(context, outputQuery))),
+  )
 
-  routes.delete('/api/shell/:id', done(kernel, (_, context) => shells.remove(pathPart(context, 'id'))))
+  routes.delete(
+    '/api/shell/:id',
+    done(kernel, (_, context) => shells.remove(pathPart(context, 'id'))),
+  )
 }

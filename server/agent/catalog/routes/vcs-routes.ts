@@ -3,5 +3,8 @@ import { located } from '../answers'
 import { readBranch } from '../branch'
 
 export const vcsRoutes: RouteGroup = (routes, kernel) => {
-  routes.get('/api/vcs', located(kernel, async ({ directory }) => ({ branch: await readBranch(directory) })))
+  routes.get(
+    '/api/vcs',
+    located(kernel, async ({ directory }) => ({ branch: await readBranch(directory) })),
+  )
 }

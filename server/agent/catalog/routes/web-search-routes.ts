@@ -3,5 +3,8 @@ import { located } from '../answers'
 import { searchProviders } from '../web-search'
 
 export const webSearchRoutes: RouteGroup = (routes, kernel) => {
-  routes.get('/api/websearch/provider', located(kernel, () => searchProviders))
+  routes.get(
+    '/api/websearch/provider',
+    located(kernel, () => searchProviders),
+  )
 }

@@ -23,6 +23,10 @@ test.each([
   if (before !== null) writeFileSync(join(directory, 'a.txt'), before)
   execFileSync('git', ['apply', '--unidiff-zero', '-'], { cwd: directory, input: change.patch })
   expect(await readFile(join(directory, 'a.txt'), 'utf8').catch(() => null)).toBe(after)
-  const count = (mark: string) => change.patch.split('\n').slice(2).filter((line) => line.startsWith(mark)).length
+  const count = (mark: string) =>
+    change.patch
+      .split('\n')
+      .slice(2)
+      .filter((line) => line.startsWith(mark)).length
   expect([change.additions, change.deletions]).toEqual([count('+'), count('-')])
 })

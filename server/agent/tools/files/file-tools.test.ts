@@ -31,7 +31,9 @@ describe('writing stays in the project', () => {
     await symlink(elsewhere.directory, join(call.directory, 'linked'))
     await symlink(join(elsewhere.directory, 'new.txt'), join(call.directory, 'dangling'))
     await expect(write({ path, content: 'x' }, call)).rejects.toThrow(/outside|file name/)
-    await expect(patch({ patchText: `*** Begin Patch\n*** Add File: ${path}\n+x\n*** End Patch` }, call)).rejects.toThrow(/outside|file name/)
+    await expect(patch({ patchText: `*** Begin Patch\n*** Add File: ${path}\n+x\n*** End Patch` }, call)).rejects.toThrow(
+      /outside|file name/,
+    )
     expect(call.asked).toEqual([])
   })
 
@@ -64,8 +66,9 @@ test('a patch adds, changes, moves and deletes', async () => {
   await put('keep.txt', 'a\nb\nc\nb\n')
   await put('old.txt', 'old\n')
   await put('gone.txt', 'gone\n')
-  const result = await patch({
-    patchText: `*** Begin Patch
+  const result = await patch(
+    {
+      patchText: `*** Begin Patch
 *** Update File: keep.txt
 @@ c
 -b
@@ -79,13 +82,17 @@ test('a patch adds, changes, moves and deletes', async () => {
 +
 *** Delete File: gone.txt
 *** End Patch`,
-  }, call)
+    },
+    call,
+  )
   expect(await Promise.all(['keep.txt', 'moved/new.txt', 'added.txt'].map(text))).toEqual(['a\nb\nc\nB\n', 'new\n', 'first\n\n'])
   await expect(text('old.txt')).rejects.toThrow()
   await expect(text('gone.txt')).rejects.toThrow()
   expect(result.metadata?.files).toMatchObject([
-    { file: 'keep.txt', status: 'modified' }, { file: 'old.txt', movePath: 'moved/new.txt' },
-    { file: 'added.txt', status: 'added' }, { file: 'gone.txt', status: 'deleted' },
+    { file: 'keep.txt', status: 'modified' },
+    { file: 'old.txt', movePath: 'moved/new.txt' },
+    { file: 'added.txt', status: 'added' },
+    { file: 'gone.txt', status: 'deleted' },
   ])
 })
 
@@ -108,8 +115,9 @@ test('read shows pages of numbered lines, folders and pictures', async () => {
   const first = await read({ path: 'long.txt' }, call)
   expect(first.text).toMatch(/^<type>file<\/type>\n<content>\n1: line 1\n2: line 2\n/)
   expect(first.text).toMatch(/2000: line 2000\n<\/content>\n\n\(File has more lines\. Use 'offset' 2001 to read on\.\)$/)
-  expect((await read({ path: 'long.txt', offset: 4999 }, call)).text)
-    .toBe('<type>file</type>\n<content>\n4999: line 4999\n5000: line 5000\n</content>')
+  expect((await read({ path: 'long.txt', offset: 4999 }, call)).text).toBe(
+    '<type>file</type>\n<content>\n4999: line 4999\n5000: line 5000\n</content>',
+  )
   expect((await read({ path: '.' }, call)).text).toBe('<type>directory</type>\n<content>\nlong.txt\n</content>')
   await put('a.png', 'picture')
   expect((await read({ path: 'a.png' }, call)).files).toMatchObject([{ mime: 'image/png', name: 'a.png' }])

@@ -18,17 +18,33 @@ export const grep: Tool<GrepInput> = async (input, call) => {
   const include = isFile
     ? [`:(literal)${basename(place.absolute)}`]
     : expandBraces(input.include ?? '*').map((names) => `:(glob)**/${names}`)
-  const found = await gitWithPatterns(folder, [
-    'grep', '--no-index', '--exclude-standard', '--no-color', '--line-number', '-I',
-    input.literal ? '--fixed-strings' : '--extended-regexp',
-    ...(input.caseSensitive === false ? ['--ignore-case'] : []),
-    '-e', input.pattern, '--', ...include, ':(exclude,glob)**/node_modules/**',
-  ], call.signal)
+  const found = await gitWithPatterns(
+    folder,
+    [
+      'grep',
+      '--no-index',
+      '--exclude-standard',
+      '--no-color',
+      '--line-number',
+      '-I',
+      input.literal ? '--fixed-strings' : '--extended-regexp',
+      ...(input.caseSensitive === false ? ['--ignore-case'] : []),
+      '-e',
+      input.pattern,
+      '--',
+      ...include,
+      ':(exclude,glob)**/node_modules/**',
+    ],
+    call.signal,
+  )
   // 1 means that nothing matched.
   if (found.code > 1) throw new ToolFailure(`The search failed: ${found.stderr.trim().replace(/^fatal: /, '')}`, 'search.failed')
 
   const prefix = isFile ? place.shown.slice(0, -basename(place.shown).length) : place.shown === '.' ? '' : `${place.shown}/`
-  const matches = found.stdout.split('\n').filter(Boolean).map((line) => prefix + shorten(line))
+  const matches = found.stdout
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => prefix + shorten(line))
   if (matches.length === 0) return { text: 'No matches found.' }
   return { text: firstMatches(matches, 'matches') }
 }

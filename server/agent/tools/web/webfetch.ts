@@ -14,7 +14,9 @@ export const webfetch: Tool<{ url: string; format?: 'text' | 'markdown' | 'html'
     const response = await fetch(url, { signal: AbortSignal.any([call.signal, timeLimit]) })
     const body = await readBody(response)
     if (!response.ok) {
-      throw new ToolFailure(`${url.host} answered with status ${response.status}.`, 'fetch.status', { text: limitOutput(body, 'start').text })
+      throw new ToolFailure(`${url.host} answered with status ${response.status}.`, 'fetch.status', {
+        text: limitOutput(body, 'start').text,
+      })
     }
     const isPage = response.headers.get('content-type')?.includes('html') && input.format !== 'html'
     const { text, leftOut } = limitOutput(isPage ? readableText(body) : body, 'start')

@@ -18,11 +18,13 @@ export const websearch: Tool<SearchInput> = async (input, call) => {
 
   const provider = chosen === 'random' ? searchProviders[Math.floor(Math.random() * searchProviders.length)]!.id : chosen
   const results = searchTheWeb(input.query, provider).slice(0, input.numResults)
-  const texts = results.map(({ url, title, content, time }) => [
-    `## [${title ?? url}](${url})`,
-    ...(time.published === undefined ? [] : [`Published: ${new Date(time.published).toISOString().slice(0, 10)}`]),
-    ...(content ? [content] : []),
-  ].join('\n'))
+  const texts = results.map(({ url, title, content, time }) =>
+    [
+      `## [${title ?? url}](${url})`,
+      ...(time.published === undefined ? [] : [`Published: ${new Date(time.published).toISOString().slice(0, 10)}`]),
+      ...(content ? [content] : []),
+    ].join('\n'),
+  )
   return { text: texts.join('\n\n') || 'No search results found.', metadata: { provider } }
 }
 

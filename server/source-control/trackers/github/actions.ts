@@ -33,7 +33,11 @@ export async function act(client: HostClient, repository: HostRepository, action
     }
     case 'mark-ready': {
       const id = await requireHead(client, repository, number, action.headSha)
-      await client.query(`mutation ($id: ID!) { markPullRequestReadyForReview(input: { pullRequestId: $id }) { clientMutationId } }`, { id }, z.unknown())
+      await client.query(
+        `mutation ($id: ID!) { markPullRequestReadyForReview(input: { pullRequestId: $id }) { clientMutationId } }`,
+        { id },
+        z.unknown(),
+      )
       return { number }
     }
     case 'review': {
@@ -45,14 +49,22 @@ export async function act(client: HostClient, repository: HostRepository, action
     case 'comment':
       return { number, url: (await client.read(`${issue}/comments`, made, { json: { body: action.body } })).html_url }
     case 'reply': {
-      const { addPullRequestReviewThreadReply: added } = await client.query(`mutation ($thread: ID!, $body: String!) {
+      const { addPullRequestReviewThreadReply: added } = await client.query(
+        `mutation ($thread: ID!, $body: String!) {
         addPullRequestReviewThreadReply(input: { pullRequestReviewThreadId: $thread, body: $body }) { comment { url } }
-      }`, { thread: action.threadId, body: action.body }, z.object({ addPullRequestReviewThreadReply: z.object({ comment: z.object({ url: z.string() }) }) }))
+      }`,
+        { thread: action.threadId, body: action.body },
+        z.object({ addPullRequestReviewThreadReply: z.object({ comment: z.object({ url: z.string() }) }) }),
+      )
       return { number, url: added.comment.url }
     }
     case 'resolve-thread': {
       const change = action.resolved ? 'resolveReviewThread' : 'unresolveReviewThread'
-      await client.query(`mutation ($thread: ID!) { ${change}(input: { threadId: $thread }) { clientMutationId } }`, { thread: action.threadId }, z.unknown())
+      await client.query(
+        `mutation ($thread: ID!) { ${change}(input: { threadId: $thread }) { clientMutationId } }`,
+        { thread: action.threadId },
+        z.unknown(),
+      )
       return { number }
     }
     case 'set-state':
@@ -90,10 +102,12 @@ function splitReviewers(ids: readonly string[]): Record<string, string[]> {
 async function requireHead(client: HostClient, { owner, repo }: HostRepository, number: number, headSha: string): Promise<string> {
   const { repository } = await client.query(
     'query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) { pullRequest(number: $number) { id headRefOid } } }',
-    { owner, repo, number }, z.object({ repository: z.object({ pullRequest: z.object({ id: z.string(), headRefOid: z.string() }).nullish() }).nullish() }),
+    { owner, repo, number },
+    z.object({ repository: z.object({ pullRequest: z.object({ id: z.string(), headRefOid: z.string() }).nullish() }).nullish() }),
   )
   const pull = repository?.pullRequest
-  if (!pull) throw new HttpFailure(404, `GitHub has no pull request #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
+  if (!pull)
+    throw new HttpFailure(404, `GitHub has no pull request #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
   if (pull.headRefOid !== headSha) throw headMoved()
   return pull.id
 }
@@ -102,12 +116,21 @@ const writer = z.object({ id: z.number() }).nullish()
 const text = z.string().nullish()
 
 /** Whatever isn't listed here may be done twice without harm. */
-export async function findDone(client: HostClient, repository: HostRepository, action: TrackerAction, since: number): Promise<ActOutcome | null> {
+export async function findDone(
+  client: HostClient,
+  repository: HostRepository,
+  action: TrackerAction,
+  since: number,
+): Promise<ActOutcome | null> {
   const base = pathOf(repository)
   const isOwn = (user: z.output<typeof writer>) => String(user?.id) === client.account.accountId
   switch (action.type) {
     case 'create-pull': {
-      const query = new URLSearchParams({ state: 'all', base: action.base, head: `${(action.headRepo ?? repository).owner}:${action.head}` })
+      const query = new URLSearchParams({
+        state: 'all',
+        base: action.base,
+        head: `${(action.headRepo ?? repository).owner}:${action.head}`,
+      })
       const pulls = await client.read(`${base}/pulls?${query}`, z.array(madePull.extend({ created_at: z.string(), user: writer })))
       const found = pulls.find((pull) => isOwn(pull.user) && Date.parse(pull.created_at) >= since)
       return found ? { number: found.number, url: found.html_url } : null
@@ -118,24 +141,54 @@ export async function findDone(client: HostClient, repository: HostRepository, a
     }
     case 'comment': {
       const query = new URLSearchParams({ since: new Date(since).toISOString(), per_page: '100' })
-      const comments = await client.read(`${base}/issues/${action.number}/comments?${query}`, z.array(made.extend({ body: text, user: writer, created_at: z.string() })))
-      const found = comments.find(({ user, body, created_at }) => isOwn(user) && isSameText(body, action.body) && Date.parse(created_at) >= since)
+      const comments = await client.read(
+        `${base}/issues/${action.number}/comments?${query}`,
+        z.array(made.extend({ body: text, user: writer, created_at: z.string() })),
+      )
+      const found = comments.find(
+        ({ user, body, created_at }) => isOwn(user) && isSameText(body, action.body) && Date.parse(created_at) >= since,
+      )
       return found ? { number: action.number, url: found.html_url } : null
     }
     case 'review': {
-      const reviews = await client.readAll(`${base}/pulls/${action.number}/reviews`, made.extend({ body: text, user: writer, state: z.string(), submitted_at: text }))
+      const reviews = await client.readAll(
+        `${base}/pulls/${action.number}/reviews`,
+        made.extend({ body: text, user: writer, state: z.string(), submitted_at: text }),
+      )
       const state = action.verdict === 'approve' ? 'APPROVED' : 'CHANGES_REQUESTED'
       const found = reviews.find((review) => {
-        return isOwn(review.user) && review.state === state && isSameText(review.body, action.body) && Date.parse(review.submitted_at ?? '') >= since
+        return (
+          isOwn(review.user) &&
+          review.state === state &&
+          isSameText(review.body, action.body) &&
+          Date.parse(review.submitted_at ?? '') >= since
+        )
       })
       return found ? { number: action.number, url: found.html_url } : null
     }
     case 'reply': {
-      const { node } = await client.query(`query ($thread: ID!) { node(id: $thread) { ... on PullRequestReviewThread {
+      const { node } = await client.query(
+        `query ($thread: ID!) { node(id: $thread) { ... on PullRequestReviewThread {
         comments(last: 50) { nodes { viewerDidAuthor body createdAt url } }
-      } } }`, { thread: action.threadId }, z.object({ node: z.object({ comments: z.object({ nodes: z.array(z.object({
-        viewerDidAuthor: z.boolean(), body: z.string(), createdAt: z.string(), url: z.string(),
-      })) }) }).nullish() }))
+      } } }`,
+        { thread: action.threadId },
+        z.object({
+          node: z
+            .object({
+              comments: z.object({
+                nodes: z.array(
+                  z.object({
+                    viewerDidAuthor: z.boolean(),
+                    body: z.string(),
+                    createdAt: z.string(),
+                    url: z.string(),
+                  }),
+                ),
+              }),
+            })
+            .nullish(),
+        }),
+      )
       const found = node?.comments.nodes.find((reply) => {
         return reply.viewerDidAuthor && isSameText(reply.body, action.body) && Date.parse(reply.createdAt) >= since
       })

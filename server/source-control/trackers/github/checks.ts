@@ -5,52 +5,84 @@ import type { HostClient } from '../host-client'
 import type { NumberedItem } from '../hosting'
 import { failedConclusions, optionalText, outcomeOf, summarizeChecks } from '../shared-forms'
 
-const lowerCase = z.string().nullish().transform((word) => word?.toLowerCase() ?? null)
+const lowerCase = z
+  .string()
+  .nullish()
+  .transform((word) => word?.toLowerCase() ?? null)
 const times = { startedAt: optionalText, completedAt: optionalText }
-const statusOf = (status: string): CiRun['status'] => (status === 'completed' ? 'completed' : status === 'in_progress' ? 'in_progress' : 'queued')
+const statusOf = (status: string): CiRun['status'] =>
+  status === 'completed' ? 'completed' : status === 'in_progress' ? 'in_progress' : 'queued'
 
 const step = z.object({ name: z.string(), number: z.number(), status: z.string().toLowerCase(), conclusion: lowerCase, ...times })
-const annotation = z.object({
-  message: z.string(), path: optionalText, title: optionalText, rawDetails: optionalText, annotationLevel: lowerCase,
-  location: z.object({ start: z.object({ line: z.number() }), end: z.object({ line: z.number() }) }),
-}).transform(({ annotationLevel, location, ...found }) => {
-  return { ...found, level: annotationLevel ?? undefined, startLine: location.start.line, endLine: location.end.line }
-})
+const annotation = z
+  .object({
+    message: z.string(),
+    path: optionalText,
+    title: optionalText,
+    rawDetails: optionalText,
+    annotationLevel: lowerCase,
+    location: z.object({ start: z.object({ line: z.number() }), end: z.object({ line: z.number() }) }),
+  })
+  .transform(({ annotationLevel, location, ...found }) => {
+    return { ...found, level: annotationLevel ?? undefined, startLine: location.start.line, endLine: location.end.line }
+  })
 
-const checkRun = z.object({
-  __typename: z.literal('CheckRun'),
-  id: z.string(), name: z.string(), status: z.string().toLowerCase(), conclusion: lowerCase, ...times,
-  detailsUrl: optionalText, title: optionalText, summary: optionalText, text: optionalText,
-  checkSuite: z.object({ workflowRun: z.object({ workflow: z.object({ name: z.string() }) }).nullish() }).nullish(),
-  steps: z.object({ nodes: z.array(step) }).nullish(),
-  annotations: z.object({ nodes: z.array(annotation) }).nullish(),
-}).transform(({ __typename, title, summary, text, checkSuite, steps, annotations, ...run }): CiRun => {
-  const hasFailed = failedConclusions.includes(run.conclusion ?? '')
-  return {
-    ...run,
-    status: statusOf(run.status),
-    workflowName: checkSuite?.workflowRun?.workflow.name,
-    output: title || summary || text ? { title, summary, text } : undefined,
-    steps: hasFailed ? (steps?.nodes ?? []) : [],
-    annotations: annotations?.nodes ?? [],
-  }
-})
+const checkRun = z
+  .object({
+    __typename: z.literal('CheckRun'),
+    id: z.string(),
+    name: z.string(),
+    status: z.string().toLowerCase(),
+    conclusion: lowerCase,
+    ...times,
+    detailsUrl: optionalText,
+    title: optionalText,
+    summary: optionalText,
+    text: optionalText,
+    checkSuite: z.object({ workflowRun: z.object({ workflow: z.object({ name: z.string() }) }).nullish() }).nullish(),
+    steps: z.object({ nodes: z.array(step) }).nullish(),
+    annotations: z.object({ nodes: z.array(annotation) }).nullish(),
+  })
+  .transform(({ __typename, title, summary, text, checkSuite, steps, annotations, ...run }): CiRun => {
+    const hasFailed = failedConclusions.includes(run.conclusion ?? '')
+    return {
+      ...run,
+      status: statusOf(run.status),
+      workflowName: checkSuite?.workflowRun?.workflow.name,
+      output: title || summary || text ? { title, summary, text } : undefined,
+      steps: hasFailed ? (steps?.nodes ?? []) : [],
+      annotations: annotations?.nodes ?? [],
+    }
+  })
 
-const context = z.object({
-  __typename: z.literal('StatusContext'),
-  id: z.string(), context: z.string(), state: z.string().toLowerCase(), description: optionalText, targetUrl: optionalText, createdAt: optionalText,
-}).transform((found): CiRun => {
-  const isPending = ['pending', 'expected'].includes(found.state)
-  return {
-    id: found.id, name: found.context, status: isPending ? 'in_progress' : 'completed',
-    conclusion: isPending ? null : found.state === 'success' ? 'success' : 'failure',
-    startedAt: found.createdAt, detailsUrl: found.targetUrl, steps: [], annotations: [],
-    output: found.description ? { summary: found.description } : undefined,
-  }
-})
+const context = z
+  .object({
+    __typename: z.literal('StatusContext'),
+    id: z.string(),
+    context: z.string(),
+    state: z.string().toLowerCase(),
+    description: optionalText,
+    targetUrl: optionalText,
+    createdAt: optionalText,
+  })
+  .transform((found): CiRun => {
+    const isPending = ['pending', 'expected'].includes(found.state)
+    return {
+      id: found.id,
+      name: found.context,
+      status: isPending ? 'in_progress' : 'completed',
+      conclusion: isPending ? null : found.state === 'success' ? 'success' : 'failure',
+      startedAt: found.createdAt,
+      detailsUrl: found.targetUrl,
+      steps: [],
+      annotations: [],
+      output: found.description ? { summary: found.description } : undefined,
+    }
+  })
 
 export async function readChecks(client: HostClient, { owner, repo, number }: NumberedItem): Promise<PullChecks> {
-  const { repository } = await client.query(`query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) {
+  const { repository } = await client.query(
+    `query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) {
     pullRequest(number: $number) { headRefOid statusCheckRollup { contexts(first: 100) { nodes {
       __typename
       ... on CheckRun {
@@ -60,12 +92,26 @@ export async function readChecks(client: HostClient, { owner, repo, number }: Nu
       }
       ... on StatusContext { id context state description targetUrl createdAt }
     } } } }
-  } }`, { owner, repo, number }, z.object({ repository: z.object({ pullRequest: z.object({
-    headRefOid: z.string(),
-    statusCheckRollup: z.object({ contexts: z.object({ nodes: z.array(z.discriminatedUnion('__typename', [checkRun, context])) }) }).nullish(),
-  }).nullish() }).nullish() }))
+  } }`,
+    { owner, repo, number },
+    z.object({
+      repository: z
+        .object({
+          pullRequest: z
+            .object({
+              headRefOid: z.string(),
+              statusCheckRollup: z
+                .object({ contexts: z.object({ nodes: z.array(z.discriminatedUnion('__typename', [checkRun, context])) }) })
+                .nullish(),
+            })
+            .nullish(),
+        })
+        .nullish(),
+    }),
+  )
   const pull = repository?.pullRequest
-  if (!pull) throw new HttpFailure(404, `GitHub has no pull request #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
+  if (!pull)
+    throw new HttpFailure(404, `GitHub has no pull request #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
   const runs = pull.statusCheckRollup?.contexts.nodes ?? []
   return { headSha: pull.headRefOid, runs, summary: summarizeChecks(runs.map(({ conclusion }) => [outcomeOf(conclusion), 1])) }
 }

@@ -11,14 +11,28 @@ export const pathOf = ({ owner, repo }: HostRepository): string => `/repos/${enc
 const side = z.object({ url: z.string(), defaultBranchRef: z.object({ name: z.string() }).nullish() })
 
 export async function readFacts(client: HostClient, { owner, repo }: HostRepository): Promise<RepositoryFacts> {
-  const { repository } = await client.query(`query ($owner: String!, $repo: String!) { repository(owner: $owner, name: $repo) {
+  const { repository } = await client.query(
+    `query ($owner: String!, $repo: String!) { repository(owner: $owner, name: $repo) {
     name owner { login } url defaultBranchRef { name } parent { name owner { login } url defaultBranchRef { name } }
     viewerPermission mergeCommitAllowed squashMergeAllowed rebaseMergeAllowed viewerDefaultMergeMethod
-  } }`, { owner, repo }, z.object({ repository: z.intersection(z.intersection(place, side), z.object({
-    parent: z.intersection(place, side).nullish(),
-    viewerPermission: z.string().nullish(),
-    mergeCommitAllowed: z.boolean(), squashMergeAllowed: z.boolean(), rebaseMergeAllowed: z.boolean(), viewerDefaultMergeMethod: z.string(),
-  })).nullish() }))
+  } }`,
+    { owner, repo },
+    z.object({
+      repository: z
+        .intersection(
+          z.intersection(place, side),
+          z.object({
+            parent: z.intersection(place, side).nullish(),
+            viewerPermission: z.string().nullish(),
+            mergeCommitAllowed: z.boolean(),
+            squashMergeAllowed: z.boolean(),
+            rebaseMergeAllowed: z.boolean(),
+            viewerDefaultMergeMethod: z.string(),
+          }),
+        )
+        .nullish(),
+    }),
+  )
   if (!repository) throw new HttpFailure(404, `GitHub has no ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
   const describe = (found: z.output<typeof side> & HostRepository) => {
     return { owner: found.owner, repo: found.repo, url: found.url, defaultBranch: found.defaultBranchRef?.name ?? null }
@@ -29,7 +43,11 @@ export async function readFacts(client: HostClient, { owner, repo }: HostReposit
   const preferred = repository.viewerDefaultMergeMethod.toLowerCase()
   methods.sort((one, other) => Number(other === preferred) - Number(one === preferred))
   const mayMerge = ['ADMIN', 'MAINTAIN', 'WRITE'].includes(repository.viewerPermission ?? '')
-  return { ...describe(repository), upstream: repository.parent ? describe(repository.parent) : null, mergeMethods: mayMerge ? methods : [] }
+  return {
+    ...describe(repository),
+    upstream: repository.parent ? describe(repository.parent) : null,
+    mergeMethods: mayMerge ? methods : [],
+  }
 }
 
 const named = z.object({ name: z.string() })
@@ -44,6 +62,8 @@ export function listLabels(client: HostClient, repository: HostRepository): Prom
 
 /** Whoever can be assigned can review: their list may be read by everybody who can read the repository. */
 export function listReviewers(client: HostClient, repository: HostRepository): Promise<Reviewer[]> {
-  const user = z.object({ login: z.string(), avatar_url: picture }).transform((found): Reviewer => ({ id: found.login, ...personOf(found.login, found.avatar_url) }))
+  const user = z
+    .object({ login: z.string(), avatar_url: picture })
+    .transform((found): Reviewer => ({ id: found.login, ...personOf(found.login, found.avatar_url) }))
   return client.readAll(`${pathOf(repository)}/assignees`, user)
 }

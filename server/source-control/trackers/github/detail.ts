@@ -24,42 +24,82 @@ const pullQuestion = `... on PullRequest {
   commits(last: 100) { totalCount nodes { commit { oid messageHeadline committedDate url author { name user { login avatarUrl } } } } }
 }`
 
-const comment = z.object({ author: person, body: z.string(), createdAt: z.string().nullable(), url: z.string() })
+const comment = z
+  .object({ author: person, body: z.string(), createdAt: z.string().nullable(), url: z.string() })
   .transform((found): TrackerComment => ({ ...found, path: null, line: null, review: null }))
 const comments = z.object({ totalCount: z.number(), nodes: z.array(comment) })
 
 const verdicts = { APPROVED: 'approved', CHANGES_REQUESTED: 'changes_requested', COMMENTED: 'commented', DISMISSED: 'dismissed' } as const
-const review = z.object({ author: person, body: z.string(), submittedAt: z.string().nullable(), url: z.string(), state: z.string() })
+const review = z
+  .object({ author: person, body: z.string(), submittedAt: z.string().nullable(), url: z.string(), state: z.string() })
   .transform(({ submittedAt, state, ...found }): TrackerComment => {
     return { ...found, createdAt: submittedAt, path: null, line: null, review: verdicts[state as keyof typeof verdicts] ?? 'commented' }
   })
 
-const thread = z.object({
-  id: z.string(), isResolved: z.boolean(), path: z.string(), line: z.number().nullable(),
-  viewerCanResolve: z.boolean(), viewerCanUnresolve: z.boolean(), viewerCanReply: z.boolean(),
-  comments: z.object({ nodes: z.array(comment) }),
-}).transform(({ comments: { nodes: [first, ...replies] }, path, line, ...found }): TrackerComment | null => first ? {
-  ...first, path, line,
-  thread: {
-    id: found.id, resolved: found.isResolved, replies, canReply: found.viewerCanReply,
-    canResolve: found.isResolved ? found.viewerCanUnresolve : found.viewerCanResolve,
-  },
-} : null)
+const thread = z
+  .object({
+    id: z.string(),
+    isResolved: z.boolean(),
+    path: z.string(),
+    line: z.number().nullable(),
+    viewerCanResolve: z.boolean(),
+    viewerCanUnresolve: z.boolean(),
+    viewerCanReply: z.boolean(),
+    comments: z.object({ nodes: z.array(comment) }),
+  })
+  .transform(
+    ({
+      comments: {
+        nodes: [first, ...replies],
+      },
+      path,
+      line,
+      ...found
+    }): TrackerComment | null =>
+      first
+        ? {
+            ...first,
+            path,
+            line,
+            thread: {
+              id: found.id,
+              resolved: found.isResolved,
+              replies,
+              canReply: found.viewerCanReply,
+              canResolve: found.isResolved ? found.viewerCanUnresolve : found.viewerCanResolve,
+            },
+          }
+        : null,
+  )
 
 /** Teams go by another name than people, who may be called the same. */
 export const teamPrefix = 'team:'
-const reviewer = z.object({ __typename: z.string(), login: optionalText, slug: optionalText, combinedSlug: optionalText, avatarUrl: picture }).nullish()
+const reviewer = z
+  .object({ __typename: z.string(), login: optionalText, slug: optionalText, combinedSlug: optionalText, avatarUrl: picture })
+  .nullish()
   .transform((found): Reviewer | null => {
     const login = found?.login ?? found?.combinedSlug
-    return login ? { id: found?.slug ? teamPrefix + found.slug : login, login, ...(found?.avatarUrl && { avatarUrl: found.avatarUrl }) } : null
+    return login
+      ? { id: found?.slug ? teamPrefix + found.slug : login, login, ...(found?.avatarUrl && { avatarUrl: found.avatarUrl }) }
+      : null
   })
 
-const commit = z.object({
-  oid: z.string(), messageHeadline: z.string(), committedDate: z.string(), url: z.string(),
-  author: z.object({ name: z.string().nullish(), user: person }).nullish(),
-}).transform(({ oid, messageHeadline, committedDate, url, author }) => ({
-  sha: oid, headline: messageHeadline, committedAt: committedDate, url, author: author?.user ?? null, authorName: author?.name ?? null,
-}))
+const commit = z
+  .object({
+    oid: z.string(),
+    messageHeadline: z.string(),
+    committedDate: z.string(),
+    url: z.string(),
+    author: z.object({ name: z.string().nullish(), user: person }).nullish(),
+  })
+  .transform(({ oid, messageHeadline, committedDate, url, author }) => ({
+    sha: oid,
+    headline: messageHeadline,
+    committedAt: committedDate,
+    url,
+    author: author?.user ?? null,
+    authorName: author?.name ?? null,
+  }))
 
 const decisions = { APPROVED: 'approved', CHANGES_REQUESTED: 'changes_requested', REVIEW_REQUIRED: 'review_required' } as const
 const pullForm = z.object({
@@ -67,7 +107,9 @@ const pullForm = z.object({
   comments,
   ...mergeForm,
   reviewDecision: z.string().nullish(),
-  additions: z.number(), deletions: z.number(), changedFiles: z.number(),
+  additions: z.number(),
+  deletions: z.number(),
+  changedFiles: z.number(),
   files: z.object({ nodes: z.array(z.object({ path: z.string(), additions: z.number(), deletions: z.number() })) }).nullish(),
   reviews: z.object({ nodes: z.array(review) }),
   reviewThreads: z.object({ nodes: z.array(thread) }),
@@ -78,36 +120,52 @@ const pullForm = z.object({
 
 function describePull(found: z.output<typeof pullForm>): PullDetail {
   const reviewers = [
-    ...(found.reviewRequests?.nodes ?? []).map(({ requestedReviewer }) => requestedReviewer), ...(found.latestReviews?.nodes ?? []).map(({ author }) => author),
+    ...(found.reviewRequests?.nodes ?? []).map(({ requestedReviewer }) => requestedReviewer),
+    ...(found.latestReviews?.nodes ?? []).map(({ author }) => author),
   ].filter((one) => one !== null)
   return {
-    mergeable: found.mergeable, mergeableState: found.mergeStateStatus, checks: found.statusCheckRollup,
+    mergeable: found.mergeable,
+    mergeableState: found.mergeStateStatus,
+    checks: found.statusCheckRollup,
     reviewDecision: decisions[found.reviewDecision as keyof typeof decisions] ?? null,
     reviewers: [...new Map(reviewers.map((one) => [one.id, one])).values()],
-    additions: found.additions, deletions: found.deletions, changedFiles: found.changedFiles, files: found.files?.nodes ?? [],
-    commits: found.commits.nodes.map((node) => node.commit), commitTotal: found.commits.totalCount,
+    additions: found.additions,
+    deletions: found.deletions,
+    changedFiles: found.changedFiles,
+    files: found.files?.nodes ?? [],
+    commits: found.commits.nodes.map((node) => node.commit),
+    commitTotal: found.commits.totalCount,
   }
 }
 
 const mostComments = 100
 
 export async function readDetail(client: HostClient, { owner, repo, number }: NumberedItem): Promise<TrackerDetail> {
-  const { repository } = await client.query(`query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) {
+  const { repository } = await client.query(
+    `query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) {
     reference: issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} }
     detail: issueOrPullRequest(number: $number) { __typename ... on Issue { ${conversation} } ${pullQuestion} }
-  } }`, { owner, repo, number }, z.object({
-    repository: z.object({
-      reference: referenceForm('origin').nullish(),
-      detail: z.discriminatedUnion('__typename', [z.object({ __typename: z.literal('Issue'), comments }), pullForm]).nullish(),
-    }).nullish(),
-  }))
+  } }`,
+    { owner, repo, number },
+    z.object({
+      repository: z
+        .object({
+          reference: referenceForm('origin').nullish(),
+          detail: z.discriminatedUnion('__typename', [z.object({ __typename: z.literal('Issue'), comments }), pullForm]).nullish(),
+        })
+        .nullish(),
+    }),
+  )
   const { reference, detail } = repository ?? {}
-  if (!reference || !detail) throw new HttpFailure(404, `GitHub has no #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
+  if (!reference || !detail)
+    throw new HttpFailure(404, `GitHub has no #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
   const pull = detail.__typename === 'PullRequest' ? detail : null
   const threads = pull?.reviewThreads.nodes.filter((one) => one !== null) ?? []
   // A review whose text is empty and that gives no verdict only holds its threads together.
   const reviews = pull?.reviews.nodes.filter(({ body, review: verdict }) => body || verdict !== 'commented') ?? []
-  const all = [...detail.comments.nodes, ...reviews, ...threads].sort((one, other) => (one.createdAt ?? '').localeCompare(other.createdAt ?? ''))
+  const all = [...detail.comments.nodes, ...reviews, ...threads].sort((one, other) =>
+    (one.createdAt ?? '').localeCompare(other.createdAt ?? ''),
+  )
   return {
     reference,
     comments: all.slice(-mostComments),

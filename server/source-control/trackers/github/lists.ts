@@ -17,7 +17,8 @@ export async function readReferences(client: HostClient, repository: HostReposit
     if (items.length > 0 || !/^\d+$/.test(query.query.trim())) return { items, cursor: null }
   }
   // The search learns of changes only after a while, but knows more filters.
-  const isPlain = !query.query.trim() && query.people === 'any' && !(query.kind === 'issue' && ['completed', 'not_planned'].includes(query.state))
+  const isPlain =
+    !query.query.trim() && query.people === 'any' && !(query.kind === 'issue' && ['completed', 'not_planned'].includes(query.state))
   return isPlain ? listNewest(client, repository, query) : search(client, repository, query)
 }
 
@@ -29,23 +30,44 @@ function findAddressed(text: string): (HostRepository & { number: number }) | nu
   return url?.hostname === 'github.com' && owner && repo && found ? { owner, repo, number: found } : null
 }
 
-export async function readReference(client: HostClient, asked: HostRepository, item: HostRepository & { number: number }): Promise<RepositoryReference | null> {
-  const { repository } = await client.query(`query ($owner: String!, $repo: String!, $number: Int!) {
+export async function readReference(
+  client: HostClient,
+  asked: HostRepository,
+  item: HostRepository & { number: number },
+): Promise<RepositoryReference | null> {
+  const { repository } = await client.query(
+    `query ($owner: String!, $repo: String!, $number: Int!) {
     repository(owner: $owner, name: $repo) { issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} } }
-  }`, { owner: item.owner, repo: item.repo, number: item.number }, z.object({
-    repository: z.object({ issueOrPullRequest: referenceForm(asked).nullish() }).nullish(),
-  }))
+  }`,
+    { owner: item.owner, repo: item.repo, number: item.number },
+    z.object({
+      repository: z.object({ issueOrPullRequest: referenceForm(asked).nullish() }).nullish(),
+    }),
+  )
   return repository?.issueOrPullRequest ?? null
 }
 
 /** A fork and what it was forked from count by themselves. */
-async function readNumbered(client: HostClient, { owner, repo }: HostRepository, number: number): Promise<(RepositoryReference | null | undefined)[]> {
+async function readNumbered(
+  client: HostClient,
+  { owner, repo }: HostRepository,
+  number: number,
+): Promise<(RepositoryReference | null | undefined)[]> {
   const item = `item: issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} }`
-  const { repository } = await client.query(`query ($owner: String!, $repo: String!, $number: Int!) {
+  const { repository } = await client.query(
+    `query ($owner: String!, $repo: String!, $number: Int!) {
     repository(owner: $owner, name: $repo) { ${item} parent { ${item} } }
-  }`, { owner, repo, number }, z.object({ repository: z.object({
-    item: referenceForm('origin').nullish(), parent: z.object({ item: referenceForm('upstream').nullish() }).nullish(),
-  }).nullish() }))
+  }`,
+    { owner, repo, number },
+    z.object({
+      repository: z
+        .object({
+          item: referenceForm('origin').nullish(),
+          parent: z.object({ item: referenceForm('upstream').nullish() }).nullish(),
+        })
+        .nullish(),
+    }),
+  )
   return [repository?.item, repository?.parent?.item]
 }
 
@@ -64,58 +86,108 @@ async function listNewest(client: HostClient, asked: HostRepository, { kind, sta
     items: ${field}(first: ${pageSize}, after: $${side}, states: $states, orderBy: { field: UPDATED_AT, direction: DESC }) @include(if: $${side}GoesOn) {
       pageInfo { hasNextPage } edges { cursor node { ${fields} } }
     }`
-  const listForm = (source: 'origin' | 'upstream') => z.object({
-    pageInfo: z.object({ hasNextPage: z.boolean() }),
-    edges: z.array(z.object({ cursor: z.string(), node: referenceForm(source) })),
-  }).optional()
-  const { repository } = await client.query(`
+  const listForm = (source: 'origin' | 'upstream') =>
+    z
+      .object({
+        pageInfo: z.object({ hasNextPage: z.boolean() }),
+        edges: z.array(z.object({ cursor: z.string(), node: referenceForm(source) })),
+      })
+      .optional()
+  const { repository } = await client.query(
+    `
     query ($owner: String!, $repo: String!, $states: [${type}!], $own: String, $ownGoesOn: Boolean!, $upstream: String, $upstreamGoesOn: Boolean!) {
       repository(owner: $owner, name: $repo) { isFork ${listOf('own')} parent { name ${listOf('upstream')} } }
-    }`, {
-    owner: asked.owner, repo: asked.repo, states: states[kind]?.[state] ?? ['OPEN'],
-    own: own || null, ownGoesOn: own !== null, upstream: upstream || null, upstreamGoesOn: upstream !== null,
-  }, z.object({ repository: z.object({
-    isFork: z.boolean(), items: listForm('origin'), parent: z.object({ items: listForm('upstream') }).nullish(),
-  }).nullish() }))
+    }`,
+    {
+      owner: asked.owner,
+      repo: asked.repo,
+      states: states[kind]?.[state] ?? ['OPEN'],
+      own: own || null,
+      ownGoesOn: own !== null,
+      upstream: upstream || null,
+      upstreamGoesOn: upstream !== null,
+    },
+    z.object({
+      repository: z
+        .object({
+          isFork: z.boolean(),
+          items: listForm('origin'),
+          parent: z.object({ items: listForm('upstream') }).nullish(),
+        })
+        .nullish(),
+    }),
+  )
 
-  const page = mergeParts(places, [repository?.items, repository?.parent?.items].map((list) => list && {
-    items: list.edges.map(({ node, cursor: place }) => ({ item: node, place })), hasMore: list.pageInfo.hasNextPage,
-  }))
+  const page = mergeParts(
+    places,
+    [repository?.items, repository?.parent?.items].map(
+      (list) =>
+        list && {
+          items: list.edges.map(({ node, cursor: place }) => ({ item: node, place })),
+          hasMore: list.pageInfo.hasNextPage,
+        },
+    ),
+  )
   return repository?.isFork && !repository.parent ? { ...page, problem: missingUpstream() } : page
 }
 
 // ---- with a search
 
-const people = { any: '', created: 'author:@me', assigned: 'assignee:@me', mentioned: 'mentions:@me', 'review-requested': 'review-requested:@me' }
+const people = {
+  any: '',
+  created: 'author:@me',
+  assigned: 'assignee:@me',
+  mentioned: 'mentions:@me',
+  'review-requested': 'review-requested:@me',
+}
 const searchedStates: Record<string, string> = {
-  open: 'is:open', completed: 'is:closed reason:completed', not_planned: 'is:closed reason:"not planned"',
-  merged: 'is:merged', closed: 'is:closed is:unmerged', all: '',
+  open: 'is:open',
+  completed: 'is:closed reason:completed',
+  not_planned: 'is:closed reason:"not planned"',
+  merged: 'is:merged',
+  closed: 'is:closed is:unmerged',
+  all: '',
 }
 
 async function search(client: HostClient, asked: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
   const { own, upstream, isFork } = await readFamily(client, asked)
   const places = [own, ...(upstream ? [upstream] : [])]
   const words = [
-    `(${places.map(({ owner, repo }) => `repo:${owner}/${repo}`).join(' OR ')})`, query.kind === 'issue' ? 'is:issue' : 'is:pr', searchedStates[query.state],
-    people[query.people], 'sort:updated-desc', query.query.trim(),
+    `(${places.map(({ owner, repo }) => `repo:${owner}/${repo}`).join(' OR ')})`,
+    query.kind === 'issue' ? 'is:issue' : 'is:pr',
+    searchedStates[query.state],
+    people[query.people],
+    'sort:updated-desc',
+    query.query.trim(),
   ]
-  const { search: found } = await client.query(`query ($words: String!, $after: String) {
+  const { search: found } = await client.query(
+    `query ($words: String!, $after: String) {
     search(query: $words, type: ISSUE_ADVANCED, first: ${pageSize}, after: $after) {
       pageInfo { hasNextPage endCursor } nodes { ${issueFields} ${pullFields} }
     }
-  }`, { words: words.filter(Boolean).join(' '), after: query.cursor ?? null }, z.object({
-    search: z.object({
-      pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullable() }),
-      nodes: z.array(referenceForm(own).nullable().catch(null)),
+  }`,
+    { words: words.filter(Boolean).join(' '), after: query.cursor ?? null },
+    z.object({
+      search: z.object({
+        pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullable() }),
+        nodes: z.array(referenceForm(own).nullable().catch(null)),
+      }),
     }),
-  }))
+  )
   // Words of the search may lead to other repositories.
   const items = found.nodes.filter((item) => item !== null && places.some((one) => isSame(one, item.sourceRepo))) as RepositoryReference[]
-  return { items, cursor: found.pageInfo.hasNextPage ? found.pageInfo.endCursor : null, ...(isFork && !upstream && { problem: missingUpstream() }) }
+  return {
+    items,
+    cursor: found.pageInfo.hasNextPage ? found.pageInfo.endCursor : null,
+    ...(isFork && !upstream && { problem: missingUpstream() }),
+  }
 }
 
 /** By the names that they have now. */
-async function readFamily(client: HostClient, asked: HostRepository): Promise<{ own: HostRepository; upstream: HostRepository | null; isFork: boolean }> {
+async function readFamily(
+  client: HostClient,
+  asked: HostRepository,
+): Promise<{ own: HostRepository; upstream: HostRepository | null; isFork: boolean }> {
   const { repository } = await client.query(
     'query ($owner: String!, $repo: String!) { repository(owner: $owner, name: $repo) { isFork name owner { login } parent { name owner { login } } } }',
     { owner: asked.owner, repo: asked.repo },

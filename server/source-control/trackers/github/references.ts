@@ -3,10 +3,13 @@ import type { HostRepository } from '../../../../src/contract/source-control'
 import type { RepositoryReference } from '../../../../src/contract/trackers'
 import { cutBody, optionalText, personOf, picture } from '../shared-forms'
 
-export const person = z.object({ login: z.string(), avatarUrl: picture }).nullish()
+export const person = z
+  .object({ login: z.string(), avatarUrl: picture })
+  .nullish()
   .transform((found) => (found ? personOf(found.login, found.avatarUrl) : null))
 
-export const place = z.object({ name: z.string(), owner: z.object({ login: z.string() }) })
+export const place = z
+  .object({ name: z.string(), owner: z.object({ login: z.string() }) })
   .transform(({ name, owner }): HostRepository => ({ owner: owner.login, repo: name }))
 
 const common = `
@@ -37,7 +40,12 @@ const commonForm = {
   repository: place,
 }
 
-const issueForm = z.object({ __typename: z.literal('Issue'), ...commonForm, issueState: z.enum(['OPEN', 'CLOSED']), stateReason: optionalText })
+const issueForm = z.object({
+  __typename: z.literal('Issue'),
+  ...commonForm,
+  issueState: z.enum(['OPEN', 'CLOSED']),
+  stateReason: optionalText,
+})
 const pullForm = z.object({
   __typename: z.literal('PullRequest'),
   ...commonForm,
@@ -60,7 +68,14 @@ export function referenceForm(asked: HostRepository | RepositoryReference['sourc
     const { number, title, url, createdAt, updatedAt, author, labels, assignees, comments, repository } = found
     const source = typeof asked === 'string' ? asked : isSame(repository, asked) ? 'origin' : 'upstream'
     const fields = {
-      provider: 'github' as const, number, title, url, createdAt, updatedAt, author, ...cutBody(found.body),
+      provider: 'github' as const,
+      number,
+      title,
+      url,
+      createdAt,
+      updatedAt,
+      author,
+      ...cutBody(found.body),
       labels: labels?.nodes ?? [],
       assignees: (assignees?.nodes ?? []).filter((one) => one !== null),
       commentCount: comments.totalCount,
@@ -71,7 +86,8 @@ export function referenceForm(asked: HostRepository | RepositoryReference['sourc
       return { kind: 'issue', ...fields, state: found.issueState === 'OPEN' ? 'open' : closed }
     }
     return {
-      kind: 'pull', ...fields,
+      kind: 'pull',
+      ...fields,
       state: pullState(found.pullState),
       draft: found.isDraft,
       head: found.headRefName,

@@ -16,10 +16,15 @@ export async function act(client: HostClient, repository: HostRepository, action
   const base = pathOf(repository)
   if (action.type === 'create-pull') {
     const title = action.draft && !draftMark.test(action.title) ? `Draft: ${action.title}` : action.title
-    const { iid, web_url } = await client.read(`${pathOf(action.headRepo ?? repository)}/merge_requests`, made, { json: {
-      title, description: action.body, source_branch: action.head, target_branch: action.base,
-      ...(action.headRepo && { target_project_id: (await readProject(client, repository)).id }),
-    } })
+    const { iid, web_url } = await client.read(`${pathOf(action.headRepo ?? repository)}/merge_requests`, made, {
+      json: {
+        title,
+        description: action.body,
+        source_branch: action.head,
+        target_branch: action.base,
+        ...(action.headRepo && { target_project_id: (await readProject(client, repository)).id }),
+      },
+    })
     return { number: iid, url: web_url }
   }
   const { number } = action
@@ -56,7 +61,10 @@ export async function act(client: HostClient, repository: HostRepository, action
       await say(action.body, `discussions/${encodeURIComponent(action.threadId)}/notes`)
       return { number }
     case 'resolve-thread':
-      await client.read(`${item}/discussions/${encodeURIComponent(action.threadId)}`, z.unknown(), { method: 'PUT', json: { resolved: action.resolved } })
+      await client.read(`${item}/discussions/${encodeURIComponent(action.threadId)}`, z.unknown(), {
+        method: 'PUT',
+        json: { resolved: action.resolved },
+      })
       return { number }
     case 'set-state':
       await change({ state_event: action.state === 'open' ? 'reopen' : 'close' })
@@ -107,7 +115,12 @@ async function hasApproved(client: HostClient, item: string): Promise<boolean> {
 }
 
 /** Whatever isn't listed here may be done twice without harm. */
-export async function findDone(client: HostClient, repository: HostRepository, action: TrackerAction, since: number): Promise<ActOutcome | null> {
+export async function findDone(
+  client: HostClient,
+  repository: HostRepository,
+  action: TrackerAction,
+  since: number,
+): Promise<ActOutcome | null> {
   const base = pathOf(repository)
   const writer = z.object({ id: z.number() }).nullish()
   const isOwn = (one: z.output<typeof writer>, time: string) => String(one?.id) === client.account.accountId && Date.parse(time) >= since
@@ -124,6 +137,9 @@ export async function findDone(client: HostClient, repository: HostRepository, a
   }
   if (!('body' in action) || !action.body?.trim() || action.type === 'edit-pull') return null
   const { body } = action
-  const notes = await client.read(`${item}/notes?sort=desc&order_by=created_at&per_page=100`, z.array(note.extend({ body: z.string(), author: writer, created_at: z.string() })))
+  const notes = await client.read(
+    `${item}/notes?sort=desc&order_by=created_at&per_page=100`,
+    z.array(note.extend({ body: z.string(), author: writer, created_at: z.string() })),
+  )
   return notes.some((one) => isOwn(one.author, one.created_at) && isSameText(one.body, body)) ? { number: action.number } : null
 }

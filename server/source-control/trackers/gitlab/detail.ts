@@ -9,9 +9,21 @@ import { readReference } from './lists'
 import { pathOf, person, user, type GitLabUser } from './references'
 
 const note = z.object({
-  id: z.number(), body: z.string(), author: person, created_at: z.string(), system: z.boolean(),
-  resolvable: z.boolean().catch(false), resolved: z.boolean().catch(false),
-  position: z.object({ new_path: z.string().nullish(), old_path: z.string().nullish(), new_line: z.number().nullish(), old_line: z.number().nullish() }).nullish(),
+  id: z.number(),
+  body: z.string(),
+  author: person,
+  created_at: z.string(),
+  system: z.boolean(),
+  resolvable: z.boolean().catch(false),
+  resolved: z.boolean().catch(false),
+  position: z
+    .object({
+      new_path: z.string().nullish(),
+      old_path: z.string().nullish(),
+      new_line: z.number().nullish(),
+      old_line: z.number().nullish(),
+    })
+    .nullish(),
 })
 const discussion = z.object({ id: z.string(), individual_note: z.boolean(), notes: z.array(note) })
 
@@ -20,29 +32,56 @@ const mostComments = 100
 export async function readDetail(client: HostClient, item: NumberedItem): Promise<TrackerDetail> {
   const path = `${pathOf(item)}/${item.kind === 'issue' ? 'issues' : 'merge_requests'}/${item.number}`
   const [reference, discussions, pull] = await Promise.all([
-    readReference(client, item, item), client.readAll(`${path}/discussions`, discussion), item.kind === 'pull' ? readPull(client, item, path) : null,
+    readReference(client, item, item),
+    client.readAll(`${path}/discussions`, discussion),
+    item.kind === 'pull' ? readPull(client, item, path) : null,
   ])
   const describe = ({ id, body, author, created_at, position }: z.output<typeof note>): TrackerComment => ({
-    body, author, createdAt: created_at, url: `${reference.url}#note_${id}`, review: null,
-    path: position?.new_path ?? position?.old_path ?? null, line: position?.new_line ?? position?.old_line ?? null,
+    body,
+    author,
+    createdAt: created_at,
+    url: `${reference.url}#note_${id}`,
+    review: null,
+    path: position?.new_path ?? position?.old_path ?? null,
+    line: position?.new_line ?? position?.old_line ?? null,
   })
   const comments = discussions.flatMap(({ id, individual_note, notes }): TrackerComment[] => {
     const [first, ...replies] = notes.filter(({ system }) => !system)
     if (!first) return []
     if (individual_note || item.kind === 'issue') return [first, ...replies].map(describe)
-    return [{ ...describe(first), thread: { id, resolved: first.resolved, canResolve: first.resolvable, canReply: true, replies: replies.map(describe) } }]
+    return [
+      {
+        ...describe(first),
+        thread: { id, resolved: first.resolved, canResolve: first.resolvable, canReply: true, replies: replies.map(describe) },
+      },
+    ]
   })
-  const verdicts = pull?.verdicts.map((verdict): TrackerComment => {
-    return { body: '', author: personOf(verdict.user.username, verdict.user.avatar_url), createdAt: verdict.at, url: reference.url, path: null, line: null, review: verdict.review }
-  }) ?? []
+  const verdicts =
+    pull?.verdicts.map((verdict): TrackerComment => {
+      return {
+        body: '',
+        author: personOf(verdict.user.username, verdict.user.avatar_url),
+        createdAt: verdict.at,
+        url: reference.url,
+        path: null,
+        line: null,
+        review: verdict.review,
+      }
+    }) ?? []
   const all = [...comments, ...verdicts].sort((one, other) => (one.createdAt ?? '').localeCompare(other.createdAt ?? ''))
   return { reference, comments: all.slice(-mostComments), commentTotal: all.length, pull: pull && pull.detail }
 }
 
 const mergeStates: Record<string, PullStatus['mergeableState']> = {
-  mergeable: 'clean', conflict: 'dirty', broken_status: 'dirty', need_rebase: 'behind',
+  mergeable: 'clean',
+  conflict: 'dirty',
+  broken_status: 'dirty',
+  need_rebase: 'behind',
   // GitLab finds out only when it is asked.
-  unchecked: 'unknown', checking: 'unknown', preparing: 'unknown', not_open: 'unknown',
+  unchecked: 'unknown',
+  checking: 'unknown',
+  preparing: 'unknown',
+  not_open: 'unknown',
 }
 
 /** All its other words name a rule that is not met, and each version has more of them. */
@@ -53,17 +92,34 @@ export function describeMerge(status: string | null | undefined): Pick<PullStatu
 
 async function readPull(client: HostClient, repository: NumberedItem, path: string) {
   const [found, approvals, reviewers, commits, stats] = await Promise.all([
-    client.read(path, z.object({
-      detailed_merge_status: z.string().nullish(),
-      head_pipeline: z.object({ status: z.string() }).nullish(),
-    })),
-    client.readOr({ approved_by: [] }, `${path}/approvals`, z.object({
-      approved: z.boolean().nullish(), approvals_required: z.number().nullish(), approved_by: z.array(z.object({ user, approved_at: z.string().nullish() })).default([]),
-    })),
+    client.read(
+      path,
+      z.object({
+        detailed_merge_status: z.string().nullish(),
+        head_pipeline: z.object({ status: z.string() }).nullish(),
+      }),
+    ),
+    client.readOr(
+      { approved_by: [] },
+      `${path}/approvals`,
+      z.object({
+        approved: z.boolean().nullish(),
+        approvals_required: z.number().nullish(),
+        approved_by: z.array(z.object({ user, approved_at: z.string().nullish() })).default([]),
+      }),
+    ),
     client.readOr([], `${path}/reviewers?per_page=100`, z.array(z.object({ user, state: z.string(), created_at: z.string().nullish() }))),
-    client.readAll(`${path}/commits`, z.object({
-      id: z.string(), title: z.string(), author_name: z.string().nullish(), committed_date: z.string(), web_url: z.string().catch(''),
-    }), 1),
+    client.readAll(
+      `${path}/commits`,
+      z.object({
+        id: z.string(),
+        title: z.string(),
+        author_name: z.string().nullish(),
+        committed_date: z.string(),
+        web_url: z.string().catch(''),
+      }),
+      1,
+    ),
     readStats(client, repository),
   ])
   const requested = reviewers.filter(({ state }) => state === 'requested_changes')
@@ -75,8 +131,14 @@ async function readPull(client: HostClient, repository: NumberedItem, path: stri
   const detail: PullDetail = {
     ...describeMerge(found.detailed_merge_status),
     checks: summarizePipeline(found.head_pipeline?.status),
-    reviewDecision: requested.length > 0 ? 'changes_requested' : approvals.approved_by.length > 0 && approvals.approved ? 'approved'
-      : approvals.approvals_required ? 'review_required' : null,
+    reviewDecision:
+      requested.length > 0
+        ? 'changes_requested'
+        : approvals.approved_by.length > 0 && approvals.approved
+          ? 'approved'
+          : approvals.approvals_required
+            ? 'review_required'
+            : null,
     reviewers: [...new Map(people.map((one) => [one.id, one])).values()],
     ...stats,
     commits: commits.toReversed().map(({ id, title, author_name, committed_date, web_url }) => {
@@ -92,15 +154,31 @@ export function describeReviewer({ id, username, avatar_url }: GitLabUser): Revi
 }
 
 async function readStats(client: HostClient, { owner, repo, number }: HostRepository & { number: number }) {
-  const { project } = await client.query(`query ($path: ID!, $iid: String!) {
+  const { project } = await client.query(
+    `query ($path: ID!, $iid: String!) {
     project(fullPath: $path) { mergeRequest(iid: $iid) { commitCount diffStatsSummary { additions deletions fileCount } diffStats { path additions deletions } } }
-  }`, { path: `${owner}/${repo}`, iid: String(number) }, z.object({ project: z.object({ mergeRequest: z.object({
-    commitCount: z.number().nullish(), diffStatsSummary: z.object({ additions: z.number(), deletions: z.number(), fileCount: z.number() }).nullish(),
-    diffStats: z.array(z.object({ path: z.string(), additions: z.number(), deletions: z.number() })).nullish(),
-  }).nullish() }).nullish() }))
+  }`,
+    { path: `${owner}/${repo}`, iid: String(number) },
+    z.object({
+      project: z
+        .object({
+          mergeRequest: z
+            .object({
+              commitCount: z.number().nullish(),
+              diffStatsSummary: z.object({ additions: z.number(), deletions: z.number(), fileCount: z.number() }).nullish(),
+              diffStats: z.array(z.object({ path: z.string(), additions: z.number(), deletions: z.number() })).nullish(),
+            })
+            .nullish(),
+        })
+        .nullish(),
+    }),
+  )
   const { commitCount, diffStatsSummary: stats, diffStats } = project?.mergeRequest ?? {}
   return {
-    commitCount: commitCount ?? 0, additions: stats?.additions ?? 0, deletions: stats?.deletions ?? 0, changedFiles: stats?.fileCount ?? 0,
+    commitCount: commitCount ?? 0,
+    additions: stats?.additions ?? 0,
+    deletions: stats?.deletions ?? 0,
+    changedFiles: stats?.fileCount ?? 0,
     files: (diffStats ?? []).slice(0, 100),
   }
 }

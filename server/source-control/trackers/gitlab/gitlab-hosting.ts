@@ -19,7 +19,8 @@ export function gitlabHosting(client: HostClient): Hosting {
     },
     readChecks: (item) => readChecks(client, item),
     readFacts: (repository) => readFacts(client, repository),
-    listBranches: async (repository) => (await client.readAll(`${pathOf(repository)}/repository/branches`, z.object({ name: z.string() }), 30)).map(({ name }) => name),
+    listBranches: async (repository) =>
+      (await client.readAll(`${pathOf(repository)}/repository/branches`, z.object({ name: z.string() }), 30)).map(({ name }) => name),
     listLabels: (repository) => client.readAll(`${pathOf(repository)}/labels`, label),
     listReviewers: async (repository) => (await client.readAll(`${pathOf(repository)}/members/all`, user)).map(describeReviewer),
     readStates: (items) => readStates(client, items),
@@ -30,8 +31,14 @@ export function gitlabHosting(client: HostClient): Hosting {
 }
 
 const diffFile = z.object({
-  old_path: z.string(), new_path: z.string(), a_mode: z.string().nullish(), b_mode: z.string().nullish(), diff: z.string(),
-  new_file: z.boolean(), renamed_file: z.boolean(), deleted_file: z.boolean(),
+  old_path: z.string(),
+  new_path: z.string(),
+  a_mode: z.string().nullish(),
+  b_mode: z.string().nullish(),
+  diff: z.string(),
+  new_file: z.boolean(),
+  renamed_file: z.boolean(),
+  deleted_file: z.boolean(),
 })
 
 /** GitLab leaves out the lines that git puts before the changes of a file. */

@@ -53,13 +53,16 @@ function findAddressed(client: HostClient, { query, kind }: ReferenceQuery): (Ho
 
 /** Rejects with "NOT_FOUND". */
 export async function readReference(
-  client: HostClient, asked: HostRepository, item: HostRepository & { kind: ItemKind; number: number },
+  client: HostClient,
+  asked: HostRepository,
+  item: HostRepository & { kind: ItemKind; number: number },
 ): Promise<RepositoryReference> {
   // Asked for alone, an item comes without the colours of its labels.
   const path = `${pathOf(item)}/${sections[item.kind]}?iids[]=${item.number}&scope=all&with_labels_details=true`
   const repository = { owner: item.owner, repo: item.repo }
   const source = item.owner === asked.owner && item.repo === asked.repo ? 'origin' : 'upstream'
-  const missing = () => new HttpFailure(404, `GitLab has no such item in ${item.owner}/${item.repo} for your account.`, { code: 'NOT_FOUND' })
+  const missing = () =>
+    new HttpFailure(404, `GitLab has no such item in ${item.owner}/${item.repo} for your account.`, { code: 'NOT_FOUND' })
   if (item.kind === 'issue') {
     const [issue] = await client.read(path, z.array(issueForm))
     if (!issue) throw missing()
@@ -73,26 +76,43 @@ export async function readReference(
 const states: Record<string, string> = { open: 'opened', completed: 'closed', closed: 'closed', merged: 'merged', all: 'all' }
 
 async function readPart(
-  client: HostClient, side: HostRepository, source: 'origin' | 'upstream', { kind, state, people, query }: ReferenceQuery, place: string,
+  client: HostClient,
+  side: HostRepository,
+  source: 'origin' | 'upstream',
+  { kind, state, people, query }: ReferenceQuery,
+  place: string,
 ): Promise<Part> {
   const [page = 1, skipped = 0] = place ? place.split(':').map(Number) : []
   const { accountId } = client.account
   const filters: Record<ReferenceQuery['people'], Record<string, string>> = {
-    any: {}, created: { author_id: accountId }, assigned: { assignee_id: accountId }, 'review-requested': { reviewer_id: accountId },
+    any: {},
+    created: { author_id: accountId },
+    assigned: { assignee_id: accountId },
+    'review-requested': { reviewer_id: accountId },
     // GitLab has no list of them.
     mentioned: { search: `@${client.userName}`, in: 'description' },
   }
   const fields = new URLSearchParams({
-    scope: 'all', state: states[state] ?? 'opened', order_by: 'updated_at', sort: 'desc', with_labels_details: 'true',
-    per_page: String(pageSize), page: String(page), ...(query.trim() && { search: query.trim() }), ...filters[people],
+    scope: 'all',
+    state: states[state] ?? 'opened',
+    order_by: 'updated_at',
+    sort: 'desc',
+    with_labels_details: 'true',
+    per_page: String(pageSize),
+    page: String(page),
+    ...(query.trim() && { search: query.trim() }),
+    ...filters[people],
   })
   const path = `${pathOf(side)}/${sections[kind]}?${fields}`
   const headOf = findHeads(client)
-  const found: RepositoryReference[] = kind === 'issue'
-    ? (await client.read(path, z.array(issueForm))).map((issue) => describeIssue(issue, source, side))
-    : await Promise.all((await client.read(path, z.array(pullForm))).map(async (pull) => {
-        return describePull(pull, source, side, await headOf(pull.source_project_id))
-      }))
+  const found: RepositoryReference[] =
+    kind === 'issue'
+      ? (await client.read(path, z.array(issueForm))).map((issue) => describeIssue(issue, source, side))
+      : await Promise.all(
+          (await client.read(path, z.array(pullForm))).map(async (pull) => {
+            return describePull(pull, source, side, await headOf(pull.source_project_id))
+          }),
+        )
   const items = found.map((item, index) => ({ item, place: index + 1 === pageSize ? `${page + 1}:0` : `${page}:${index + 1}` }))
   return { items: items.slice(skipped), hasMore: found.length === pageSize }
 }

@@ -25,7 +25,10 @@ export async function readFacts(client: HostClient, repository: HostRepository):
     return { ...repositoryAt(path_with_namespace), url: web_url, defaultBranch: default_branch ?? null }
   }
   const level = Math.max(found.permissions?.project_access?.access_level ?? 0, found.permissions?.group_access?.access_level ?? 0)
-  const methods = { never: ['merge'], always: ['squash'], default_on: ['squash', 'merge'] }[found.squash_option ?? ''] ?? ['merge', 'squash']
+  const methods = { never: ['merge'], always: ['squash'], default_on: ['squash', 'merge'] }[found.squash_option ?? ''] ?? [
+    'merge',
+    'squash',
+  ]
   return {
     ...describe(found),
     upstream: found.forked_from_project ? describe(found.forked_from_project) : null,
@@ -39,8 +42,14 @@ export function findHeads(client: HostClient): (id: number | null | undefined) =
   return (id) => {
     if (!id) return Promise.resolve(null)
     if (!known.has(id)) {
-      const reading = readProject(client, id).then(({ path_with_namespace, web_url }) => ({ ...repositoryAt(path_with_namespace), url: web_url }))
-      known.set(id, reading.catch(() => null))
+      const reading = readProject(client, id).then(({ path_with_namespace, web_url }) => ({
+        ...repositoryAt(path_with_namespace),
+        url: web_url,
+      }))
+      known.set(
+        id,
+        reading.catch(() => null),
+      )
     }
     return known.get(id)!
   }

@@ -15,17 +15,37 @@ const pullFields = `nodes {
 }`
 const place = z.object({ fullPath: z.string() })
 const pull = z.object({
-  iid: z.coerce.number(), title: z.string(), webUrl: z.string(), state: z.string(), draft: z.boolean(), sourceBranch: z.string(), targetBranch: z.string(),
-  diffHeadSha: z.string().nullish(), detailedMergeStatus: z.string().nullish(), mergedAt: z.string().nullish(), updatedAt: z.string(),
-  project: place, sourceProject: place.nullish(), headPipeline: z.object({ status: z.string() }).nullish(),
+  iid: z.coerce.number(),
+  title: z.string(),
+  webUrl: z.string(),
+  state: z.string(),
+  draft: z.boolean(),
+  sourceBranch: z.string(),
+  targetBranch: z.string(),
+  diffHeadSha: z.string().nullish(),
+  detailedMergeStatus: z.string().nullish(),
+  mergedAt: z.string().nullish(),
+  updatedAt: z.string(),
+  project: place,
+  sourceProject: place.nullish(),
+  headPipeline: z.object({ status: z.string() }).nullish(),
 })
 const pulls = z.object({ nodes: z.array(pull) })
 
 function describe(found: z.output<typeof pull>): PullStatus {
   return {
-    provider: 'gitlab', ...repositoryAt(found.project.fullPath), number: found.iid, title: found.title, url: found.webUrl, state: pullState(found.state),
-    draft: found.draft, head: found.sourceBranch, base: found.targetBranch, headSha: found.diffHeadSha ?? '',
-    ...describeMerge(found.detailedMergeStatus), checks: summarizePipeline(found.headPipeline?.status),
+    provider: 'gitlab',
+    ...repositoryAt(found.project.fullPath),
+    number: found.iid,
+    title: found.title,
+    url: found.webUrl,
+    state: pullState(found.state),
+    draft: found.draft,
+    head: found.sourceBranch,
+    base: found.targetBranch,
+    headSha: found.diffHeadSha ?? '',
+    ...describeMerge(found.detailedMergeStatus),
+    checks: summarizePipeline(found.headPipeline?.status),
   }
 }
 
@@ -35,25 +55,37 @@ export async function readStates(client: HostClient, items: readonly NumberedIte
   const issue = z.object({ iid: z.coerce.number(), title: z.string(), webUrl: z.string(), state: z.string() })
   const form = z.object({ project: z.object({ mergeRequests: pulls, issues: z.object({ nodes: z.array(issue) }) }).nullish() })
   const states = new Map<NumberedItem, ItemState>()
-  await Promise.all([...groupBy(items, ({ owner, repo }) => `${owner}/${repo}`)].map(async ([path, own]) => {
-    for (let start = 0; start < own.length; start += mostAtOnce) {
-      const part = own.slice(start, start + mostAtOnce)
-      const numbersOf = (kind: NumberedItem['kind']) => part.flatMap((item) => (item.kind === kind ? String(item.number) : []))
-      const { project } = await client.query(`query ($path: ID!, $pulls: [String!], $issues: [String!]) { project(fullPath: $path) {
+  await Promise.all(
+    [...groupBy(items, ({ owner, repo }) => `${owner}/${repo}`)].map(async ([path, own]) => {
+      for (let start = 0; start < own.length; start += mostAtOnce) {
+        const part = own.slice(start, start + mostAtOnce)
+        const numbersOf = (kind: NumberedItem['kind']) => part.flatMap((item) => (item.kind === kind ? String(item.number) : []))
+        const { project } = await client.query(
+          `query ($path: ID!, $pulls: [String!], $issues: [String!]) { project(fullPath: $path) {
         mergeRequests(iids: $pulls) { ${pullFields} } issues(iids: $issues) { nodes { iid title webUrl state } }
-      } }`, { path, pulls: numbersOf('pull'), issues: numbersOf('issue') }, form)
-      for (const item of part) {
-        const isIt = ({ iid }: { iid: number }) => iid === item.number
-        if (item.kind === 'pull') {
-          const found = project?.mergeRequests.nodes.find(isIt)
-          if (found) states.set(item, { kind: 'pull', ...describe(found) })
-        } else {
-          const found = project?.issues.nodes.find(isIt)
-          if (found) states.set(item, { kind: 'issue', title: found.title, url: found.webUrl, state: found.state === 'closed' ? 'completed' : 'open' })
+      } }`,
+          { path, pulls: numbersOf('pull'), issues: numbersOf('issue') },
+          form,
+        )
+        for (const item of part) {
+          const isIt = ({ iid }: { iid: number }) => iid === item.number
+          if (item.kind === 'pull') {
+            const found = project?.mergeRequests.nodes.find(isIt)
+            if (found) states.set(item, { kind: 'pull', ...describe(found) })
+          } else {
+            const found = project?.issues.nodes.find(isIt)
+            if (found)
+              states.set(item, {
+                kind: 'issue',
+                title: found.title,
+                url: found.webUrl,
+                state: found.state === 'closed' ? 'completed' : 'open',
+              })
+          }
         }
       }
-    }
-  }))
+    }),
+  )
   return items.map((item) => states.get(item) ?? null)
 }
 
@@ -63,9 +95,13 @@ export async function findPulls(client: HostClient, repository: HostRepository, 
   const { path_with_namespace: path, forked_from_project: parent } = await readProject(client, repository)
   const found: BranchPullFound[] = []
   const read = async (project: string, names: readonly string[]) => {
-    const { project: answer } = await client.query(`query ($path: ID!, $branches: [String!]) {
+    const { project: answer } = await client.query(
+      `query ($path: ID!, $branches: [String!]) {
       project(fullPath: $path) { mergeRequests(sourceBranches: $branches, sort: CREATED_DESC, first: 100) { ${pullFields} } }
-    }`, { path: project, branches: names }, z.object({ project: z.object({ mergeRequests: pulls }).nullish() }))
+    }`,
+      { path: project, branches: names },
+      z.object({ project: z.object({ mergeRequests: pulls }).nullish() }),
+    )
     for (const node of answer?.mergeRequests.nodes ?? []) {
       if (node.sourceProject?.fullPath !== path) continue
       const isOpen = pullState(node.state) === 'open'

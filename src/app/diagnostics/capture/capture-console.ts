@@ -6,10 +6,37 @@ type Level = (typeof levels)[number]
 
 /** What the application's own lines begin with, in brackets. */
 const ownPrefixes = new Set([
-  'agentsstore', 'bootstrap', 'chat-message', 'chatinput', 'commandsstore', 'configstore', 'configsync', 'event-pipeline', 'fork',
-  'globalsessions', 'mcpconfigstore', 'modelcontrols', 'multirun', 'notifications', 'opencodeclient', 'permissioncard', 'pluginsstore',
-  'providers', 'push', 'pwa', 'queue', 'reloadopencodeconfiguration', 'revert', 'review-flow', 'session-actions', 'session-directory',
-  'session-warming', 'startup-trace', 'sync', 'terminal', 'web-search',
+  'agentsstore',
+  'bootstrap',
+  'chat-message',
+  'chatinput',
+  'commandsstore',
+  'configstore',
+  'configsync',
+  'event-pipeline',
+  'fork',
+  'globalsessions',
+  'mcpconfigstore',
+  'modelcontrols',
+  'multirun',
+  'notifications',
+  'opencodeclient',
+  'permissioncard',
+  'pluginsstore',
+  'providers',
+  'push',
+  'pwa',
+  'queue',
+  'reloadopencodeconfiguration',
+  'revert',
+  'review-flow',
+  'session-actions',
+  'session-directory',
+  'session-warming',
+  'startup-trace',
+  'sync',
+  'terminal',
+  'web-search',
 ])
 
 /** Only where a line comes from and what kind of error it tells of: its words may be anybody's. */
@@ -18,7 +45,12 @@ export function recordConsoleCall(level: Level, text: string, error: unknown): v
   const isOwn = prefix !== undefined && ownPrefixes.has(prefix)
   if (!isOwn && level !== 'warn' && level !== 'error') return
   const detail = describeError(error)
-  recordDiagnosticEvent({ at: Date.now(), source: isOwn ? `renderer/${prefix}` : 'renderer', action: `console.${level}`, ...(detail && { detail }) })
+  recordDiagnosticEvent({
+    at: Date.now(),
+    source: isOwn ? `renderer/${prefix}` : 'renderer',
+    action: `console.${level}`,
+    ...(detail && { detail }),
+  })
 }
 
 /** Every call still does what it did. Answers how to stop. */
@@ -29,7 +61,12 @@ export function captureConsole(isActive: () => boolean): () => void {
       try {
         const [first] = values
         const isGrave = level === 'warn' || level === 'error'
-        if (isActive()) recordConsoleCall(level, typeof first === 'string' ? first : '', isGrave ? values.find((value) => value instanceof Error) : undefined)
+        if (isActive())
+          recordConsoleCall(
+            level,
+            typeof first === 'string' ? first : '',
+            isGrave ? values.find((value) => value instanceof Error) : undefined,
+          )
       } catch {
         // Whoever logs must not fail for it.
       }

@@ -27,7 +27,10 @@ const vettedMessages = new Set([
 
 /** Whole messages in which only the named places differ. */
 const templates: readonly [pattern: RegExp, shown: string][] = [
-  [/^Cannot (read|set) properties of (null|undefined) \((reading|setting) (['"])[^'"\n\r]{1,80}\4\)$/, 'Cannot $1 properties of $2 ($3 [property])'],
+  [
+    /^Cannot (read|set) properties of (null|undefined) \((reading|setting) (['"])[^'"\n\r]{1,80}\4\)$/,
+    'Cannot $1 properties of $2 ($3 [property])',
+  ],
   [/^[\w.$#()[\]]{1,80} is not (a function|defined|iterable|a constructor)$/, '[name] is not $1'],
   [/^[\w.$]{1,80} is not (a function|an object|iterable) \((?:evaluating|near) .{1,120}\)$/, '[name] is not $1'],
   [/^Cannot access '[\w$]{1,80}' before initialization$/, 'Cannot access [name] before initialization'],
@@ -84,7 +87,9 @@ function describeAsset(path: string, line: number, column: number): string | und
   const name = /^\/assets\/([\w-]{1,120})(?:\.[\w.-]{1,120})?\.js$/.exec(path)?.[1]
   const isPlace = (value: number) => Number.isInteger(value) && value >= 1 && value <= 10_000_000
   // The page's own entry is named otherwise than all chunks.
-  return name && join(`asset=${name.replace(/^main-.{8,12}$/, 'main')}`, isPlace(line) && `line=${line}`, isPlace(column) && `column=${column}`)
+  return (
+    name && join(`asset=${name.replace(/^main-.{8,12}$/, 'main')}`, isPlace(line) && `line=${line}`, isPlace(column) && `column=${column}`)
+  )
 }
 
 type UncaughtError = Pick<ErrorEvent, 'error' | 'message' | 'filename' | 'lineno' | 'colno'>

@@ -17,7 +17,8 @@ export function forgetToldHistory(): void {
  * with `repeatHistory`. Null when it gave no answer that counts.
  */
 export async function probeServerHealth(
-  record: (event: DiagnosticEvent) => void, { repeatHistory, signal }: { repeatHistory: boolean; signal?: AbortSignal },
+  record: (event: DiagnosticEvent) => void,
+  { repeatHistory, signal }: { repeatHistory: boolean; signal?: AbortSignal },
 ): Promise<ServerHealth | null> {
   const runtime = captureRuntime()
   const begin = Date.now()
@@ -51,8 +52,11 @@ export async function probeServerHealth(
 function describeHealth(health: ServerHealth): string {
   const { openCodeRunning, isOpenCodeReady, openCodeSecureConnection, openCodePort, opencodeViaWsl } = health
   return [
-    `running=${openCodeRunning}`, `ready=${isOpenCodeReady}`, `secure=${openCodeSecureConnection ?? 'unknown'}`,
-    `port=${openCodePort ?? 'unknown'}`, `wsl=${opencodeViaWsl ?? 'unknown'}`,
+    `running=${openCodeRunning}`,
+    `ready=${isOpenCodeReady}`,
+    `secure=${openCodeSecureConnection ?? 'unknown'}`,
+    `port=${openCodePort ?? 'unknown'}`,
+    `wsl=${opencodeViaWsl ?? 'unknown'}`,
   ].join(' ')
 }
 
@@ -65,7 +69,9 @@ function recordHistory(health: ServerHealth, record: (event: DiagnosticEvent) =>
     record({ at, source, action, ...(detail && { detail }) })
   }
   const {
-    lastManagedOpenCodeProcess: process, lastOpenCodeHealthFailure: failure, lastOpenCodeLaunchDiagnostics: launch,
+    lastManagedOpenCodeProcess: process,
+    lastOpenCodeHealthFailure: failure,
+    lastOpenCodeLaunchDiagnostics: launch,
     lastOpenCodeRestartDiagnostics: restart,
   } = health
   if (process) {

@@ -63,8 +63,12 @@ function describeDirectories(pathInfo: unknown) {
   const { currentDirectory, homeDirectory, isHomeReady, hasPersistedDirectory, isSwitchingDirectory } = useDirectoryStore.getState()
   const opencodeDirectory = isRecord(pathInfo) ? (pathInfo.directory ?? pathInfo.worktree) : undefined
   return {
-    currentDirectory, opencodeDirectory: opencodeDirectory ?? opencodeClient.getDirectory(),
-    homeDirectory, isHomeReady, hasPersistedDirectory, isSwitchingDirectory,
+    currentDirectory,
+    opencodeDirectory: opencodeDirectory ?? opencodeClient.getDirectory(),
+    homeDirectory,
+    isHomeReady,
+    hasPersistedDirectory,
+    isSwitchingDirectory,
   }
 }
 
@@ -80,8 +84,12 @@ function describeLists() {
   return {
     projects: { total: projects.length, activeProjectId, samples: projects.map(({ id, path, label }) => ({ id, path, label })) },
     sessions: {
-      total: useGlobalSessions.getState().entityById.size, currentSessionId, lastLoadedDirectory,
-      uniqueDirectories: directories.length, directorySamples: directories.slice(0, 5), directoryCounts,
+      total: useGlobalSessions.getState().entityById.size,
+      currentSessionId,
+      lastLoadedDirectory,
+      uniqueDirectories: directories.length,
+      directorySamples: directories.slice(0, 5),
+      directoryCounts,
     },
     worktrees: { available: [...availableWorktreesByProject.values()].flat().length, metadataEntries: worktreeMetadata.size },
   }
@@ -106,7 +114,12 @@ async function readSettings() {
 }
 
 const healthFields = [
-  'openCodePort', 'openCodeRunning', 'openCodeSecureConnection', 'openCodeAuthSource', 'isOpenCodeReady', 'lastOpenCodeError',
+  'openCodePort',
+  'openCodeRunning',
+  'openCodeSecureConnection',
+  'openCodeAuthSource',
+  'isOpenCodeReady',
+  'lastOpenCodeError',
 ] as const
 
 async function readHealth() {
@@ -116,7 +129,10 @@ async function readHealth() {
   const parsed = contentType?.toLowerCase().includes('application/json') ? await new Response(body).json().catch(() => null) : null
   const record = isRecord(parsed) ? parsed : null
   return {
-    status: response.status, ok: response.ok, contentType, type: record ? 'json' : 'html',
+    status: response.status,
+    ok: response.ok,
+    contentType,
+    type: record ? 'json' : 'html',
     ...Object.fromEntries(healthFields.map((name) => [name, record?.[name] ?? null])),
     preview: body.slice(0, 120) || null,
   }

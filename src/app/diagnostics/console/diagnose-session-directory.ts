@@ -1,7 +1,10 @@
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import {
-  collectSessionDirectorySources, getDirectoryForSession, listSessionDirectorySources, resolveSessionDirectoryFromSources,
+  collectSessionDirectorySources,
+  getDirectoryForSession,
+  listSessionDirectorySources,
+  resolveSessionDirectoryFromSources,
 } from '../../../sessions/directories/session-directory'
 import { findSessionChildStoreDirectory } from '../../../sessions/lists/child-store-sessions'
 import { useGlobalSessions } from '../../../sessions/lists/global-sessions'
@@ -23,7 +26,12 @@ export function diagnoseSessionDirectory(id?: string) {
   const remembered = getRememberedSessionDirectory(sessionId)
   const listed = useGlobalSessions.getState().entityById.get(sessionId)
   const record = {
-    sessionId, isCurrentSession, routedDirectory, resolvedFrom, conflict, sources: listSessionDirectorySources(sources),
+    sessionId,
+    isCurrentSession,
+    routedDirectory,
+    resolvedFrom,
+    conflict,
+    sources: listSessionDirectorySources(sources),
     details: {
       owningChildStore: findSessionChildStoreDirectory(sessionId),
       sessionRecordDirectory: listed?.directory ?? null,
@@ -37,7 +45,9 @@ export function diagnoseSessionDirectory(id?: string) {
   }
   console.log('[DEBUG] Session directory resolution:', record)
   if (conflict) {
-    console.warn(`[ALERT] Directory sources disagree: using "${directory}" (${resolvedFrom}) while "${conflict.directory}" came from ${conflict.source}.`)
+    console.warn(
+      `[ALERT] Directory sources disagree: using "${directory}" (${resolvedFrom}) while "${conflict.directory}" came from ${conflict.source}.`,
+    )
   } else if (routedDirectory) console.log('[OK] All known sources agree on the session directory.')
   else console.warn('[ALERT] No directory resolved for this session — sends fall back to the active directory.')
   return record

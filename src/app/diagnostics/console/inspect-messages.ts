@@ -94,10 +94,12 @@ export function getAllMessages(isTruncated = false) {
 export function findEmptyMessages(): readonly AssistantMessage[] {
   const sessionId = currentSession()
   if (!sessionId) return []
-  const empty = readSessionMessages(sessionId).filter(isOfAssistant).filter((message) => {
-    const { isEmpty, isEmptyResponse } = describeContent(partsOf(message))
-    return isEmpty || isEmptyResponse
-  })
+  const empty = readSessionMessages(sessionId)
+    .filter(isOfAssistant)
+    .filter((message) => {
+      const { isEmpty, isEmptyResponse } = describeContent(partsOf(message))
+      return isEmpty || isEmptyResponse
+    })
   console.log(`[INSPECT] Found ${empty.length} empty assistant messages`)
   empty.forEach((message, index) => {
     const { id: messageId, providerID: provider, modelID: model, time } = message
@@ -112,7 +114,9 @@ export function getStreamingState() {
   const { streamingMessageIds, messageStreamStates: streamStates } = MessageStreamStore.getState()
   const streamingMessageId = streamingMessageIds[useSessionUiStore.getState().currentSessionId ?? ''] ?? null
   console.log('[STREAM] Streaming State:', {
-    streamingMessageId, streamingMessageIds: Object.entries(streamingMessageIds), messageStreamStates: Object.entries(streamStates),
+    streamingMessageId,
+    streamingMessageIds: Object.entries(streamingMessageIds),
+    messageStreamStates: Object.entries(streamStates),
   })
   return { streamingMessageId, streamingMessageIds, streamStates }
 }
@@ -133,9 +137,14 @@ export function checkCompletionStatus() {
   const messageIsComplete = hasStopReason && hasCompletedFlag
   console.log('[SUMMARY] Completion Status:')
   const lines: [name: string, ...values: unknown[]][] = [
-    ['Message ID:', raw.id], ['time.completed:', completed, `(type: ${typeof completed})`], ['hasCompletedFlag:', hasCompletedFlag],
-    ['hasStopReason:', hasStopReason], ['messageIsComplete:', messageIsComplete], ['lifecycle phase:', messageStreamStates[raw.id]?.phase],
-    ['isStreamingCandidate:', streamingMessageId === raw.id], ['streamingMessageId:', streamingMessageId],
+    ['Message ID:', raw.id],
+    ['time.completed:', completed, `(type: ${typeof completed})`],
+    ['hasCompletedFlag:', hasCompletedFlag],
+    ['hasStopReason:', hasStopReason],
+    ['messageIsComplete:', messageIsComplete],
+    ['lifecycle phase:', messageStreamStates[raw.id]?.phase],
+    ['isStreamingCandidate:', streamingMessageId === raw.id],
+    ['streamingMessageId:', streamingMessageId],
   ]
   lines.forEach((line) => console.log(...line))
   return { messageId: raw.id, completed, hasCompletedFlag, hasStopReason, messageIsComplete, raw }
@@ -151,16 +160,24 @@ function describeTiming(message: MessageRecord, index: number) {
   const tools = parts.filter((part) => part.type === 'tool')
   const thoughts = parts.filter((part) => part.type === 'reasoning')
   const completedAt = latest([message.time.completed])
-  const latestToolTimestamp = latest(tools.map(({ state }) => ('time' in state ? ('end' in state.time ? state.time.end : state.time.start) : undefined)))
+  const latestToolTimestamp = latest(
+    tools.map(({ state }) => ('time' in state ? ('end' in state.time ? state.time.end : state.time.start) : undefined)),
+  )
   const latestReasoningTimestamp = latest(thoughts.map(({ time }) => time.end ?? time.start))
   const isBefore = (time: number | null) => completedAt !== null && time !== null && completedAt < time
   return {
-    index, messageId: message.id, role: message.role, completedAt, latestToolTimestamp, latestReasoningTimestamp,
+    index,
+    messageId: message.id,
+    role: message.role,
+    completedAt,
+    latestToolTimestamp,
+    latestReasoningTimestamp,
     latestPartTimestamp: latest([latestToolTimestamp ?? undefined, latestReasoningTimestamp ?? undefined]),
     completed_missing: completedAt === null,
     completed_before_tool: isBefore(latestToolTimestamp),
     completed_before_reasoning: isBefore(latestReasoningTimestamp),
-    running_tools_when_completed: completedAt !== null && tools.some(({ state }) => state.status === 'pending' || state.status === 'running'),
+    running_tools_when_completed:
+      completedAt !== null && tools.some(({ state }) => state.status === 'pending' || state.status === 'running'),
     reasoning_open_when_completed: completedAt !== null && thoughts.some(({ time }) => time.end === undefined),
     has_tools: tools.length > 0,
     has_reasoning: thoughts.length > 0,
@@ -169,7 +186,11 @@ function describeTiming(message: MessageRecord, index: number) {
 
 type TimingOptions = { includeNonAssistant?: boolean; verbose?: boolean; maxTableRows?: number }
 
-export function analyzeMessageCompletionConsistency({ includeNonAssistant = false, verbose = true, maxTableRows = 25 }: TimingOptions = {}) {
+export function analyzeMessageCompletionConsistency({
+  includeNonAssistant = false,
+  verbose = true,
+  maxTableRows = 25,
+}: TimingOptions = {}) {
   const sessionId = currentSession()
   if (!sessionId) return { summary: null, rows: [] }
   const messages = readSessionMessages(sessionId)

@@ -17,7 +17,9 @@ import { Sparkline } from './sparkline'
 type Tab = 'memory' | 'streaming' | 'requests'
 
 const tabs: readonly { id: Tab; icon: IconName }[] = [
-  { id: 'memory', icon: 'database-2' }, { id: 'streaming', icon: 'bar-chart-box' }, { id: 'requests', icon: 'pulse' },
+  { id: 'memory', icon: 'database-2' },
+  { id: 'streaming', icon: 'bar-chart-box' },
+  { id: 'requests', icon: 'pulse' },
 ]
 
 /** For whoever looks for a slow window. It lies over a corner, and all behind it goes on. */
@@ -27,7 +29,13 @@ export function MemoryDebugPanel({ onClose }: { onClose: () => void }) {
   useMeasuring()
   useSecondTick(true)
   const options = tabs.map(({ id, icon }) => ({
-    value: id, label: <span className="flex items-center gap-1.5"><Icon name={icon} />{t(`memoryDebugPanel.tab.${id}`)}</span>,
+    value: id,
+    label: (
+      <span className="flex items-center gap-1.5">
+        <Icon name={icon} />
+        {t(`memoryDebugPanel.tab.${id}`)}
+      </span>
+    ),
   }))
   return (
     <section
@@ -103,7 +111,9 @@ function MemoryTab() {
 function LiveMark() {
   const { t } = useI18n()
   const isDim = Math.floor(useSecondTick(true) / 1000) % 2 === 1
-  return <Icon name="pulse" aria-label={t('memoryDebugPanel.common.live')} className={mergeClassNames('text-success', isDim && 'opacity-40')} />
+  return (
+    <Icon name="pulse" aria-label={t('memoryDebugPanel.common.live')} className={mergeClassNames('text-success', isDim && 'opacity-40')} />
+  )
 }
 
 const shownMetrics = 12
@@ -130,7 +140,9 @@ function StreamingTab({ snapshot: { startedAt, lastUpdatedAt, durationMs, entrie
         <ul className="divide-y">
           {entries.slice(0, shownMetrics).map(({ metric, count, avg, max, total }) => (
             <li key={metric} className="py-1.5">
-              <p dir="ltr" className="font-mono text-code break-all">{metric}</p>
+              <p dir="ltr" className="font-mono text-code break-all">
+                {metric}
+              </p>
               <p className="flex flex-wrap gap-x-3 text-meta text-muted-foreground tabular-nums">
                 <span>{t('memoryDebugPanel.metric.countValue', { value: count })}</span>
                 <span>{t('memoryDebugPanel.metric.avgValue', { value: avg })}</span>
@@ -151,7 +163,9 @@ function TabHeader({ title, duration, onReset }: { title: string; duration: stri
     <div className="flex items-center gap-2">
       <h3 className="font-medium">{title}</h3>
       <span className="ms-auto text-meta text-muted-foreground tabular-nums">{duration}</span>
-      <Button variant="outline" size="sm" onClick={onReset}>{t('memoryDebugPanel.common.reset')}</Button>
+      <Button variant="outline" size="sm" onClick={onReset}>
+        {t('memoryDebugPanel.common.reset')}
+      </Button>
     </div>
   )
 }
@@ -163,12 +177,16 @@ function RequestsTab() {
   const probe = getRequestsInFlightSnapshot()
   const { windowSeconds, samples, p50Samples, p90Samples, maxSamples, ageP50, ageP90, ageMax } = probe
   const ages = [
-    { id: 'oldest', samples: maxSamples, age: ageMax }, { id: 'most', samples: p90Samples, age: ageP90 }, { id: 'half', samples: p50Samples, age: ageP50 },
+    { id: 'oldest', samples: maxSamples, age: ageMax },
+    { id: 'most', samples: p90Samples, age: ageP90 },
+    { id: 'half', samples: p50Samples, age: ageP50 },
   ] as const
   return (
     <>
       <TabHeader
-        title={t('memoryDebugPanel.requests.openChart')} duration={formatPanelDuration(probe.durationMs)} onReset={resetRequestsInFlight}
+        title={t('memoryDebugPanel.requests.openChart')}
+        duration={formatPanelDuration(probe.durationMs)}
+        onReset={resetRequestsInFlight}
       />
       <StatTiles>
         <StatTile label={t('memoryDebugPanel.requests.open')} value={probe.inFlight} />

@@ -1,6 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { logRequest } from '../../../runtime/request-log'
-import { getRequestsInFlightSnapshot, resetRequestsInFlight, sampleRequestsInFlight, setRequestsProbe, windowSeconds } from './requests-probe'
+import {
+  getRequestsInFlightSnapshot,
+  resetRequestsInFlight,
+  sampleRequestsInFlight,
+  setRequestsProbe,
+  windowSeconds,
+} from './requests-probe'
 
 test('requests that are open at a reset still count, and streams never do', () => {
   vi.useFakeTimers()
@@ -14,7 +20,14 @@ test('requests that are open at a reset still count, and streams never do', () =
   const endNew = send('/api/new')
   sampleRequestsInFlight()
   expect(getRequestsInFlightSnapshot()).toMatchObject({
-    inFlight: 2, peak: 2, totalStarted: 2, totalSettled: 0, ageP50: 0, ageMax: 4000, peakAgeMs: 4000, samples: [2],
+    inFlight: 2,
+    peak: 2,
+    totalStarted: 2,
+    totalSettled: 0,
+    ageP50: 0,
+    ageMax: 4000,
+    peakAgeMs: 4000,
+    samples: [2],
   })
   endOld(200)
   endNew(200)

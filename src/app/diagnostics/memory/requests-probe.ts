@@ -65,7 +65,10 @@ export function sampleRequestsInFlight(): void {
   if (!probe.enabled) return
   const { ageP50, ageP90, ageP99, ageMax } = measureAges()
   const added = [
-    [probe.samples, probe.inFlight], [probe.p50Samples, ageP50], [probe.p90Samples, ageP90], [probe.p99Samples, ageP99],
+    [probe.samples, probe.inFlight],
+    [probe.p50Samples, ageP50],
+    [probe.p90Samples, ageP90],
+    [probe.p99Samples, ageP99],
     [probe.maxSamples, ageMax],
   ] as const
   for (const [samples, value] of added) {
@@ -80,7 +83,16 @@ export function sampleRequestsInFlight(): void {
 export function getRequestsInFlightSnapshot() {
   const { enabled, startedAt, inFlight, peak, totalStarted, totalSettled, peakAgeMs, sampleCount, lastSampleAt } = probe
   return {
-    enabled, startedAt, inFlight, peak, totalStarted, totalSettled, peakAgeMs, sampleCount, lastSampleAt, windowSeconds,
+    enabled,
+    startedAt,
+    inFlight,
+    peak,
+    totalStarted,
+    totalSettled,
+    peakAgeMs,
+    sampleCount,
+    lastSampleAt,
+    windowSeconds,
     ...measureAges(),
     durationMs: Math.max(0, Date.now() - startedAt),
     samples: [...probe.samples],

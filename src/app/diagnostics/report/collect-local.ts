@@ -1,4 +1,10 @@
-import { type DiagnosticCoverage, diagnosticCoverage, type DiagnosticEvent, diagnosticEvent, type LocalDiagnostics } from '../../../contract/diagnostics'
+import {
+  type DiagnosticCoverage,
+  diagnosticCoverage,
+  type DiagnosticEvent,
+  diagnosticEvent,
+  type LocalDiagnostics,
+} from '../../../contract/diagnostics'
 import { isRecord } from '../../../lib/is-record'
 import { invokeDesktopCommand } from '../../../runtime/desktop-bridge'
 import { isDesktopShell } from '../../../runtime/platform'
@@ -15,7 +21,9 @@ export async function collectLocalDiagnostics(signal: AbortSignal): Promise<Loca
       const answer = sanitizeLocalDiagnostics(await invokeDesktopCommand('desktop_collect_local_diagnostics').catch(() => null))
       if (answer) return answer
     }
-    const response = await runtimeFetch('/api/diagnostics/local-files', { signal: AbortSignal.any([signal, AbortSignal.timeout(longestWait)]) })
+    const response = await runtimeFetch('/api/diagnostics/local-files', {
+      signal: AbortSignal.any([signal, AbortSignal.timeout(longestWait)]),
+    })
     return response.ok ? sanitizeLocalDiagnostics(await response.json()) : null
   } catch {
     return null

@@ -2,11 +2,19 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { createTestBrowser } from '../../../shell/test-browser'
 
 const secrets = [
-  'sk-live-Hidden7Hidden8Hidden9', 'ghp_Hidden7Hidden8Hidden9Hidden7', 'hidden-password', 'hidden-token', 'hidden-proxy-key',
-  'hidden-host', 'hidden.example.com', '10.20.30.40', 'hidden-ada',
+  'sk-live-Hidden7Hidden8Hidden9',
+  'ghp_Hidden7Hidden8Hidden9Hidden7',
+  'hidden-password',
+  'hidden-token',
+  'hidden-proxy-key',
+  'hidden-host',
+  'hidden.example.com',
+  '10.20.30.40',
+  'hidden-ada',
 ]
-const everything = `api_key=${secrets[0]} failed at https://${secrets[2]}:${secrets[3]}@${secrets[6]}/x?token=${secrets[3]} by 10.20.30.40, `
-  + `${secrets[1]} in /home/hidden-ada/shop, getaddrinfo ENOTFOUND hidden-host, Authorization: Bearer hidden-token`
+const everything =
+  `api_key=${secrets[0]} failed at https://${secrets[2]}:${secrets[3]}@${secrets[6]}/x?token=${secrets[3]} by 10.20.30.40, ` +
+  `${secrets[1]} in /home/hidden-ada/shop, getaddrinfo ENOTFOUND hidden-host, Authorization: Bearer hidden-token`
 
 type Answer = (path: string) => Response | Promise<Response>
 
@@ -29,9 +37,18 @@ afterEach(() => vi.unstubAllGlobals())
 
 const time = '2026-01-01T10:00:00.000Z'
 const health = {
-  serverId: 'one', isOpenCodeReady: false, openCodeRunning: false, openCodeAuthSource: 'environment', lastOpenCodeError: everything,
+  serverId: 'one',
+  isOpenCodeReady: false,
+  openCodeRunning: false,
+  openCodeAuthSource: 'environment',
+  lastOpenCodeError: everything,
   lastManagedOpenCodeProcess: { pid: 7, exitCode: 1, stderrTail: `first\n${everything}` },
-  lastOpenCodeLaunchDiagnostics: { launchedAt: time, binary: '/home/hidden-ada/opencode', args: ['--api-key', 'hidden-password'], cwd: everything },
+  lastOpenCodeLaunchDiagnostics: {
+    launchedAt: time,
+    binary: '/home/hidden-ada/opencode',
+    args: ['--api-key', 'hidden-password'],
+    cwd: everything,
+  },
 }
 
 function answerWithSecrets(path: string): Response {
@@ -46,26 +63,45 @@ function answerWithSecrets(path: string): Response {
   return Response.json({ [secrets[0]!]: everything, version: '2.1.0' })
 }
 
-test.each(['http://localhost:4780', 'https://hidden-host'])('the report of %s holds what failed, and no secret of those that lie everywhere', async (server) => {
-  const { texts, collect, runtimeFetch } = await openWindow(server, answerWithSecrets)
-  const { recordSessionError } = await import('../../../sync/activity/session-errors')
-  const { recordRejectedSend } = await import('../../../sessions/sending/rejected-sends')
-  const { recordConsoleCall } = await import('../capture/capture-console')
-  recordSessionError('ses_1', '/home/hidden-ada/shop', { name: 'ProviderError', message: everything, responseBody: everything }, 5)
-  recordRejectedSend({ sessionId: 'ses_1', messageId: 'msg_1', directory: '/home/hidden-ada', ambiguous: true, confirmationChecked: false, reason: everything })
-  recordConsoleCall('error', everything, new TypeError(everything))
-  await runtimeFetch(`/api/agent/${secrets[1]}?key=hidden-password`).catch(() => {})
-  await runtimeFetch('/api/config').catch(() => {})
-  await collect()
+test.each(['http://localhost:4780', 'https://hidden-host'])(
+  'the report of %s holds what failed, and no secret of those that lie everywhere',
+  async (server) => {
+    const { texts, collect, runtimeFetch } = await openWindow(server, answerWithSecrets)
+    const { recordSessionError } = await import('../../../sync/activity/session-errors')
+    const { recordRejectedSend } = await import('../../../sessions/sending/rejected-sends')
+    const { recordConsoleCall } = await import('../capture/capture-console')
+    recordSessionError('ses_1', '/home/hidden-ada/shop', { name: 'ProviderError', message: everything, responseBody: everything }, 5)
+    recordRejectedSend({
+      sessionId: 'ses_1',
+      messageId: 'msg_1',
+      directory: '/home/hidden-ada',
+      ambiguous: true,
+      confirmationChecked: false,
+      reason: everything,
+    })
+    recordConsoleCall('error', everything, new TypeError(everything))
+    await runtimeFetch(`/api/agent/${secrets[1]}?key=hidden-password`).catch(() => {})
+    await runtimeFetch('/api/config').catch(() => {})
+    await collect()
 
-  const report = texts.at(-1)!
-  for (const secret of secrets) expect(report).not.toContain(secret)
-  for (const found of [
-    'Morvalen version: 7.8.9', 'OpenCode version: 2.1.0', 'ProviderError: api_key', 'status=transport ambiguous', 'GET /api/config no answer',
-    '- pid: 7 exit=1', '- agents: fail status=502', '~/shop', 'OpenCode auth source: environment',
-  ]) expect(report).toContain(found)
-  if (server.includes('localhost')) expect(report).toMatch(/A pull failed[\s\S]*turn failed session=session-1 directory=directory-1 type=ProviderError/)
-})
+    const report = texts.at(-1)!
+    for (const secret of secrets) expect(report).not.toContain(secret)
+    for (const found of [
+      'Morvalen version: 7.8.9',
+      'OpenCode version: 2.1.0',
+      'ProviderError: api_key',
+      'status=transport ambiguous',
+      'GET /api/config no answer',
+      '- pid: 7 exit=1',
+      '- agents: fail status=502',
+      '~/shop',
+      'OpenCode auth source: environment',
+    ])
+      expect(report).toContain(found)
+    if (server.includes('localhost'))
+      expect(report).toMatch(/A pull failed[\s\S]*turn failed session=session-1 directory=directory-1 type=ProviderError/)
+  },
+)
 
 test('the report is there at once, also when nobody answers, and belongs to one server', async () => {
   const { texts, collect } = await openWindow('http://localhost:4780', () => Promise.reject(new TypeError('Failed to fetch')))

@@ -30,7 +30,8 @@ import type { ReportFacts, ResolutionRecord } from './report-facts'
 import { formatStatusReport } from './status-report'
 
 /** Stands on top of every report, for whoever is about to send it. */
-const notice = 'Keys, addresses and the names of home folders are left out. Other folders and the words of errors are in it: look through it before you share it.'
+const notice =
+  'Keys, addresses and the names of home folders are left out. Other folders and the words of errors are in it: look through it before you share it.'
 
 /**
  * Asks everybody at once and tells the report as far as it is known: first at once, then with each answer. Ends without a last word
@@ -55,7 +56,10 @@ export async function collectReport(tell: (text: string) => void, signal: AbortS
     collectLocalDiagnostics(signal).then((local) => change({ local })),
     isMac && readJson('/api/config/opencode-resolution', signal).then((resolution) => change({ resolution })),
     ...probeTargets.map(async ({ label, path, includeDirectory, timeoutMs }) => {
-      const probe = await probeApiTarget(path, timeoutMs, { directory: includeDirectory ? facts.directory || undefined : undefined, signal })
+      const probe = await probeApiTarget(path, timeoutMs, {
+        directory: includeDirectory ? facts.directory || undefined : undefined,
+        signal,
+      })
       change({ probes: { ...facts.probes, [label]: probe } })
     }),
   ])
@@ -115,7 +119,10 @@ async function readJson(path: string, stopped: AbortSignal): Promise<ResolutionR
     const data = parseJson(body)
     if (isRecord(data)) return { data, error: null }
     const shown = body.replace(/\s+/g, ' ').trim().slice(0, 120) || '(empty)'
-    return { data: null, error: data === undefined ? `invalid json content-type=${type} body=${shown}` : `invalid json-shape content-type=${type}` }
+    return {
+      data: null,
+      error: data === undefined ? `invalid json content-type=${type} body=${shown}` : `invalid json-shape content-type=${type}`,
+    }
   } catch (error) {
     return { data: null, error: error instanceof Error ? error.message : String(error) }
   }

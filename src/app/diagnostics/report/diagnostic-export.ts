@@ -28,8 +28,9 @@ function readLocalRecord({ local, sessionErrors, rejectedSends }: ReportFacts) {
     return { at, source: 'session.error', action: 'turn failed', detail: isErrorName(error.name) ? `${detail} type=${error.name}` : detail }
   })
   const sends = rejectedSends.map(({ at, sessionId, messageId, directory, status, ambiguous, confirmationChecked }): DiagnosticEvent => {
-    const detail = `session=${diagnosticLabel('session', sessionId)} message=${diagnosticLabel('message', messageId)} directory=${label(directory)} `
-      + `status=${status ?? 'transport'} ambiguous=${ambiguous} confirmationChecked=${confirmationChecked}`
+    const detail =
+      `session=${diagnosticLabel('session', sessionId)} message=${diagnosticLabel('message', messageId)} directory=${label(directory)} ` +
+      `status=${status ?? 'transport'} ambiguous=${ambiguous} confirmationChecked=${confirmationChecked}`
     return { at, source: 'send', action: 'rejected', detail }
   })
   const coverage = [
@@ -79,8 +80,9 @@ function describeApiProbe(route: string, { status, elapsedMs, contentType, isTim
   const name = route.replace('/api/', '')
   const asked = `method=GET route=${route} function=probeOpenCode`
   const content = contentType === null ? 'none' : contentType.includes('html') ? 'html' : contentType.includes('json') ? 'json' : 'other'
-  const [action, detail] = status === 0
-    ? [`${name} probe failed`, `${asked} reason=${isTimeout ? 'timeout' : 'transport'}`]
-    : [`${name} probe`, `${asked} http=${status} content=${content}`]
+  const [action, detail] =
+    status === 0
+      ? [`${name} probe failed`, `${asked} reason=${isTimeout ? 'timeout' : 'transport'}`]
+      : [`${name} probe`, `${asked} http=${status} content=${content}`]
   return { at: startedAt + elapsedMs, source: 'OpenCode API', action, detail: `${detail} timeMs=${elapsedMs}` }
 }

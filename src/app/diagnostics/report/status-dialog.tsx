@@ -51,10 +51,12 @@ function Report() {
           {t(isCollecting ? 'openCodeStatusDialog.collecting' : 'openCodeStatusDialog.complete')}
         </p>
         <Button variant="outline" disabled={!text} onClick={() => void copy()}>
-          <Icon name="file-copy" />{t('openCodeStatusDialog.actions.copy')}
+          <Icon name="file-copy" />
+          {t('openCodeStatusDialog.actions.copy')}
         </Button>
         <Button variant="outline" disabled={!text} onClick={download}>
-          <Icon name="download" />{t('openCodeStatusDialog.actions.download')}
+          <Icon name="download" />
+          {t('openCodeStatusDialog.actions.download')}
         </Button>
       </div>
       <ScrollableOverlay

@@ -33,17 +33,26 @@ export function formatStatusReport(facts: ReportFacts): string[] {
     `Platform: ${userAgent || '(no navigator)'}`,
     ...describeHealth(health),
     '',
-    ...list('Recent OpenCode session errors:', facts.sessionErrors.map(({ at, sessionId, error }) => {
-      return `${time(at)} session=${sessionId.slice(0, 16)} ${error.name && `${error.name}: `}${error.message || '(no message)'}`
-    })),
+    ...list(
+      'Recent OpenCode session errors:',
+      facts.sessionErrors.map(({ at, sessionId, error }) => {
+        return `${time(at)} session=${sessionId.slice(0, 16)} ${error.name && `${error.name}: `}${error.message || '(no message)'}`
+      }),
+    ),
     '',
-    ...list('Recent rejected sends:', facts.rejectedSends.map(({ at, sessionId, status, ambiguous, reason }) => {
-      return `${time(at)} session=${sessionId.slice(0, 16)} status=${status ?? 'transport'}${ambiguous ? ' ambiguous' : ''} ${reason}`
-    })),
+    ...list(
+      'Recent rejected sends:',
+      facts.rejectedSends.map(({ at, sessionId, status, ambiguous, reason }) => {
+        return `${time(at)} session=${sessionId.slice(0, 16)} status=${status ?? 'transport'}${ambiguous ? ' ambiguous' : ''} ${reason}`
+      }),
+    ),
     '',
-    ...list('Slow and failed requests:', facts.troubles.map(({ since, method, address, status, duration, times }) => {
-      return `${time(since)} ${method} ${describeAddress(address)} ${status ? `status=${status}` : 'no answer'} time=${duration}ms times=${times}`
-    })),
+    ...list(
+      'Slow and failed requests:',
+      facts.troubles.map(({ since, method, address, status, duration, times }) => {
+        return `${time(since)} ${method} ${describeAddress(address)} ${status ? `status=${status}` : 'no answer'} time=${duration}ms times=${times}`
+      }),
+    ),
     ...describeOpenRequests(facts),
     '',
     'Memory:',
@@ -93,14 +102,21 @@ function describeHealth(health: ServerHealth | null | undefined): string[] {
 function describeProcess(health: ServerHealth | null): string[] {
   const { lastOpenCodeError: error, lastManagedOpenCodeProcess: process, lastOpenCodeHealthFailure: failure } = health ?? {}
   if (!error && !process && !failure) return []
-  const lines = (process?.stderrTail ?? '').split('\n').filter((line) => line.trim()).slice(-shownErrorLines)
+  const lines = (process?.stderrTail ?? '')
+    .split('\n')
+    .filter((line) => line.trim())
+    .slice(-shownErrorLines)
   return [
     '',
     'OpenCode process:',
     ...(error ? [`- last error: ${error.slice(0, longestEntry)}`] : []),
     ...(failure ? [`- last health failure: ${failure.class} at ${failure.at}`] : []),
-    ...(process ? [`- pid: ${process.pid ?? '(none)'} exit=${process.exitCode ?? '(running)'} signal=${process.signalCode ?? '(none)'}`] : []),
-    ...(lines.length > 0 ? [`- stderr (last ${lines.length} lines):`, ...lines.map((line) => `    ${line.slice(0, longestErrorLine)}`)] : []),
+    ...(process
+      ? [`- pid: ${process.pid ?? '(none)'} exit=${process.exitCode ?? '(running)'} signal=${process.signalCode ?? '(none)'}`]
+      : []),
+    ...(lines.length > 0
+      ? [`- stderr (last ${lines.length} lines):`, ...lines.map((line) => `    ${line.slice(0, longestErrorLine)}`)]
+      : []),
   ]
 }
 
@@ -115,14 +131,19 @@ function describeProbe({ label, path }: ProbeTarget, { probes, apiBase }: Report
 function describeResolution(record: ResolutionRecord | undefined, health: ServerHealth | null | undefined): string[] {
   if (!record || health === undefined) return [`- ${asked}`]
   const data = record.data ?? {}
-  const read = (name: string, otherwise?: string | null) => (typeof data[name] === 'string' && data[name] ? data[name] : (otherwise ?? undefined))
+  const read = (name: string, otherwise?: string | null) =>
+    typeof data[name] === 'string' && data[name] ? data[name] : (otherwise ?? undefined)
   const resolved = read('resolved', health?.opencodeBinaryResolved)
   const directory = read('resolvedDir') ?? (resolved?.includes('/') ? resolved.slice(0, resolved.lastIndexOf('/')) || '/' : undefined)
   const wrapper = read('launchWrapperType', health?.opencodeLaunchWrapperType)
   const args = (Array.isArray(data.launchArgs) ? data.launchArgs.map(String) : health?.opencodeLaunchArgs) ?? []
   const runtime = [
-    wrapper, `node=${read('node', health?.nodeBinaryResolved) ?? '(n/a)'}`, `bun=${read('bun', health?.bunBinaryResolved) ?? '(n/a)'}`,
-  ].filter(Boolean).join(' ')
+    wrapper,
+    `node=${read('node', health?.nodeBinaryResolved) ?? '(n/a)'}`,
+    `bun=${read('bun', health?.bunBinaryResolved) ?? '(n/a)'}`,
+  ]
+    .filter(Boolean)
+    .join(' ')
   const detected = read('detectedNow')
   const launch = health?.lastOpenCodeLaunchDiagnostics
   return [

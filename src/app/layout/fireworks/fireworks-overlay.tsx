@@ -52,24 +52,28 @@ export function FireworksOverlay(props: FireworksOverlayProps) {
         <div
           key={`${id}:${burstKey}`}
           className="firework-burst"
-          style={{
-            '--burst-delay': `${delay}ms`,
-            '--burst-x': `${x}%`,
-            '--burst-y': `${y}%`,
-            '--firework-color': `var(${colorVar})`,
-            '--firework-duration': `${durationMs}ms`,
-          } as CSSProperties}
+          style={
+            {
+              '--burst-delay': `${delay}ms`,
+              '--burst-x': `${x}%`,
+              '--burst-y': `${y}%`,
+              '--firework-color': `var(${colorVar})`,
+              '--firework-duration': `${durationMs}ms`,
+            } as CSSProperties
+          }
         >
           {sparks.map((spark, index) => (
             <span
               key={index}
               className="firework-particle"
-              style={{
-                '--translate-x': `${Math.round(spark.x * radius)}px`,
-                '--translate-y': `${Math.round(spark.y * radius)}px`,
-                '--particle-delay': `${spark.delay}ms`,
-                color: `var(${colorVar})`,
-              } as CSSProperties}
+              style={
+                {
+                  '--translate-x': `${Math.round(spark.x * radius)}px`,
+                  '--translate-y': `${Math.round(spark.y * radius)}px`,
+                  '--particle-delay': `${spark.delay}ms`,
+                  color: `var(${colorVar})`,
+                } as CSSProperties
+              }
             />
           ))}
         </div>

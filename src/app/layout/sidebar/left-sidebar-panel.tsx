@@ -60,11 +60,13 @@ function SidebarFrame({ isOpen, topBar, peek, className, children }: LeftSidebar
         inert={!isShown}
         data-sidebar-peek={peekState || undefined}
         className={mergeClassNames('mv-sidebar flex flex-col border-e bg-sidebar transition-opacity', !isShown && 'opacity-0')}
-        style={{
-          '--mv-peek-offset': direction === 'rtl' ? '100%' : '-100%',
-          animationDuration: `${peek?.animationMs ?? 0}ms`,
-          contentVisibility: isAway && !isShown ? 'hidden' : undefined,
-        } as CSSProperties}
+        style={
+          {
+            '--mv-peek-offset': direction === 'rtl' ? '100%' : '-100%',
+            animationDuration: `${peek?.animationMs ?? 0}ms`,
+            contentVisibility: isAway && !isShown ? 'hidden' : undefined,
+          } as CSSProperties
+        }
         {...(peekState && peek?.overlayHandlers)}
       >
         {topBar}

@@ -39,7 +39,9 @@ export function SidebarToggleBar() {
           <span className="truncate">{newSession}</span>
         </Button>
       )}
-      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} className="pointer-coarse:size-touch" onClick={openNewChat} />}
+      {hasChat && !isOverSidebar && (
+        <IconButton icon="chat-new" label={newSession} className="pointer-coarse:size-touch" onClick={openNewChat} />
+      )}
     </div>
   )
 }

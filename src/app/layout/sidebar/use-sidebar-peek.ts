@@ -1,5 +1,12 @@
 import {
-  useCallback, useEffect, useMemo, useRef, useState, type AnimationEvent, type PointerEvent as ReactPointerEvent, type RefObject,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type AnimationEvent,
+  type PointerEvent as ReactPointerEvent,
+  type RefObject,
 } from 'react'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { prefersReducedMotion } from '../../../ui/layout-transition'

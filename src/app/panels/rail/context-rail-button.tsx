@@ -37,8 +37,12 @@ export const railButtonLook = mergeClassNames(
 
 /** On phones, where few letters fit below a button. */
 const shortNames: Record<string, TranslationKey> = {
-  context: 'contextRail.context', pr: 'contextRail.pulls', diff: 'contextRail.diff',
-  editor: 'contextRail.files', terminal: 'contextRail.terminal', browser: 'contextRail.browser',
+  context: 'contextRail.context',
+  pr: 'contextRail.pulls',
+  diff: 'contextRail.diff',
+  editor: 'contextRail.files',
+  terminal: 'contextRail.terminal',
+  browser: 'contextRail.browser',
 }
 
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {

@@ -123,7 +123,11 @@ const leavingDistance = 16
 function SortingArea({ surfaces, directory, children }: SortingAreaProps) {
   const { t, direction } = useI18n()
   const ordered = useOrderedRailSurfaces()
-  const labelOf = (id: string) => surfaces.filter((surface) => surface.id === id).map((surface) => railSurfaceLabel(surface, t)).join()
+  const labelOf = (id: string) =>
+    surfaces
+      .filter((surface) => surface.id === id)
+      .map((surface) => railSurfaceLabel(surface, t))
+      .join()
 
   const dragOut = (id: string) => {
     const surface = surfaces.find((candidate) => candidate.id === id)
@@ -139,13 +143,7 @@ function SortingArea({ surfaces, directory, children }: SortingAreaProps) {
   }
 
   return (
-    <SortableList
-      ids={surfaces.map(({ id }) => id)}
-      labelOf={labelOf}
-      onSort={sort}
-      dragOut={dragOut}
-      className="mv-rail-sorted"
-    >
+    <SortableList ids={surfaces.map(({ id }) => id)} labelOf={labelOf} onSort={sort} dragOut={dragOut} className="mv-rail-sorted">
       {children}
     </SortableList>
   )

@@ -2,7 +2,12 @@ import { useMemo } from 'react'
 import type { Translate } from '../../../i18n/translate'
 import { isVSCodeWebView, useDeviceInfo } from '../../../runtime/platform'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
-import { railSurfacesInOrder, visibleRailSurfaces, type ContextRailSurface, type RailFacts } from '../../../shell/context-panel/context-rail'
+import {
+  railSurfacesInOrder,
+  visibleRailSurfaces,
+  type ContextRailSurface,
+  type RailFacts,
+} from '../../../shell/context-panel/context-rail'
 import { useContextSurfaceViews, type ContextSurface } from '../../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
 import { useRailFacts } from '../../../shell/context-panel/rail-facts-store'

@@ -4,7 +4,10 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import { isFileTab } from '../../../shell/context-panel/context-panel-tabs'
 import {
-  useContextSurfaceViews, useSurfaceFrame, type ContextSurface, type SurfacePlace,
+  useContextSurfaceViews,
+  useSurfaceFrame,
+  type ContextSurface,
+  type SurfacePlace,
 } from '../../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
@@ -59,18 +62,23 @@ export function FileSurface({ editor, place }: { editor: ContextSurface; place: 
 
 function useIsNarrow(least: number): [isNarrow: boolean, measure: (element: HTMLElement | null) => (() => void) | undefined] {
   const [isNarrow, setNarrow] = useState(false)
-  const measure = useCallback((element: HTMLElement | null) => {
-    if (!element) return undefined
-    const observer = new ResizeObserver(() => element.clientWidth > 0 && setNarrow(element.clientWidth < least))
-    observer.observe(element)
-    return () => observer.disconnect()
-  }, [least])
+  const measure = useCallback(
+    (element: HTMLElement | null) => {
+      if (!element) return undefined
+      const observer = new ResizeObserver(() => element.clientWidth > 0 && setNarrow(element.clientWidth < least))
+      observer.observe(element)
+      return () => observer.disconnect()
+    },
+    [least],
+  )
   return [isNarrow, measure]
 }
 
 function NoFile() {
   const { t } = useI18n()
   return (
-    <Placeholder icon="file-code" title={t('contextPanel.editorEmpty.title')}>{t('contextPanel.editorEmpty.description')}</Placeholder>
+    <Placeholder icon="file-code" title={t('contextPanel.editorEmpty.title')}>
+      {t('contextPanel.editorEmpty.description')}
+    </Placeholder>
   )
 }

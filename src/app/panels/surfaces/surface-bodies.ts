@@ -1,7 +1,13 @@
 import { contextPanelDirectoryKey, type ContextPanels } from '../../../shell/context-panel/context-panel'
 import { newestTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import { contextTabKey, type ContextSurface } from '../../../shell/context-panel/context-surface-views'
-import { isPluginSurfaceMode, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from '../../../shell/context-panel/context-surfaces'
+import {
+  isPluginSurfaceMode,
+  zoneOfSurface,
+  type ContextSurfaceMode,
+  type ContextSurfaceZones,
+  type ContextZone,
+} from '../../../shell/context-panel/context-surfaces'
 import type { ZoneView } from '../zones/zone-view'
 
 /** One view of a surface: what it shows, and where. */
@@ -44,7 +50,9 @@ export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
       return { key: contextTabKey(directoryKey, tab.id), surface, zone, directory, tab, visible: tab.id === front?.id }
     })
   })
-  return [...own, ...listPagesElsewhere(layout, directoryKey), ...listExtensionPages(layout, directoryKey)].toSorted((one, other) => (one.key < other.key ? -1 : 1))
+  return [...own, ...listPagesElsewhere(layout, directoryKey), ...listExtensionPages(layout, directoryKey)].toSorted((one, other) =>
+    one.key < other.key ? -1 : 1,
+  )
 }
 
 /** Of the user's pages in other folders so many stay: each goes on running. */
@@ -59,16 +67,23 @@ function listPagesElsewhere({ panels, zones, surfaces }: Layout, shownKey: strin
     const own = directory === shownKey ? [] : tabs.filter(({ mode }) => mode === 'browser')
     return own.map((tab) => ({ key: contextTabKey(directory, tab.id), surface, zone, directory, tab, visible: false }))
   })
-  const ofUser = pages.filter(({ tab }) => tab.ownerSessionId === null).toReversed().toSorted((one, other) => other.tab.touchedAt - one.tab.touchedAt)
+  const ofUser = pages
+    .filter(({ tab }) => tab.ownerSessionId === null)
+    .toReversed()
+    .toSorted((one, other) => other.tab.touchedAt - one.tab.touchedAt)
   return [...pages.filter(({ tab }) => tab.ownerSessionId !== null), ...ofUser.slice(0, mostUserPages)]
 }
 
 /** What somebody has typed into the page of an extension is only in there. */
 function listExtensionPages({ panels, zones, surfaces }: Layout, shownKey: string): SurfaceBody[] {
-  return Object.entries(panels).flatMap(([directory, { tabs }]) => (directory === shownKey ? [] : tabs).flatMap((tab) => {
-    const surface = isPluginSurfaceMode(tab.mode) && surfaces[tab.mode]
-    return surface ? { key: contextTabKey(directory, tab.id), surface, zone: zoneOfSurface(zones, tab.mode), directory, tab, visible: false } : []
-  }))
+  return Object.entries(panels).flatMap(([directory, { tabs }]) =>
+    (directory === shownKey ? [] : tabs).flatMap((tab) => {
+      const surface = isPluginSurfaceMode(tab.mode) && surfaces[tab.mode]
+      return surface
+        ? { key: contextTabKey(directory, tab.id), surface, zone: zoneOfSurface(zones, tab.mode), directory, tab, visible: false }
+        : []
+    }),
+  )
 }
 
 /** Each is a whole page that goes on running. */

@@ -36,7 +36,11 @@ export function ContextTabMenu({ id, index, allIds, close, directory, mode }: Co
         {t('contextPanel.tab.menu.close')}
       </DropdownMenuItem>
       <DropdownMenuSeparator />
-      {closing('expand-horizontal', 'contextPanel.tab.menu.closeOthers', allIds.filter((other) => other !== id))}
+      {closing(
+        'expand-horizontal',
+        'contextPanel.tab.menu.closeOthers',
+        allIds.filter((other) => other !== id),
+      )}
       {closing('expand-left', 'contextPanel.tab.menu.closeToLeft', left)}
       {closing('expand-right', 'contextPanel.tab.menu.closeToRight', right)}
       <DropdownMenuSeparator />

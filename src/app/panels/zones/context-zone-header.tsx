@@ -23,7 +23,10 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
   const { activeTab, isExpanded } = view
   // On phones the bar of panels lies in sight, and the tabs are those of the one that is shown.
   const isPhone = useUIStore((state) => state.isMobile)
-  const tabs = useMemo(() => (isPhone ? view.tabs.filter(({ mode }) => mode === activeTab?.mode) : view.tabs), [isPhone, view.tabs, activeTab?.mode])
+  const tabs = useMemo(
+    () => (isPhone ? view.tabs.filter(({ mode }) => mode === activeTab?.mode) : view.tabs),
+    [isPhone, view.tabs, activeTab?.mode],
+  )
   const items = useTabItems(tabs)
   const { setActiveContextPanelTab, reorderContextPanelTabs, closeContextPanelTab, closeContextZone, toggleContextPanelExpanded } =
     useUIStore.getState()

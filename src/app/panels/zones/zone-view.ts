@@ -1,11 +1,21 @@
 import { useMemo } from 'react'
 import {
-  contextPanelDirectoryKey, getActiveZoneTab, getZoneState, getZoneTabs, surfaceHeightLimits, surfaceWidthLimits, type ContextPanelState,
+  contextPanelDirectoryKey,
+  getActiveZoneTab,
+  getZoneState,
+  getZoneTabs,
+  surfaceHeightLimits,
+  surfaceWidthLimits,
+  type ContextPanelState,
 } from '../../../shell/context-panel/context-panel'
 import type { ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import { useContextSurfaceViews, type ContextSurface } from '../../../shell/context-panel/context-surface-views'
 import {
-  contextZones, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
+  contextZones,
+  zoneOfSurface,
+  type ContextSurfaceMode,
+  type ContextSurfaceZones,
+  type ContextZone,
 } from '../../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../../shell/ui-store'
 import { useLayoutStore } from '../../layout/layout-store'
@@ -69,7 +79,10 @@ export function useZoneViews(directory: string): Record<ContextZone, ZoneView> {
 /** The zone that lies over the whole chat, if any: a large one, or one beside the chat where there is no room for both. */
 export function useCoveringZone(directory: string): ContextZone | null {
   const views = useZoneViews(directory)
-  return findCoveringZone((zone) => views[zone], useLayoutStore((state) => state.isRowNarrow))
+  return findCoveringZone(
+    (zone) => views[zone],
+    useLayoutStore((state) => state.isRowNarrow),
+  )
 }
 
 export function readCoveringZone(directory: string): ContextZone | null {

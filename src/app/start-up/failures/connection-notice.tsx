@@ -51,7 +51,13 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
       const cancel = isPhoneShell() ? { label: t('startup.connection.otherServer'), onClick: openServers } : undefined
       if (relay?.terminal) {
         const reason = isRelayLimitStatus(relay) ? 'limitReached' : 'refused'
-        toast.error(t(`relayConnection.${reason}.title`), { id, description: t(`relayConnection.${reason}.description`), duration: Infinity, action, cancel })
+        toast.error(t(`relayConnection.${reason}.title`), {
+          id,
+          description: t(`relayConnection.${reason}.description`),
+          duration: Infinity,
+          action,
+          cancel,
+        })
         return
       }
       // The reason may be another one soon, as when the address leads to one program after the other.

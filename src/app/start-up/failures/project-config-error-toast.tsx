@@ -36,8 +36,12 @@ function ErrorNotice({ error: { path, reason }, directory }: { error: ConfigFaul
       <Icon name="error-warning" className="mt-0.5 size-4 shrink-0 text-error" />
       <div className="flex min-w-0 grow flex-col items-start gap-1">
         <p>{t('projectConfigError.toast.title')}</p>
-        <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">{path}</p>
-        <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">{reason}</p>
+        <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">
+          {path}
+        </p>
+        <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">
+          {reason}
+        </p>
         <p className="text-meta text-muted-foreground">{t('projectConfigError.toast.hint')}</p>
         <Button variant="secondary" size="xs" className="mt-1" disabled={isRetrying} onClick={() => void retry()}>
           {t(isRetrying ? 'projectConfigError.toast.retrying' : 'common.tryAgain')}

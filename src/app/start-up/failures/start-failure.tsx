@@ -69,7 +69,9 @@ function FailureDetails({ diagnostics, failure }: { diagnostics: StartupDiagnost
         <div key={name} className="px-2.5 py-1.5">
           <dt className="text-meta text-muted-foreground">{name}</dt>
           <dd className={isError ? 'text-error' : undefined}>
-            <pre dir="ltr" className="mt-0.5 max-h-40 overflow-y-auto font-mono text-code whitespace-pre-wrap">{value}</pre>
+            <pre dir="ltr" className="mt-0.5 max-h-40 overflow-y-auto font-mono text-code whitespace-pre-wrap">
+              {value}
+            </pre>
           </dd>
         </div>
       ))}

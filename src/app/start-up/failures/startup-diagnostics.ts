@@ -6,7 +6,10 @@ export type StartupDiagnostics = { error: string | null; binary: string | null }
 
 const health = serverHealth
   .pick({
-    isOpenCodeReady: true, openCodeRunning: true, lastOpenCodeError: true, opencodeBinaryResolved: true,
+    isOpenCodeReady: true,
+    openCodeRunning: true,
+    lastOpenCodeError: true,
+    opencodeBinaryResolved: true,
     lastOpenCodeLaunchDiagnostics: true,
   })
   .partial()
@@ -18,8 +21,13 @@ export async function fetchStartupDiagnostics(
 ): Promise<StartupDiagnostics | null> {
   const response = await request('/health', { headers: { Accept: 'application/json' }, cache: 'no-store', signal })
   if (!response.ok) throw new Error(`Startup diagnostics request failed (${response.status})`)
-  const { isOpenCodeReady, openCodeRunning, lastOpenCodeError, opencodeBinaryResolved, lastOpenCodeLaunchDiagnostics: launch } =
-    health.parse(await response.json())
+  const {
+    isOpenCodeReady,
+    openCodeRunning,
+    lastOpenCodeError,
+    opencodeBinaryResolved,
+    lastOpenCodeLaunchDiagnostics: launch,
+  } = health.parse(await response.json())
   if (isOpenCodeReady || (isOpenCodeReady !== false && openCodeRunning !== false)) return null
   return { error: lastOpenCodeError || null, binary: launch?.sourceBinary || opencodeBinaryResolved || launch?.binary || null }
 }

@@ -12,9 +12,11 @@ export function BootScreen({ screen, onCliAvailable }: BootScreenProps) {
       <PlainTitleBar />
       <div className="app-region-no-drag m-auto flex w-full max-w-md flex-col gap-6 p-6 pt-12">
         <AnimatedLogo width={48} height={48} className="mx-auto" />
-        {screen.screen === 'chooser'
-          ? <FirstChoice isLocalAvailable={isLocalAvailable} onContinue={onCliAvailable} />
-          : <Recovery screen={screen} isLocalAvailable={isLocalAvailable} />}
+        {screen.screen === 'chooser' ? (
+          <FirstChoice isLocalAvailable={isLocalAvailable} onContinue={onCliAvailable} />
+        ) : (
+          <Recovery screen={screen} isLocalAvailable={isLocalAvailable} />
+        )}
       </div>
     </main>
   )

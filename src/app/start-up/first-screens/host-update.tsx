@@ -16,7 +16,15 @@ import { UpdateCommand } from '../../updates/update-command'
 type State = { kind: 'idle' | 'asking' | 'updating' | 'auth' | 'timeout' | 'away' | 'other' } | { kind: 'refused'; error?: string }
 
 /** Updates a server that is too old for this application. Nobody here knows what runs there, so the person is asked. */
-export function HostUpdate({ host, onUpdated, onBusy }: { host: DesktopHost; onUpdated: () => Promise<void>; onBusy: (isBusy: boolean) => void }) {
+export function HostUpdate({
+  host,
+  onUpdated,
+  onBusy,
+}: {
+  host: DesktopHost
+  onUpdated: () => Promise<void>
+  onBusy: (isBusy: boolean) => void
+}) {
   const { t } = useI18n()
   const [state, setState] = useState<State>({ kind: 'idle' })
   const update = async () => {
@@ -32,7 +40,12 @@ export function HostUpdate({ host, onUpdated, onBusy }: { host: DesktopHost; onU
     let isRefused = false
     const outcome = await installServerUpdate(async (path, init) => {
       const { clientToken, requestHeaders } = host
-      const headers = { ...(init.headers as Record<string, string>), ...requestHeaders, ...windowHeaders(hostApiUrl(host)), ...(clientToken && { Authorization: `Bearer ${clientToken}` }) }
+      const headers = {
+        ...(init.headers as Record<string, string>),
+        ...requestHeaders,
+        ...windowHeaders(hostApiUrl(host)),
+        ...(clientToken && { Authorization: `Bearer ${clientToken}` }),
+      }
       const answer = await platformFetch(joinServerPath(hostApiUrl(host), path), { ...init, headers, credentials: 'omit' })
       isRefused = answer.status === 401 || answer.status === 403
       return answer
@@ -45,10 +58,16 @@ export function HostUpdate({ host, onUpdated, onBusy }: { host: DesktopHost; onU
   const failure = state.kind in failures ? failures[state.kind as keyof typeof failures] : null
   if (state.kind === 'asking') {
     return (
-      <div role="alertdialog" aria-label={t('onboarding.desktopRecovery.remoteIncompatible.updateServer')} className="flex flex-col gap-3 rounded-lg border bg-elevated p-3 text-ui">
+      <div
+        role="alertdialog"
+        aria-label={t('onboarding.desktopRecovery.remoteIncompatible.updateServer')}
+        className="flex flex-col gap-3 rounded-lg border bg-elevated p-3 text-ui"
+      >
         {t('onboarding.desktopRecovery.remoteIncompatible.updateQuestion')}
         <div className="flex justify-end gap-2">
-          <Button variant="ghost" autoFocus onClick={() => setState({ kind: 'idle' })}>{t('settings.common.actions.cancel')}</Button>
+          <Button variant="ghost" autoFocus onClick={() => setState({ kind: 'idle' })}>
+            {t('settings.common.actions.cancel')}
+          </Button>
           <Button onClick={() => void update()}>{t('onboarding.desktopRecovery.remoteIncompatible.updateServer')}</Button>
         </div>
       </div>
@@ -60,7 +79,11 @@ export function HostUpdate({ host, onUpdated, onBusy }: { host: DesktopHost; onU
         {state.kind === 'updating' ? <Spinner /> : <Icon name="download" />}
         {t(`onboarding.desktopRecovery.remoteIncompatible.${state.kind === 'updating' ? 'updatingServer' : 'updateServer'}`)}
       </Button>
-      {state.kind === 'updating' && <p role="status" className="text-center text-meta text-muted-foreground">{t('onboarding.desktopRecovery.remoteIncompatible.updateTakesTime')}</p>}
+      {state.kind === 'updating' && (
+        <p role="status" className="text-center text-meta text-muted-foreground">
+          {t('onboarding.desktopRecovery.remoteIncompatible.updateTakesTime')}
+        </p>
+      )}
       {failure && (
         <div role="alert" className="flex flex-col gap-2 text-ui">
           <p className="text-error">{t(`onboarding.desktopRecovery.remoteIncompatible.${failure}`)}</p>
@@ -73,4 +96,10 @@ export function HostUpdate({ host, onUpdated, onBusy }: { host: DesktopHost; onU
   )
 }
 
-const failures = { refused: 'updateRefused', auth: 'updateAuth', timeout: 'updateTimeout', away: 'updateAway', other: 'updateOther' } as const
+const failures = {
+  refused: 'updateRefused',
+  auth: 'updateAuth',
+  timeout: 'updateTimeout',
+  away: 'updateAway',
+  other: 'updateOther',
+} as const

@@ -13,13 +13,17 @@ export function OtherServer({ except, lost }: { except?: string; lost?: DesktopH
   const [saved, setSaved] = useState<readonly DesktopHost[]>([])
   const [isUnread, setUnread] = useState(false)
   const [problem, setProblem] = useState(false)
-  const read = useCallback(() => readDesktopHosts().then(
-    ({ hosts }) => {
-      setUnread(false)
-      setSaved(hosts.filter(({ id }) => id !== except))
-    },
-    () => setUnread(true),
-  ), [except])
+  const read = useCallback(
+    () =>
+      readDesktopHosts().then(
+        ({ hosts }) => {
+          setUnread(false)
+          setSaved(hosts.filter(({ id }) => id !== except))
+        },
+        () => setUnread(true),
+      ),
+    [except],
+  )
   useEffect(() => void read(), [read])
   const begin = async (id: string) => {
     setProblem(false)
@@ -30,14 +34,21 @@ export function OtherServer({ except, lost }: { except?: string; lost?: DesktopH
       {isUnread && (
         <div role="alert" className="flex flex-wrap items-center justify-between gap-2 text-ui">
           {t('onboarding.savedServersUnread')}
-          <Button variant="outline" size="sm" onClick={() => void read()}>{t('onboarding.desktopRecovery.remoteUnreachable.retry')}</Button>
+          <Button variant="outline" size="sm" onClick={() => void read()}>
+            {t('onboarding.desktopRecovery.remoteUnreachable.retry')}
+          </Button>
         </div>
       )}
       {saved.length > 0 && (
         <ul className="flex flex-col divide-y rounded-lg border bg-elevated">
           {saved.map(({ id, label }) => (
             <li key={id}>
-              <Button variant="ghost" size="lg" className="w-full justify-start text-foreground pointer-coarse:h-touch" onClick={() => void begin(id)}>
+              <Button
+                variant="ghost"
+                size="lg"
+                className="w-full justify-start text-foreground pointer-coarse:h-touch"
+                onClick={() => void begin(id)}
+              >
                 <Icon name="server" />
                 <bdi className="truncate">{hostDisplayLabel(label)}</bdi>
               </Button>
@@ -45,8 +56,18 @@ export function OtherServer({ except, lost }: { except?: string; lost?: DesktopH
           ))}
         </ul>
       )}
-      <ServerForm key={lost?.id} host={lost} isLost submitLabel={t('onboarding.remoteConnection.actions.connectAndRestart')} onSaved={({ id }) => begin(id)} />
-      {problem && <p role="alert" className="text-ui text-error">{t('onboarding.restartFailed')}</p>}
+      <ServerForm
+        key={lost?.id}
+        host={lost}
+        isLost
+        submitLabel={t('onboarding.remoteConnection.actions.connectAndRestart')}
+        onSaved={({ id }) => begin(id)}
+      />
+      {problem && (
+        <p role="alert" className="text-ui text-error">
+          {t('onboarding.restartFailed')}
+        </p>
+      )}
     </div>
   )
 }

@@ -18,7 +18,13 @@ const texts = {
 } as const
 
 /** The window's usual server can't be used: what is wrong with it, and the ways on. */
-export function Recovery({ screen, isLocalAvailable }: { screen: Extract<DesktopBootScreen, { screen: 'recovery' }>; isLocalAvailable: boolean }) {
+export function Recovery({
+  screen,
+  isLocalAvailable,
+}: {
+  screen: Extract<DesktopBootScreen, { screen: 'recovery' }>
+  isLocalAvailable: boolean
+}) {
   const { t } = useI18n()
   const { variant, hostId, url } = screen
   const [host, setHost] = useState<DesktopHost | null>(null)
@@ -27,7 +33,14 @@ export function Recovery({ screen, isLocalAvailable }: { screen: Extract<Desktop
   const [isUpdating, setUpdating] = useState(false)
   const isBusy = isBeginning || isUpdating
   const [hasFailed, setFailed] = useState(false)
-  useEffect(() => void readDesktopHosts().then(({ hosts }) => setHost(hosts.find(({ id }) => id === hostId) ?? null), () => {}), [hostId])
+  useEffect(
+    () =>
+      void readDesktopHosts().then(
+        ({ hosts }) => setHost(hosts.find(({ id }) => id === hostId) ?? null),
+        () => {},
+      ),
+    [hostId],
+  )
 
   const begin = async (id?: string) => {
     setBusy(true)
@@ -41,31 +54,51 @@ export function Recovery({ screen, isLocalAvailable }: { screen: Extract<Desktop
       <BootHeading title={t(`onboarding.desktopRecovery.${texts[variant]}.title`)}>
         {t(`onboarding.desktopRecovery.${texts[variant]}.description`, { host: name })}
       </BootHeading>
-      {url && <p dir="ltr" className="truncate rounded-lg border bg-elevated px-3 py-2 text-center font-mono text-code select-text">{hostDisplayLabel(url)}</p>}
+      {url && (
+        <p dir="ltr" className="truncate rounded-lg border bg-elevated px-3 py-2 text-center font-mono text-code select-text">
+          {hostDisplayLabel(url)}
+        </p>
+      )}
       <div className="flex flex-col gap-2">
         {/* The update goes to its address. */}
-        {variant === 'remote-incompatible' && host && !isRelayOnly(host) && <HostUpdate host={host} onUpdated={() => begin()} onBusy={setUpdating} />}
+        {variant === 'remote-incompatible' && host && !isRelayOnly(host) && (
+          <HostUpdate host={host} onUpdated={() => begin()} onBusy={setUpdating} />
+        )}
         {variant !== 'remote-missing' && (
-          <Button className="w-full" variant={variant === 'remote-incompatible' ? 'outline' : 'default'} disabled={isBusy} onClick={() => void begin()}>
-            <Icon name="refresh" />{t('onboarding.desktopRecovery.remoteUnreachable.retry')}
+          <Button
+            className="w-full"
+            variant={variant === 'remote-incompatible' ? 'outline' : 'default'}
+            disabled={isBusy}
+            onClick={() => void begin()}
+          >
+            <Icon name="refresh" />
+            {t('onboarding.desktopRecovery.remoteUnreachable.retry')}
           </Button>
         )}
         <div className="flex gap-2">
           {isLocalAvailable && (
             <Button variant="outline" className="grow" disabled={isBusy} onClick={() => void begin('local')}>
-              <Icon name="macbook" />{t('onboarding.desktopRecovery.common.useLocal')}
+              <Icon name="macbook" />
+              {t('onboarding.desktopRecovery.common.useLocal')}
             </Button>
           )}
           {!isChoosing && (
             <Button variant="outline" className="grow" disabled={isBusy} onClick={() => setChoosing(true)}>
-              <Icon name="server" />{t('onboarding.desktopRecovery.common.useRemote')}
+              <Icon name="server" />
+              {t('onboarding.desktopRecovery.common.useRemote')}
             </Button>
           )}
         </div>
       </div>
-      {hasFailed && <p role="alert" className="text-center text-ui text-error">{t('onboarding.restartFailed')}</p>}
+      {hasFailed && (
+        <p role="alert" className="text-center text-ui text-error">
+          {t('onboarding.restartFailed')}
+        </p>
+      )}
       {/* What answers at a wrong address is no reason to keep that. */}
-      {isChoosing && !isUpdating && <OtherServer except={hostId} lost={variant === 'remote-wrong-service' ? undefined : host ?? undefined} />}
+      {isChoosing && !isUpdating && (
+        <OtherServer except={hostId} lost={variant === 'remote-wrong-service' ? undefined : (host ?? undefined)} />
+      )}
     </>
   )
 }

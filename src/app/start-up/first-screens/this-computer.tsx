@@ -62,7 +62,8 @@ export function ThisComputer({ onContinue }: { onContinue: () => void }) {
       const found = judge(await readResolution())
       if (isOver) return
       // The path of another one may be half typed, and would vanish.
-      const isWriting = document.activeElement?.matches('input, textarea') === true || document.querySelector('form[data-unsaved="true"]') !== null
+      const isWriting =
+        document.activeElement?.matches('input, textarea') === true || document.querySelector('form[data-unsaved="true"]') !== null
       if (!(found === 'found' && wasMissing && isWriting)) setFinding(found)
       if (found === 'found' && wasMissing && !isWriting) return void beginLatest.current(true)
       wasMissing ||= found === 'missing'
@@ -77,7 +78,9 @@ export function ThisComputer({ onContinue }: { onContinue: () => void }) {
 
   return (
     <div className="flex flex-col gap-4">
-      {finding === 'missing' ? <Installation onFound={() => void begin(true)} /> : (
+      {finding === 'missing' ? (
+        <Installation onFound={() => void begin(true)} />
+      ) : (
         <p role="status" className="flex items-center justify-center gap-2 text-ui">
           {finding !== 'found' && <Spinner className="size-3.5" />}
           {t(`onboarding.localSetup.status.${finding}`)}
@@ -88,7 +91,11 @@ export function ThisComputer({ onContinue }: { onContinue: () => void }) {
           {t('onboarding.localSetup.actions.continue')}
         </Button>
       )}
-      {problem && <p role="alert" className="text-ui text-error">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-ui text-error">
+          {problem}
+        </p>
+      )}
       {(finding === 'missing' || problem !== null) && (
         <Button variant="outline" className="w-full" disabled={isBusy} onClick={() => void begin(false)}>
           {t('onboarding.localSetup.actions.continueWithout')}
@@ -107,9 +114,7 @@ function Installation({ onFound }: { onFound: () => void }) {
     if (judge(await readResolution()) === 'found') onFound()
     setLooking(false)
   }
-  const hints = operatingSystem() === 'win32'
-    ? (['windows.hintDetectionFailed'] as const)
-    : (['hint.ensurePath', 'hint.setEnv'] as const)
+  const hints = operatingSystem() === 'win32' ? (['windows.hintDetectionFailed'] as const) : (['hint.ensurePath', 'hint.setEnv'] as const)
   return (
     <>
       <div className="flex flex-col gap-2 text-ui">
@@ -124,10 +129,14 @@ function Installation({ onFound }: { onFound: () => void }) {
         </p>
       </div>
       <div className="flex flex-col gap-1">
-        <Fold title={t('onboarding.localSetup.advanced.title')}><OpenCodeProgramCard isWhole={false} onRestarted={onFound} /></Fold>
+        <Fold title={t('onboarding.localSetup.advanced.title')}>
+          <OpenCodeProgramCard isWhole={false} onRestarted={onFound} />
+        </Fold>
         <Fold title={t('onboarding.localSetup.troubleshoot.title')}>
           <ul className="flex list-disc flex-col gap-1.5 ps-5 text-ui text-muted-foreground">
-            {hints.map((hint) => <li key={hint}>{t(`onboarding.localSetup.${hint}`)}</li>)}
+            {hints.map((hint) => (
+              <li key={hint}>{t(`onboarding.localSetup.${hint}`)}</li>
+            ))}
           </ul>
         </Fold>
       </div>

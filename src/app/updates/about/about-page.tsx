@@ -38,7 +38,9 @@ export function AboutPage() {
         <OpenCodeRow facts={facts} />
       </SettingsCard>
       <SettingsCard title={t('settings.morvalen.about.section.updates')} settingsItem="about.updates">
-        {!isPhoneShell() && <OwnUpdateRow label={t(isInShell ? 'settings.morvalen.about.field.appVersion' : 'settings.morvalen.about.field.version')} />}
+        {!isPhoneShell() && (
+          <OwnUpdateRow label={t(isInShell ? 'settings.morvalen.about.field.appVersion' : 'settings.morvalen.about.field.version')} />
+        )}
         {isInShell && <ServerUpdateRow label={serverLabel} />}
       </SettingsCard>
       {facts && <Addresses system={facts.system} />}
@@ -52,7 +54,9 @@ function VersionRow({ label, version, description }: { label: string; version: s
   const { t } = useI18n()
   return (
     <SettingsCardRow label={label} description={description}>
-      <span className="text-muted-foreground tabular-nums select-text">{version === null ? t('settings.morvalen.about.state.unknown') : version}</span>
+      <span className="text-muted-foreground tabular-nums select-text">
+        {version === null ? t('settings.morvalen.about.state.unknown') : version}
+      </span>
     </SettingsCardRow>
   )
 }
@@ -68,9 +72,11 @@ function OpenCodeRow({ facts }: { facts: ServerFacts | null | undefined }) {
     <VersionRow
       label={t('settings.morvalen.about.field.openCodeVersion')}
       version={facts && (facts.openCodeVersion ?? t('settings.morvalen.about.state.away'))}
-      description={isDemonstration
-        ? t('settings.morvalen.about.field.demonstration')
-        : isNewerKnown && t('settings.morvalen.about.state.available', { version: newer })}
+      description={
+        isDemonstration
+          ? t('settings.morvalen.about.field.demonstration')
+          : isNewerKnown && t('settings.morvalen.about.state.available', { version: newer })
+      }
     />
   )
 }
@@ -90,8 +96,12 @@ function Addresses({ system: { port, tunnelUrl, addresses } }: { system: SystemI
   if (!isReachable && !isAtServer) return null
   return (
     <SettingsCard title={t('settings.morvalen.about.section.addresses')} settingsItem="about.addresses">
-      {!isReachable && <SettingsCardRow label={t('settings.morvalen.about.addresses.none')} description={t('settings.morvalen.about.addresses.how')} />}
-      {inNetwork.map((address) => <AddressRow key={address} label={t('settings.morvalen.about.field.network')} address={address} />)}
+      {!isReachable && (
+        <SettingsCardRow label={t('settings.morvalen.about.addresses.none')} description={t('settings.morvalen.about.addresses.how')} />
+      )}
+      {inNetwork.map((address) => (
+        <AddressRow key={address} label={t('settings.morvalen.about.field.network')} address={address} />
+      ))}
       {tunnel && <AddressRow label={t('settings.morvalen.about.field.tunnelUrl')} address={tunnel} />}
       {isAtServer && <AddressRow label={t('settings.morvalen.about.field.thisComputer')} address={`http://localhost:${port}`} />}
     </SettingsCard>
@@ -104,7 +114,9 @@ function AddressRow({ label, address }: { label: string; address: string }) {
   return (
     <SettingsCardRow label={label}>
       <span className="flex min-w-0 items-center gap-1">
-        <code dir="ltr" className="min-w-0 font-mono text-code wrap-anywhere text-muted-foreground select-all">{address}</code>
+        <code dir="ltr" className="min-w-0 font-mono text-code wrap-anywhere text-muted-foreground select-all">
+          {address}
+        </code>
         <IconButton
           icon={isCopied ? 'check' : 'file-copy'}
           label={t('settings.morvalen.about.addresses.copy', { address })}
@@ -141,7 +153,11 @@ function Diagnostics({ facts }: { facts: ServerFacts | null }) {
       <SettingsCardRow
         label={t('settings.morvalen.about.diagnostics.label')}
         description={t('settings.morvalen.about.diagnostics.description')}
-        footer={<pre dir="ltr" className="rounded-md bg-muted px-3 py-2 font-mono text-code whitespace-pre-wrap wrap-anywhere select-text">{text}</pre>}
+        footer={
+          <pre dir="ltr" className="rounded-md bg-muted px-3 py-2 font-mono text-code whitespace-pre-wrap wrap-anywhere select-text">
+            {text}
+          </pre>
+        }
       >
         <Button variant="outline" size="sm" onClick={() => copy(text)}>
           <Icon name={isCopied ? 'check' : 'file-copy'} />

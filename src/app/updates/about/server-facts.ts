@@ -11,7 +11,13 @@ async function readServerFacts(signal: AbortSignal): Promise<ServerFacts> {
     if (!response.ok) throw new Error(`The server answered ${response.status}`)
     return response.json() as Promise<unknown>
   }
-  const readVersion = opencodeClient.getSdkClient().server.info({ signal }).then(({ version }) => version, () => null)
+  const readVersion = opencodeClient
+    .getSdkClient()
+    .server.info({ signal })
+    .then(
+      ({ version }) => version,
+      () => null,
+    )
   const [system, health, openCodeVersion] = await Promise.all([read('/api/system/info'), read('/health'), readVersion])
   return { system: systemInfo.parse(system), health: serverHealth.parse(health), openCodeVersion }
 }

@@ -11,7 +11,11 @@ import { Spinner } from '../../../ui/spinner'
 import { UpdateCommand } from '../update-command'
 import { UpdateDialog } from '../update-dialog'
 
-type UpdateRowProps = Pick<UpdateState, 'info' | 'checking' | 'available' | 'error'> & { label: string; onCheck: () => void; onUpdate: () => void }
+type UpdateRowProps = Pick<UpdateState, 'info' | 'checking' | 'available' | 'error'> & {
+  label: string
+  onCheck: () => void
+  onUpdate: () => void
+}
 
 /** The button to check stays there whatever became of the last check, but for a server that has nowhere to look. */
 function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate }: UpdateRowProps) {
@@ -19,7 +23,13 @@ function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate 
   const version = info?.version ?? ''
   const hasSource = !info || version !== ''
   const state = () => {
-    if (checking) return <span className="flex items-center gap-1.5"><Spinner className="size-3.5" />{t('settings.morvalen.about.state.checking')}</span>
+    if (checking)
+      return (
+        <span className="flex items-center gap-1.5">
+          <Spinner className="size-3.5" />
+          {t('settings.morvalen.about.state.checking')}
+        </span>
+      )
     if (error) return <span className="text-error">{t('settings.morvalen.about.state.failed', { reason: explainFailure(error) })}</span>
     if (available) return t('settings.morvalen.about.state.available', { version })
     if (!info) return t('settings.morvalen.about.state.unchecked')
@@ -33,10 +43,14 @@ function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate 
       footer={isOffered && info?.installBlocked && <UpdateInstructions info={info} />}
     >
       {isOffered && !info?.installBlocked && (
-        <Button size="sm" onClick={onUpdate}>{t('settings.morvalen.about.actions.updateToVersion', { version })}</Button>
+        <Button size="sm" onClick={onUpdate}>
+          {t('settings.morvalen.about.actions.updateToVersion', { version })}
+        </Button>
       )}
       {(hasSource || error !== null) && (
-        <Button variant="outline" size="sm" disabled={checking} onClick={onCheck}>{t('settings.morvalen.about.actions.checkForUpdates')}</Button>
+        <Button variant="outline" size="sm" disabled={checking} onClick={onCheck}>
+          {t('settings.morvalen.about.actions.checkForUpdates')}
+        </Button>
       )}
     </SettingsCardRow>
   )
@@ -45,7 +59,8 @@ function UpdateRow({ label, info, checking, available, error, onCheck, onUpdate 
 function UpdateInstructions({ info: { installBlocked, version = '', updateCommand } }: { info: UpdateCheckResult }) {
   const { t } = useI18n()
   if (installBlocked === 'desktop-host') return <p className="text-meta">{t('updateDialog.desktopHostInstall', { version })}</p>
-  if (installBlocked === 'manual-install') return <p className="text-meta">{t('settings.morvalen.about.manualInstallUpdate', { version })}</p>
+  if (installBlocked === 'manual-install')
+    return <p className="text-meta">{t('settings.morvalen.about.manualInstallUpdate', { version })}</p>
   return (
     <div className="flex flex-col gap-2 text-meta">
       <p>{t('settings.morvalen.about.serviceManagerUpdate', { version })}</p>

@@ -8,9 +8,15 @@ const place = { identity, contextTarget: { directory: '/work', sessionKey: 'a' }
 
 async function openPage(browser = createTestBrowser(), tab = new Map<string, string>()) {
   browser.openWindow(tab)
-  vi.stubGlobal('BroadcastChannel', class extends EventTarget { postMessage() {} })
+  vi.stubGlobal(
+    'BroadcastChannel',
+    class extends EventTarget {
+      postMessage() {}
+    },
+  )
   const texts = await import('./composer-texts')
-  const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } = await import('../../../sessions/drafts/prompt-history-store')
+  const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } =
+    await import('../../../sessions/drafts/prompt-history-store')
   const sent = ['older', 'newer'].map((text) => toHistorySubmission(text))
   usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, sent)
   return {
@@ -44,7 +50,9 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   const { useComposerInputStore } = await import('../../../sessions/drafts/composer-input-store')
   const { promptHistorySessionKey, usePromptHistoryStore } = await import('../../../sessions/drafts/prompt-history-store')
   const picture = { key: 'p', source: 'file-url' as const, reference: 'file:///p.png', filename: 'p.png', mimeType: 'image/png', size: 1 }
-  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [{ text: 'like this', attachments: [picture], submittedAt: 3 }])
+  usePromptHistoryStore
+    .getState()
+    .appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [{ text: 'like this', attachments: [picture], submittedAt: 3 }])
   const attached = () => page.readContent(place).attachments.map(({ filename }) => filename)
   const failed = { ...page.readContent(place), text: 'failed meanwhile' }
 
@@ -119,7 +127,13 @@ test('the wish for a goal outlasts commands, and goes once with the next message
 
 test('a queued message that is edited takes its goal along, which is what the message says then', async () => {
   const page = await openPage()
-  const message = { id: 'q', content: 'Bake bread', text: 'Bake bread', createdAt: 1, context: [{ kind: 'instruction' as const, text: 'Goal mode is active' }] }
+  const message = {
+    id: 'q',
+    content: 'Bake bread',
+    text: 'Bake bread',
+    createdAt: 1,
+    context: [{ kind: 'instruction' as const, text: 'Goal mode is active' }],
+  }
   const edit = (objective: string) => {
     page.ingestQueuedMessage(place, { ...message, goal: { objective, tokenBudget: 5_000 } } as never, [])
     return page.takeContent(place)
@@ -170,7 +184,8 @@ test('comments stay with their files when the draft goes to another project and 
   }
   const [shop, pier] = [draftIn('/shop'), draftIn('/pier')]
   const comment = { fileLabel: 'src/list.ts', startLine: 1, endLine: 1, code: 'x', language: 'ts' }
-  for (const source of ['diff', 'file-quote', 'terminal'] as const) store.getState().addDraft(shop.contextTarget, { ...comment, source, text: '?' })
+  for (const source of ['diff', 'file-quote', 'terminal'] as const)
+    store.getState().addDraft(shop.contextTarget, { ...comment, source, text: '?' })
   openNewComment(shop.contextTarget, { ...comment, source: 'file' })
   const labelsIn = ({ contextTarget }: typeof shop) => {
     const open = useOpenCommentsStore.getState().comments[openCommentsKey(contextTarget)] ?? []
@@ -221,7 +236,10 @@ test('a text outlasts another window that writes down its own drafts before it h
   const browser = createTestBrowser()
   const key = 'morvalen.chatDrafts.v2'
   const store = (drafts: Record<string, string>) => {
-    const entries = Object.entries(drafts).map(([id, text]) => [JSON.stringify(['local', '/work', id]), { text, confirmedMentions: [], touchedAt: 1 }])
+    const entries = Object.entries(drafts).map(([id, text]) => [
+      JSON.stringify(['local', '/work', id]),
+      { text, confirmedMentions: [], touchedAt: 1 },
+    ])
     const [oldValue, newValue] = [browser.values.get(key) ?? null, JSON.stringify({ version: 2, drafts: Object.fromEntries(entries) })]
     browser.values.set(key, newValue)
     browser.tellStorage({ key, oldValue, newValue })

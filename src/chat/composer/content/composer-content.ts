@@ -19,7 +19,13 @@ import { contextDraftFromPayload } from '../../context/context-drafts'
 import { readContextPayload } from '../../context/context-payload'
 import type { GoalWish, InputMode, MessageGoal } from '../../sending/send-types'
 import {
-  changeComposerText, getComposerText, moveComposerText, readWrittenText, restoreComposerText, saveComposerTexts, writtenText,
+  changeComposerText,
+  getComposerText,
+  moveComposerText,
+  readWrittenText,
+  restoreComposerText,
+  saveComposerTexts,
+  writtenText,
 } from './composer-texts'
 import { dropRecalledFiles, isRecalledFile, toOwnFile } from './recalled-files'
 import { restoreAttachments, selectAttachments } from './stored-attachments'
@@ -180,9 +186,11 @@ registerDraftRescue((identity) => {
 })
 
 function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
-  return writtenText(readWrittenText(identity)).trim() !== ''
-    || selectAttachments(useComposerInputStore.getState(), identity).some((file) => !isRecalledFile(file))
-    || useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
+  return (
+    writtenText(readWrittenText(identity)).trim() !== '' ||
+    selectAttachments(useComposerInputStore.getState(), identity).some((file) => !isRecalledFile(file)) ||
+    useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
+  )
 }
 
 const moveListeners = new Set<(from: ContentPlace, to: ContentPlace) => void>()

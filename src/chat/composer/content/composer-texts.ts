@@ -1,7 +1,14 @@
 import { useSyncExternalStore } from 'react'
 import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
 import { registerPageHideFlush } from '../../../runtime/storage'
-import { changedDrafts, type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
+import {
+  changedDrafts,
+  type DraftIdentity,
+  draftKey,
+  readDraft,
+  subscribeDraftClears,
+  writeDraft,
+} from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
 import type { GoalWish, InputMode } from '../../sending/send-types'
 import { readText, removeText, writeText } from '../../../runtime/browser-storage'
@@ -174,7 +181,12 @@ function save(slot: Slot): void {
   if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
   else if (slot.stored.length === longestStoredText) void deleteRecords(longTextOwner(identity))
   slot.stored = text.slice(0, longestStoredText)
-  writeDraft(identity, slot.stored, [...value.mentions].filter((name) => text.includes(`@${name}`)), isKeeping() ? value.goal : undefined)
+  writeDraft(
+    identity,
+    slot.stored,
+    [...value.mentions].filter((name) => text.includes(`@${name}`)),
+    isKeeping() ? value.goal : undefined,
+  )
 }
 
 /** Answers whether the shared text is another window's, which must not be written over. */

@@ -54,7 +54,9 @@ export function goOnWith({ runtimeKey, directory, sessionId, text, mentions, inp
 /** For a window that did not go there: the text waits where its own next session is written. */
 export function keepForNewSession({ text, mentions, inputMode }: HandedText): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
-  const { target, directory } = draft.open ? { target: draft.target, directory: draft.directoryOverride } : findDraftTarget(wishOfNewSession())
+  const { target, directory } = draft.open
+    ? { target: draft.target, directory: draft.directoryOverride }
+    : findDraftTarget(wishOfNewSession())
   const folder = target === 'chat' ? chatsProjectId : normalizePath(directory)
   restoreComposerText({ runtimeKey: getRuntimeKey(), directory: folder, sessionId: null }, text, mentions, inputMode)
 }

@@ -94,7 +94,10 @@ otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: Messag
     const input = useComposerInputStore.getState()
     removals += 1
     storedIds.set(key, new Set([...known].filter((id) => !removedIds.includes(id))))
-    input.setAttachedFiles(selectAttachments(input, identity).filter(({ id }) => !removedIds.includes(id)), identity)
+    input.setAttachedFiles(
+      selectAttachments(input, identity).filter(({ id }) => !removedIds.includes(id)),
+      identity,
+    )
   }
   void loadStoredAttachments(identity)
 })

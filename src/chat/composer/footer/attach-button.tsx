@@ -19,14 +19,26 @@ export function AttachButton({ target }: { target: ComposerTarget }) {
   return (
     <>
       {attachables.length === 0 ? (
-        <FooterButton label={files} onClick={chooseFiles}><Icon name="attachment-2" /></FooterButton>
+        <FooterButton label={files} onClick={chooseFiles}>
+          <Icon name="attachment-2" />
+        </FooterButton>
       ) : (
         <DropdownMenu>
-          <DropdownMenuTrigger asChild><FooterButton label={t('chat.chatInput.actions.attach')}><Icon name="attachment-2" /></FooterButton></DropdownMenuTrigger>
+          <DropdownMenuTrigger asChild>
+            <FooterButton label={t('chat.chatInput.actions.attach')}>
+              <Icon name="attachment-2" />
+            </FooterButton>
+          </DropdownMenuTrigger>
           <DropdownMenuContent side="top">
-            <DropdownMenuItem onSelect={chooseFiles}><Icon name="attachment-2" />{files}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={chooseFiles}>
+              <Icon name="attachment-2" />
+              {files}
+            </DropdownMenuItem>
             {attachables.map(({ id, icon, iconSrc, labelKey, choose }) => (
-              <DropdownMenuItem key={id} onSelect={() => choose(target.contextTarget)}><EntryIcon {...{ icon, iconSrc }} />{readWords(labelKey, t)}</DropdownMenuItem>
+              <DropdownMenuItem key={id} onSelect={() => choose(target.contextTarget)}>
+                <EntryIcon {...{ icon, iconSrc }} />
+                {readWords(labelKey, t)}
+              </DropdownMenuItem>
             ))}
           </DropdownMenuContent>
         </DropdownMenu>

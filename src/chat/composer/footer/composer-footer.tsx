@@ -34,34 +34,57 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const hasMode = useSendMode(target) !== undefined
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
-    <div data-chat-input-footer="true" className={`@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2 ${isMobile ? 'flex-wrap' : ''}`}>
+    <div
+      data-chat-input-footer="true"
+      className={`@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2 ${isMobile ? 'flex-wrap' : ''}`}
+    >
       {isMobile || hasCoarsePointer ? (
         <>
           <TouchOptions target={target} />
-          {!isMobile && !isSide && <WhereThereIsRoom><FocusModeToggle /></WhereThereIsRoom>}
+          {!isMobile && !isSide && (
+            <WhereThereIsRoom>
+              <FocusModeToggle />
+            </WhereThereIsRoom>
+          )}
         </>
       ) : (
         <>
           <AttachButton target={target} />
-          {!isSide && <WhereThereIsRoom><FocusModeToggle /></WhereThereIsRoom>}
+          {!isSide && (
+            <WhereThereIsRoom>
+              <FocusModeToggle />
+            </WhereThereIsRoom>
+          )}
           <PermissionModeButton target={target} />
-          {!isSide && <WhereThereIsRoom><ReadbackToggle /></WhereThereIsRoom>}
+          {!isSide && (
+            <WhereThereIsRoom>
+              <ReadbackToggle />
+            </WhereThereIsRoom>
+          )}
         </>
       )}
       {!isMobile && hint}
-      <div className={`mv-while-writing flex min-w-0 ${isMobile ? ownRowInLargeText : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}>
-        {selection
-          ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
-          : <ModelControls hidesModel={hasMode} />}
+      <div
+        className={`mv-while-writing flex min-w-0 ${isMobile ? ownRowInLargeText : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}
+      >
+        {selection ? (
+          <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
+        ) : (
+          <ModelControls hidesModel={hasMode} />
+        )}
       </div>
-      {entered.map((Entered, index) => <Entered key={index} composer={composer} />)}
+      {entered.map((Entered, index) => (
+        <Entered key={index} composer={composer} />
+      ))}
       <ComposerSendControl composer={composer} />
     </div>
   )
   if (!isMobile) return controls
   return (
     <>
-      <div data-waiting-hint className="flex shrink-0 items-center px-2">{hint}</div>
+      <div data-waiting-hint className="flex shrink-0 items-center px-2">
+        {hint}
+      </div>
       {controls}
     </>
   )
@@ -72,7 +95,8 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
  * model. One that is on stays for longer.
  */
 function WhereThereIsRoom({ children }: { children: ReactNode }) {
-  const classes = 'mv-while-writing contents @max-[22rem]/footer:not-has-[[aria-pressed=true]]:hidden @max-[17rem]/footer:hidden pointer-coarse:@max-[26rem]/footer:hidden'
+  const classes =
+    'mv-while-writing contents @max-[22rem]/footer:not-has-[[aria-pressed=true]]:hidden @max-[17rem]/footer:hidden pointer-coarse:@max-[26rem]/footer:hidden'
   return <div className={classes}>{children}</div>
 }
 
@@ -87,7 +111,11 @@ function WaitingHint({ draftId }: { draftId: number | null }) {
   return (
     <>
       {/* Beside a wide panel there is room for the controls alone. */}
-      <span role="status" title={hint} className="flex min-w-12 flex-1 items-center px-2 text-meta text-muted-foreground @max-sm/footer:min-w-6 @max-sm/footer:px-1">
+      <span
+        role="status"
+        title={hint}
+        className="flex min-w-12 flex-1 items-center px-2 text-meta text-muted-foreground @max-sm/footer:min-w-6 @max-sm/footer:px-1"
+      >
         <Spinner className="hidden size-3.5 shrink-0 @max-sm/footer:block" />
         <span className="truncate @max-sm/footer:sr-only">
           {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
@@ -95,7 +123,9 @@ function WaitingHint({ draftId }: { draftId: number | null }) {
         </span>
       </span>
       {(message?.state === 'waiting' || message?.state === 'lined-up') && (
-        <LinkButton className="shrink-0 text-meta" onClick={() => takeBackMessage(message.id)}>{t('chat.outbox.takeBack')}</LinkButton>
+        <LinkButton className="shrink-0 text-meta" onClick={() => takeBackMessage(message.id)}>
+          {t('chat.outbox.takeBack')}
+        </LinkButton>
       )}
     </>
   )

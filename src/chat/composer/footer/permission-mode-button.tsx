@@ -2,7 +2,12 @@ import { useState } from 'react'
 import type { PermissionMode } from '../../../contract/permissions'
 import { useI18n } from '../../../i18n/i18n-provider'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
 } from '../../../ui/popups/dropdown-menu'
 import { useFocusReturn } from '../../../kit/pickers/use-focus-return'
 import type { ComposerTarget } from '../composer-types'
@@ -18,7 +23,11 @@ export function PermissionModeButton({ target }: { target: ComposerTarget }) {
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
-        <FooterButton label={t(`chat.chatInput.permissionMode.${mode}`)} className="w-auto min-w-7 px-1.25 font-normal" disabled={!isAvailable}>
+        <FooterButton
+          label={t(`chat.chatInput.permissionMode.${mode}`)}
+          className="w-auto min-w-7 px-1.25 font-normal"
+          disabled={!isAvailable}
+        >
           <PermissionModeIcon mode={mode} />
           <span className="hidden pe-0.5 @lg:inline">{t(`chat.chatInput.permissionMode.${mode}Short`)}</span>
         </FooterButton>

@@ -59,7 +59,9 @@ export function TouchOptionsSheet({ target, permissions, isOpen, onPickFiles, on
           {hasReadback && <Icon name="check" className="ms-auto text-primary" />}
         </SheetRow>
       )}
-      <h3 id={permissionsId} className="px-2 pt-3 pb-1.5 text-meta font-medium text-muted-foreground">{t('chat.chatInput.permissionMode.title')}</h3>
+      <h3 id={permissionsId} className="px-2 pt-3 pb-1.5 text-meta font-medium text-muted-foreground">
+        {t('chat.chatInput.permissionMode.title')}
+      </h3>
       <div role="group" aria-labelledby={permissionsId} className="flex flex-wrap gap-1.5 px-2">
         {modes.map((each) => (
           <Button

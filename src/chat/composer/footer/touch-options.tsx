@@ -8,7 +8,9 @@ import { FooterButton } from './footer-button'
 import { PermissionModeIcon } from './permission-mode-icon'
 import { usePermissionMode } from './use-permission-mode'
 
-const TouchOptionsSheet = lateView(() => import('./touch-options-sheet').then((module) => module.TouchOptionsSheet), { isInFirstPicture: true })
+const TouchOptionsSheet = lateView(() => import('./touch-options-sheet').then((module) => module.TouchOptionsSheet), {
+  isInFirstPicture: true,
+})
 
 /** For fingers: one button for what others have beside each other. What the agent may do unasked stays in sight. */
 export function TouchOptions({ target }: { target: ComposerTarget }) {

@@ -6,7 +6,13 @@ import { useComposerInputStore } from '../../../sessions/drafts/composer-input-s
 import { toast } from '../../../ui/toast'
 import { admitFiles, reportRefusedFiles } from '../../attachments/attach-files'
 import type { ComposerEditorHandle, EditorSelection } from '../../../kit/editor/editor-types'
-import { attachmentReferenceText, combinePastedText, fileWithName, fitInsertion, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
+import {
+  attachmentReferenceText,
+  combinePastedText,
+  fileWithName,
+  fitInsertion,
+  uniqueAttachmentNames,
+} from '../../../kit/editor/paste-text'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
 
 const selectedDraft = () => useComposerInputStore.getState().attachmentDraftKey

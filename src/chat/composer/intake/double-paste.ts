@@ -55,8 +55,8 @@ export class InlineDoublePasteDetector {
 
   change({ value, selection: { start, end }, fromPaste, insertedText }: ComposerEditorChange, scope: string): void {
     const state = this.#state
-    const isThePaste = state.kind === 'pending' && fromPaste && scope === state.scope
-      && start === end && end - state.from === insertedText.length
+    const isThePaste =
+      state.kind === 'pending' && fromPaste && scope === state.scope && start === end && end - state.from === insertedText.length
     if (!isThePaste) return this.invalidate()
     const { clipboardText, from, pastedAt } = state
     this.#state = { kind: 'inline', candidate: { clipboardText, from, pastedAt, scope, value, to: end } }

@@ -17,16 +17,24 @@ export function leaveOnceKeyboardIsGone(composer: HTMLElement, signal: AbortSign
     lowest = Math.min(lowest, viewport.height)
     highest = Math.max(highest, viewport.height)
   }
-  composer.addEventListener('focusin', () => {
-    width = 0
-    measure()
-  }, { signal })
+  composer.addEventListener(
+    'focusin',
+    () => {
+      width = 0
+      measure()
+    },
+    { signal },
+  )
   viewport.addEventListener('resize', measure, { signal })
   // The browser has made a scroll of what began as a tap.
-  window.addEventListener('pointercancel', ({ target }) => {
-    const field = document.activeElement
-    if (composer.contains(target as Node) || !composer.contains(field) || !isTextEntryTarget(field)) return
-    // Keyboards grow and shrink, too, with what they offer.
-    if (highest - lowest >= smallestKeyboard && highest - viewport.height < smallestKeyboard) (field as HTMLElement).blur()
-  }, { signal })
+  window.addEventListener(
+    'pointercancel',
+    ({ target }) => {
+      const field = document.activeElement
+      if (composer.contains(target as Node) || !composer.contains(field) || !isTextEntryTarget(field)) return
+      // Keyboards grow and shrink, too, with what they offer.
+      if (highest - lowest >= smallestKeyboard && highest - viewport.height < smallestKeyboard) (field as HTMLElement).blur()
+    },
+    { signal },
+  )
 }

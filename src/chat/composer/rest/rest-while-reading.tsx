@@ -48,8 +48,12 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
   }
   /** Nothing may move away from below a finger, nor from what lies open above the composer. */
   const isHeld = () =>
-    isPressed || isChoosing || isWriting() || (hasSpoken && editor.current?.getValue() !== '')
-    || card.querySelector('.mv-glass-popover') !== null || card.closest('[data-has-composer-panel]') !== null
+    isPressed ||
+    isChoosing ||
+    isWriting() ||
+    (hasSpoken && editor.current?.getValue() !== '') ||
+    card.querySelector('.mv-glass-popover') !== null ||
+    card.closest('[data-has-composer-panel]') !== null
 
   const showCut = () => {
     const text = editor.current?.getScrollDOM()
@@ -109,29 +113,42 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
     wasWriting = false
     editor.current?.focus({ preventScroll: true })
   }
-  for (const type of ['pointerdown', 'pointerup', 'pointercancel']) window.addEventListener(type, notePress, { capture: true, passive: true, signal })
+  for (const type of ['pointerdown', 'pointerup', 'pointercancel'])
+    window.addEventListener(type, notePress, { capture: true, passive: true, signal })
   card.addEventListener('focusin', update, { signal })
   card.addEventListener('focusout', update, { signal })
   // Where a tap can't point at what it means, one goes on where one has left off.
-  card.addEventListener('mousedown', (event) => {
-    if (card.getAttribute(mark) !== 'cut' || !(event.target as Element).closest('[data-text]')) return
-    event.preventDefault()
-    event.stopPropagation()
-    editor.current?.focus({ preventScroll: true })
-  }, { capture: true, signal })
+  card.addEventListener(
+    'mousedown',
+    (event) => {
+      if (card.getAttribute(mark) !== 'cut' || !(event.target as Element).closest('[data-text]')) return
+      event.preventDefault()
+      event.stopPropagation()
+      editor.current?.focus({ preventScroll: true })
+    },
+    { capture: true, signal },
+  )
   // Somebody who misses a button goes on writing.
-  card.addEventListener('mousedown', (event) => {
-    const pressed = event.target as Element
-    if (pressed.closest('[data-chat-input-footer]') && !pressed.closest('button:enabled')) keepFocus(event)
-  }, { signal })
+  card.addEventListener(
+    'mousedown',
+    (event) => {
+      const pressed = event.target as Element
+      if (pressed.closest('[data-chat-input-footer]') && !pressed.closest('button:enabled')) keepFocus(event)
+    },
+    { signal },
+  )
   window.addEventListener('resize', showCut, { signal })
   // One sheet may lead to the next. Later than this, iPhones would bring no keyboard.
   window.addEventListener('mv:mobile-overlay-closed', () => queueMicrotask(writeOn), { signal })
   leaveOnceKeyboardIsGone(card, signal)
   // In step with the keyboard that goes.
-  window.addEventListener('mv:keyboard-anim', (event) => {
-    if ((event as CustomEvent<{ phase: string }>).detail.phase === 'hide' && !isHeld()) change(true, true)
-  }, { signal })
+  window.addEventListener(
+    'mv:keyboard-anim',
+    (event) => {
+      if ((event as CustomEvent<{ phase: string }>).detail.phase === 'hide' && !isHeld()) change(true, true)
+    },
+    { signal },
+  )
   const stopFollowing = [
     followOverlays(() => {
       isChoosing = true

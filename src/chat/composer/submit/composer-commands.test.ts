@@ -20,7 +20,8 @@ test.each([
 test('the commands of a project come before prompts of the same name, and before no action', () => {
   const store = useCommandsStore.getState()
   vi.spyOn(useCommandsStore, 'getState').mockReturnValue({
-    ...store, getCommandByName: (name, directory) => (directory === '/harbor' ? { name, template: 'Ours', scope: 'project' } : undefined),
+    ...store,
+    getCommandByName: (name, directory) => (directory === '/harbor' ? { name, template: 'Ours', scope: 'project' } : undefined),
   })
   const parse = (text: string, directory: string) => parseComposerCommand(text, 'normal', true, directory)?.kind ?? null
   expect([parse('/debug', '/harbor'), parse('/debug', '/lantern'), parse('/undo', '/harbor')]).toEqual([null, 'prompt', 'action'])

@@ -52,7 +52,10 @@ export function isOpenCodeCommand(text: string, { directory }: ComposerTarget): 
 }
 
 /** Another room's command gives way to OpenCode's of the same name, and nobody knows yet whether there is one. */
-export function mayBecomeOpenCodes({ text, inputMode }: { text: string; inputMode: InputMode }, { directory, sessionId }: ComposerTarget): boolean {
+export function mayBecomeOpenCodes(
+  { text, inputMode }: { text: string; inputMode: InputMode },
+  { directory, sessionId }: ComposerTarget,
+): boolean {
   const command = parseComposerCommand(text, inputMode, sessionId !== null)
   const yields = command !== null && 'entered' in command && command.entered.yields
   return Boolean(yields) && !(catalogueKey(directory.trim() || null) in useCommandsStore.getState().commandsByDirectory)

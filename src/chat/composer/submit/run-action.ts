@@ -24,7 +24,8 @@ const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKe
 /** Attachments and quotes stay in the composer. The text comes back when the action fails. */
 export async function runAction(composer: Composer, command: ActionCommand | EnteredAction): Promise<void> {
   const { sessionId, identity, directory } = composer.target
-  if (sessionId === null && !('entered' in command && command.entered.worksInDraft)) return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
+  if (sessionId === null && !('entered' in command && command.entered.worksInDraft))
+    return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
   const { text, mentions } = getComposerText(identity)
   clearText(identity)
   if ('entered' in command) {
@@ -57,7 +58,13 @@ async function runForkCommand({ target, readChoice }: Composer, sourceId: string
   if (!fork) throw runtimeChangedError()
   if (!text) return
   void postMessage({
-    road: 'agent', target: toSessionTarget(target, normalizePath(fork.directory), fork.id), content: { ...noContent, text },
-    choice: readChoice(), draft: null, command: null, answersRequests: false, wantsQueued: null,
+    road: 'agent',
+    target: toSessionTarget(target, normalizePath(fork.directory), fork.id),
+    content: { ...noContent, text },
+    choice: readChoice(),
+    draft: null,
+    command: null,
+    answersRequests: false,
+    wantsQueued: null,
   })
 }

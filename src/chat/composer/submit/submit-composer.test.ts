@@ -145,20 +145,28 @@ test('a command that waits takes no other message for its words, and none goes o
   expect(await whereabouts()).toEqual({ sent: ['right now', command], queued: ['then rest'], written: '' })
 })
 
-test('a command of another room waits for those of OpenCode, and gives its words back when it comes to nothing', async ({ onTestFinished }) => {
+test('a command of another room waits for those of OpenCode, and gives its words back when it comes to nothing', async ({
+  onTestFinished,
+}) => {
   const run = vi.fn(async () => false)
-  for (const name of ['review', 'lamp']) onTestFinished(enterComposerCommand({ name, descriptionKey: { text: '' }, takesWords: true, yields: true, run }))
+  for (const name of ['review', 'lamp'])
+    onTestFinished(enterComposerCommand({ name, descriptionKey: { text: '' }, takesWords: true, yields: true, run }))
   useCommandsStore.setState({ commandsByDirectory: {} })
   invalidateCommandsCache(session.directory)
   await enter('send', '/review the tests')
   expect([run.mock.calls, written()]).toEqual([[], ''])
   await enter('send', '/lamp is it broken?')
-  expect([run.mock.calls, written()]).toEqual([[[{ sessionId: session.id, directory: session.directory }, 'is it broken?']], '/lamp is it broken?'])
+  expect([run.mock.calls, written()]).toEqual([
+    [[{ sessionId: session.id, directory: session.directory }, 'is it broken?']],
+    '/lamp is it broken?',
+  ])
   // Some also have something to do before the first message.
   const draft = { ...composer, target: { ...composer.target, sessionId: null, draftId: 1 } }
   await submitComposer(draft)
   expect(run).toHaveBeenCalledTimes(1)
-  onTestFinished(enterComposerCommand({ name: 'lamp', descriptionKey: { text: '' }, worksInDraft: true, takesWords: true, yields: true, run }))
+  onTestFinished(
+    enterComposerCommand({ name: 'lamp', descriptionKey: { text: '' }, worksInDraft: true, takesWords: true, yields: true, run }),
+  )
   await submitComposer(draft)
   expect(run).toHaveBeenLastCalledWith({ sessionId: null, directory: session.directory }, 'is it broken?')
 })
@@ -275,13 +283,17 @@ test('a message waits for what is taken back before it', async () => {
     if (path.endsWith('/revert/stage')) calls.push('taken back')
     return answer
   })
-  const { data: [first] } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
+  const {
+    data: [first],
+  } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
   await Promise.all([revertSessionToMessage(session.id, first!.id), enter('send', 'Another way')])
   expect(calls).toEqual(['taken back', 'sent'])
 })
 
 test('what was written behind an undo that the user calls off does not go out', async () => {
-  const { data: [first] } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
+  const {
+    data: [first],
+  } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
   mayTakeBack.mockResolvedValueOnce(false)
   await Promise.all([revertSessionToMessage(session.id, first!.id), enter('send', 'Another way')])
   expect(await whereabouts()).toMatchObject({ sent: [], written: 'Another way' })
@@ -338,7 +350,8 @@ test.each([
 test('a goal goes with its message, whichever way that takes, and comes back with one that is refused', async () => {
   const goal = { tokenBudget: 5_000 }
   const { identity } = composer.target
-  const readGoal = async () => ((await opencodeClient.getSession(session.id, session.directory)).metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
+  const readGoal = async () =>
+    ((await opencodeClient.getSession(session.id, session.directory)).metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
   setTrouble((path, pass) => (path.endsWith('/prompt') ? Promise.resolve(Response.json({ message: 'No' }, { status: 400 })) : pass()))
   changeComposerText(identity, { goal })
   await enter('send', 'Bake bread')

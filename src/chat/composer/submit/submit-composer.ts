@@ -84,7 +84,11 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
 }
 
 /** What the composer itself carries out. Null for a prompt, and for a command that OpenCode is to carry out. */
-function findOwnCommand({ text, inputMode }: ComposerContent, { sessionId, side, directory }: ComposerTarget, isAgentCommand: boolean): ComposerCommand | null {
+function findOwnCommand(
+  { text, inputMode }: ComposerContent,
+  { sessionId, side, directory }: ComposerTarget,
+  isAgentCommand: boolean,
+): ComposerCommand | null {
   const command = parseComposerCommand(text, inputMode, sessionId !== null, directory)
   if (command?.kind !== 'action') return command
   // Actions are about the session on screen, not about the side conversation over it.

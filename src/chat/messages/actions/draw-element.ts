@@ -10,7 +10,8 @@ export async function drawElement(source: HTMLElement): Promise<string> {
     getComputedStyle(document.body).backgroundColor
   const copy = source.cloneNode(true) as HTMLElement
   copy.style.width = `${source.offsetWidth}px`
-  for (const control of copy.querySelectorAll('[data-message-actions="true"], [data-markdown="table-toolbar"], [data-md-action]')) control.remove()
+  for (const control of copy.querySelectorAll('[data-message-actions="true"], [data-markdown="table-toolbar"], [data-md-action]'))
+    control.remove()
   // A picture can't be scrolled.
   for (const code of copy.querySelectorAll('[data-code-wrap]')) code.setAttribute('data-code-wrap', 'true')
 
@@ -41,7 +42,8 @@ async function describeLoadedFonts(): Promise<HTMLStyleElement> {
     const source = status === 'loaded' && sources.find((known) => known.family === family.replaceAll('"', ''))
     if (!source) return ''
     const file = await findFontFile(source, Number(weight))
-    const address = typeof file === 'string' ? file : `url("${await readFileAsDataUrl(new File([file], family), 'font/woff2')}") format('woff2')`
+    const address =
+      typeof file === 'string' ? file : `url("${await readFileAsDataUrl(new File([file], family), 'font/woff2')}") format('woff2')`
     return `@font-face { font-family: "${source.family}"; font-weight: ${weight}; src: ${address}; }`
   })
   const style = document.createElement('style')

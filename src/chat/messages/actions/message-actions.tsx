@@ -20,7 +20,11 @@ export const shownOnHoverClasses =
 export function MessageActionRow({ actions }: { actions: readonly MessageAction[] }) {
   return (
     <div data-message-action-group="true" className="flex shrink-0 items-center">
-      {actions.filter((action) => action.onPointerRow).map((action) => <ActionButton key={action.id} action={action} />)}
+      {actions
+        .filter((action) => action.onPointerRow)
+        .map((action) => (
+          <ActionButton key={action.id} action={action} />
+        ))}
       <MoreActionsMenu actions={actions.filter((action) => !action.onPointerRow)} />
     </div>
   )
@@ -35,7 +39,12 @@ function ActionButton({ action }: { action: MessageAction }) {
     <IconButton
       icon={isCopied ? 'check' : action.icon}
       label={action.label}
-      tooltip={<>{action.label}{action.hint && <span className="block max-w-60 text-muted-foreground">{action.hint}</span>}</>}
+      tooltip={
+        <>
+          {action.label}
+          {action.hint && <span className="block max-w-60 text-muted-foreground">{action.hint}</span>}
+        </>
+      }
       aria-label={action.ariaLabel ?? action.label}
       aria-pressed={action.pressed}
       data-visible={isCopied || action.pressed || undefined}

@@ -40,11 +40,15 @@ export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeader
           {t('chat.liveActivity.title')}
           <Icon name={expanded ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
         </span>
-        {files > 0 && <span className="min-w-0 truncate">{t(`chat.liveActivity.changedFile${byCount(files, '', 's')}`, { count: files })}</span>}
+        {files > 0 && (
+          <span className="min-w-0 truncate">{t(`chat.liveActivity.changedFile${byCount(files, '', 's')}`, { count: files })}</span>
+        )}
         {files > 0 && hasCompleteDiff && <DiffCountsText added={additions} removed={deletions} />}
         {phrases && <span className="-ms-1 truncate @max-[560px]:hidden">{files > 0 ? `· ${phrases}` : phrases}</span>}
         {failed > 0 && <span>{t('chat.liveActivity.failed', { count: failed })}</span>}
-        {!phrases && files + failed === 0 && steps > 0 && <span>{t(`chat.liveActivity.step${byCount(steps, '', 's')}`, { count: steps })}</span>}
+        {!phrases && files + failed === 0 && steps > 0 && (
+          <span>{t(`chat.liveActivity.step${byCount(steps, '', 's')}`, { count: steps })}</span>
+        )}
         {!summary && hiddenRows > 0 && <bdi className="tabular-nums">{t('chat.liveActivity.moreRows', { count: hiddenRows })}</bdi>}
       </button>
     </MessageColumnWrapper>

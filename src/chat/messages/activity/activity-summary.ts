@@ -46,7 +46,9 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   }
   settleTally(tally)
   const { files, ...lines } = tally
-  const changedFiles = [...files.values()].map(({ path, additions, deletions, complete }) => (complete ? { path, additions, deletions } : { path }))
+  const changedFiles = [...files.values()].map(({ path, additions, deletions, complete }) =>
+    complete ? { path, additions, deletions } : { path },
+  )
   return { ...deeds, ...lines, files: files.size, changedFiles, subagents: children.size, steps: calls.length + thoughts.length }
 }
 

@@ -24,23 +24,56 @@ describe('what a turn has done', () => {
     const failed = (tool: string, metadata = {}) => call(tool, { status: 'error', metadata })
     const refused = call('shell', { status: 'error', isRefused: true })
     const child = () => call('subagent', { metadata: { sessionID: 'ses_2' } })
-    const parts = [twice, twice, failed('shell', { exit: 1 }), failed('shell'), failed('read'), call('shell', { status: 'running' }), refused]
+    const parts = [
+      twice,
+      twice,
+      failed('shell', { exit: 1 }),
+      failed('shell'),
+      failed('read'),
+      call('shell', { status: 'running' }),
+      refused,
+    ]
     expect(summarizeTurnActivity([answer(parts), answer([call('webfetch'), child(), child()])])).toMatchObject({
-      commands: 2, explored: false, researched: true, subagents: 1, files: 0, failed: 3,
+      commands: 2,
+      explored: false,
+      researched: true,
+      subagents: 1,
+      files: 0,
+      failed: 3,
     })
   })
 
   test.each([
-    ['a moved file is one', [changes(counted('a', 1)), changes(counted('a', 2, { movePath: 'b' }))],
-      [{ path: 'b', additions: 3, deletions: 0 }], true],
-    ['an edit that changes nothing is none', [changes(counted('a', 0), counted('b', 0, { status: 'added' }))],
-      [{ path: 'b', additions: 0, deletions: 0 }], true],
-    ['spellings of a Windows path', [changes(counted('C:/Repo/readme', 1)), changes(counted('c:\\repo\\.\\README', 1))],
-      [{ path: 'C:/Repo/readme', additions: 2, deletions: 0 }], true],
-    ['dots never leave a share', [changes(counted('//host/share/../../a', 1))],
-      [{ path: '//host/share/a', additions: 1, deletions: 0 }], true],
-    ['the call’s own diff', [call('edit', { input: { path: 'a' }, metadata: { diff: '@@ -1 +1 @@\n-a\n+b' } })],
-      [{ path: 'a', additions: 1, deletions: 1 }], true],
+    [
+      'a moved file is one',
+      [changes(counted('a', 1)), changes(counted('a', 2, { movePath: 'b' }))],
+      [{ path: 'b', additions: 3, deletions: 0 }],
+      true,
+    ],
+    [
+      'an edit that changes nothing is none',
+      [changes(counted('a', 0), counted('b', 0, { status: 'added' }))],
+      [{ path: 'b', additions: 0, deletions: 0 }],
+      true,
+    ],
+    [
+      'spellings of a Windows path',
+      [changes(counted('C:/Repo/readme', 1)), changes(counted('c:\\repo\\.\\README', 1))],
+      [{ path: 'C:/Repo/readme', additions: 2, deletions: 0 }],
+      true,
+    ],
+    [
+      'dots never leave a share',
+      [changes(counted('//host/share/../../a', 1))],
+      [{ path: '//host/share/a', additions: 1, deletions: 0 }],
+      true,
+    ],
+    [
+      'the call’s own diff',
+      [call('edit', { input: { path: 'a' }, metadata: { diff: '@@ -1 +1 @@\n-a\n+b' } })],
+      [{ path: 'a', additions: 1, deletions: 1 }],
+      true,
+    ],
     ['no counts at all', [changes(counted('a', 1)), call('write', { input: { path: 'a' } })], [{ path: 'a' }], false],
     ['an entry that can’t be read', [changes(null, counted('a', 1))], [{ path: 'a', additions: 1, deletions: 0 }], false],
   ])('files: %s', (_name, parts, changedFiles, hasCompleteDiff) => {
@@ -75,7 +108,12 @@ test('a turn that nobody works on any more has ended with its tool calls, unless
 
 test.each([
   ['a new file that is changed again', ['@@ -0,0 +1,3 @@\n+a\n+b\n+c', '@@ -1,3 +1,4 @@\n+x\n a\n-b\n+B\n c'], 4, 0],
-  ['a line taken back, and an old one below it', ['@@ -1,2 +1,3 @@\n a\n+new\n b', '@@ -1,3 +1,3 @@\n+top\n a\n-new\n b', '@@ -2,2 +2,1 @@\n a\n-b'], 1, 1],
+  [
+    'a line taken back, and an old one below it',
+    ['@@ -1,2 +1,3 @@\n a\n+new\n b', '@@ -1,3 +1,3 @@\n+top\n a\n-new\n b', '@@ -2,2 +2,1 @@\n a\n-b'],
+    1,
+    1,
+  ],
 ])('what is left of %s', (_, patches, additions, deletions) => {
   expect(countNetChanges(patches)).toEqual({ additions, deletions })
 })

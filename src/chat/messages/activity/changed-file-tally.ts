@@ -2,7 +2,12 @@ import { isRecord } from '../../../lib/is-record'
 import { isAbsolutePath, normalizePath, pathComparisonKey, resolvePath } from '../../../lib/paths'
 import { isPatchTool } from '../../../lib/tool-names'
 import type { ToolInput, ToolMetadata } from '../../../runtime/opencode/records'
-import { firstText, getToolMetadataFiles, getWriteToolPath, type ToolFileEntry } from '../../../runtime/opencode/tool-calls/tool-call-readers'
+import {
+  firstText,
+  getToolMetadataFiles,
+  getWriteToolPath,
+  type ToolFileEntry,
+} from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { countPatchLines, type LineCounts } from './count-patch-lines'
 import { countNetChanges } from './net-changes'
 
@@ -41,7 +46,9 @@ export function tallyCall(tally: ChangedFileTally, tool: string, input: ToolInpu
     const record = tally.files.get(key) ?? { path, additions: 0, deletions: 0, complete: true, patches: [] }
     tally.files.set(key, record)
     if (destination && source) takeOverMovedFile(tally, record, pathComparisonKey(canonicalPath(source)), path)
-    record.patches.push(firstText(entry, 'patch', 'diff') ?? (entries.length === 1 ? firstText(metadata, 'patch', 'diff') : undefined) ?? '')
+    record.patches.push(
+      firstText(entry, 'patch', 'diff') ?? (entries.length === 1 ? firstText(metadata, 'patch', 'diff') : undefined) ?? '',
+    )
     if (counts) [record, total].forEach((sum) => addCounts(sum, counts))
     else uncounted.push(record)
   }

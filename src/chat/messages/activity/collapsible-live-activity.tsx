@@ -13,7 +13,11 @@ export function CollapsibleLiveActivity({ closesByItself, ...props }: Collapsibl
 
 /** Between a turn's work and its answer. */
 export function ActivityDivider() {
-  return <div aria-hidden="true" className="py-2"><div className="h-px bg-(--chat-divider)" /></div>
+  return (
+    <div aria-hidden="true" className="py-2">
+      <div className="h-px bg-(--chat-divider)" />
+    </div>
+  )
 }
 
 /** A reader who is past the block's top reads what follows it. That stays where it is, and there is nothing to watch. */

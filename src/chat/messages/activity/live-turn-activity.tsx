@@ -91,12 +91,20 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
           </div>
           {/* An answer that begins with work of its own has the line below that. */}
           {final && !finalFolds && activity.length > 0 && (expanded || !animateCollapse) && (
-            <MessageColumnWrapper><ActivityDivider /></MessageColumnWrapper>
+            <MessageColumnWrapper>
+              <ActivityDivider />
+            </MessageColumnWrapper>
           )}
         </CollapsibleLiveActivity>
         {/* Pages keep their place when the turn ends: a frame that is moved loads anew. */}
-        {pages.map((part) => <MessageColumnWrapper key={part.id} className="py-1.5"><ToolRow part={part} /></MessageColumnWrapper>)}
-        {(final ? [final] : shown.slice(foldedCount)).map((message) => <Fragment key={message.info.id}>{renderMessage(message)}</Fragment>)}
+        {pages.map((part) => (
+          <MessageColumnWrapper key={part.id} className="py-1.5">
+            <ToolRow part={part} />
+          </MessageColumnWrapper>
+        ))}
+        {(final ? [final] : shown.slice(foldedCount)).map((message) => (
+          <Fragment key={message.info.id}>{renderMessage(message)}</Fragment>
+        ))}
       </ActivityScope>
     </div>
   )

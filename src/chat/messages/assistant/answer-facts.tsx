@@ -35,7 +35,9 @@ export function AnswerFacts({ info, time, turnVariant, turnStart = info.time.cre
       {modelName && (
         <span className="flex min-w-0 items-center gap-1.5">
           <ProviderLogo providerId={info.providerID} alt="" className="size-3 opacity-55" />
-          <bdi data-fact-model="" className="truncate">{modelName}</bdi>
+          <bdi data-fact-model="" className="truncate">
+            {modelName}
+          </bdi>
         </span>
       )}
       {variant && (
@@ -50,7 +52,11 @@ export function AnswerFacts({ info, time, turnVariant, turnStart = info.time.cre
           <bdi>{agent}</bdi>
         </span>
       )}
-      {duration && <bdi data-fact-priority="4" title={t('chat.message.duration', { duration })}>{duration}</bdi>}
+      {duration && (
+        <bdi data-fact-priority="4" title={t('chat.message.duration', { duration })}>
+          {duration}
+        </bdi>
+      )}
       {time && <bdi data-fact-priority="1">{time}</bdi>}
     </div>
   )

@@ -44,7 +44,10 @@ type FooterProps = AnswerFooterProps & { entered: readonly MessageAction[] }
 function Footer(props: FooterProps) {
   const { info, isLatestTurn = true, userMessageCreatedAt, assistantVariant } = props
   const alwaysShowActions = useAlwaysShowActions()
-  const time = formatMessageTime(info.time.completed ?? info.time.created, useUIStore((state) => state.timeFormatPreference))
+  const time = formatMessageTime(
+    info.time.completed ?? info.time.created,
+    useUIStore((state) => state.timeFormatPreference),
+  )
   const actions = useAnswerActions(props)
   const hoverClasses = !isLatestTurn && !alwaysShowActions && shownOnHoverClasses
   // The first sign stands below the text, not the edge of its button.

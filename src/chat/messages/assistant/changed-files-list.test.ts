@@ -12,6 +12,8 @@ test('files of one name keep it, and are told apart by their folders; what was n
     { file: '/p/src/lib/index.ts', additions: 1, deletions: 2 },
     { file: '/p/README.md' },
   ]
-  const words = renderToStaticMarkup(createElement(ChangedFilesList, { files })).split(/<[^>]*>/).filter(Boolean)
+  const words = renderToStaticMarkup(createElement(ChangedFilesList, { files }))
+    .split(/<[^>]*>/)
+    .filter(Boolean)
   expect(words).toEqual(['index.ts', 'app', '+5', 'index.ts', 'lib', '+1', '−2', 'README.md'])
 })

@@ -61,6 +61,15 @@ function ChangedFileChip({ change, folder, onOpen }: { change: TurnChangedFile; 
       {additions !== undefined && deletions !== undefined && <DiffCountsText added={additions} removed={deletions} />}
     </>
   )
-  if (!onOpen) return <span dir="ltr" title={file} className={fileChipClasses.chip}>{content}</span>
-  return <button type="button" dir="ltr" title={file} className={fileChipClasses.clickable} onClick={() => onOpen(file)}>{content}</button>
+  if (!onOpen)
+    return (
+      <span dir="ltr" title={file} className={fileChipClasses.chip}>
+        {content}
+      </span>
+    )
+  return (
+    <button type="button" dir="ltr" title={file} className={fileChipClasses.clickable} onClick={() => onOpen(file)}>
+      {content}
+    </button>
+  )
 }

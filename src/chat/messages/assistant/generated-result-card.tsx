@@ -24,10 +24,14 @@ export function GeneratedResultCard({ result }: { result: GeneratedResult }) {
       <div className="flex flex-col gap-2 p-3 text-ui-header wrap-break-word">
         {isCommit ? (
           <>
-            <p dir="auto" className="font-medium">{result.subject}</p>
+            <p dir="auto" className="font-medium">
+              {result.subject}
+            </p>
             {result.highlights.length > 0 && (
               <ul dir="auto" className="list-disc space-y-0.5 ps-5 marker:text-muted-foreground">
-                {result.highlights.map((highlight, index) => <li key={index}>{highlight}</li>)}
+                {result.highlights.map((highlight, index) => (
+                  <li key={index}>{highlight}</li>
+                ))}
               </ul>
             )}
           </>
@@ -47,7 +51,9 @@ function Field({ label, text }: { label: string; text: string }) {
   return (
     <div>
       <div className="text-micro font-medium tracking-wide text-muted-foreground uppercase">{label}</div>
-      <p dir="auto" className="whitespace-pre-wrap">{text}</p>
+      <p dir="auto" className="whitespace-pre-wrap">
+        {text}
+      </p>
     </div>
   )
 }

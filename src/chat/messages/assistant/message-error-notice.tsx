@@ -32,9 +32,17 @@ export function MessageErrorNotice({ error, providerId, isLatestTurn }: MessageE
     <div className={`flex gap-2 text-ui ${frame}`}>
       <Icon name={icon} className={`mt-[3px] size-3.5 ${iconColor}`} />
       <div className="min-w-0 flex-1">
-        <LongErrorText text={error.text}>{(text) => <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">{text}</p>}</LongErrorText>
+        <LongErrorText text={error.text}>
+          {(text) => (
+            <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">
+              {text}
+            </p>
+          )}
+        </LongErrorText>
         {error.isSignInRefused && providerId && (
-          <LinkButton isAlone className="mt-1 me-3 text-meta" onClick={() => openProvider(providerId)}>{t('chat.message.error.openProvider')}</LinkButton>
+          <LinkButton isAlone className="mt-1 me-3 text-meta" onClick={() => openProvider(providerId)}>
+            {t('chat.message.error.openProvider')}
+          </LinkButton>
         )}
         {isLatestTurn && error.kind === 'failed' && !error.isSignInRefused && (
           <p className="mt-1 text-meta text-muted-foreground">{t(`chat.message.error.sendAgain${hasTouchOnlyPointer ? 'ByTouch' : ''}`)}</p>

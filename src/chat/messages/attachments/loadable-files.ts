@@ -15,18 +15,24 @@ export function useLoadableFiles(files: SentFile[]): { files: SentFile[]; renewA
   const [round, setRound] = useState(0)
   const known = useMemo(() => {
     if (!files.some(isOnServer)) return files
-    return hasFreshUrlToken() && canElementsLoad() ? files.map((file) => (isOnServer(file) ? { ...file, url: addressOf(file) } : file)) : null
+    return hasFreshUrlToken() && canElementsLoad()
+      ? files.map((file) => (isOnServer(file) ? { ...file, url: addressOf(file) } : file))
+      : null
   }, [files])
   const mustLoad = files.some(isOnServer) && (known === null || round > 0)
   useEffect(() => {
     if (!mustLoad) return undefined
     let isWanted = true
-    const load = async (file: SentFile) => (isOnServer(file) ? { ...file, url: await loadableAddress(addressOf(file)).catch(() => '') } : file)
-    void ensureRealtimeAuthToken().catch(() => {}).then(() => Promise.all(files.map(load))).then((ready) => isWanted && setLoaded({ of: files, files: ready }))
+    const load = async (file: SentFile) =>
+      isOnServer(file) ? { ...file, url: await loadableAddress(addressOf(file)).catch(() => '') } : file
+    void ensureRealtimeAuthToken()
+      .catch(() => {})
+      .then(() => Promise.all(files.map(load)))
+      .then((ready) => isWanted && setLoaded({ of: files, files: ready }))
     return () => {
       isWanted = false
     }
   }, [files, mustLoad, round])
-  const shown = loaded?.of === files ? loaded.files : known ?? files.filter((file) => !isOnServer(file))
+  const shown = loaded?.of === files ? loaded.files : (known ?? files.filter((file) => !isOnServer(file)))
   return { files: shown, renewAddresses: () => setRound((count) => count + 1) }
 }

@@ -43,11 +43,17 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
   return (
     <div className={mergeClassNames('flex flex-col gap-1.5', className)}>
       {others.length > 0 && (
-        <div className="flex flex-wrap gap-1.5">{others.map((file) => <FileChip key={file.id} file={file} onOpen={openerOf(file)} />)}</div>
+        <div className="flex flex-wrap gap-1.5">
+          {others.map((file) => (
+            <FileChip key={file.id} file={file} onOpen={openerOf(file)} />
+          ))}
+        </div>
       )}
       {images.length > 0 && (
         <ScrollShadow orientation="horizontal" size={32} className="flex gap-1.5 overflow-x-auto">
-          {images.map((file) => <Thumbnail key={file.id} file={file} onOpen={openerOf(file)} onFailure={renewAddresses} />)}
+          {images.map((file) => (
+            <Thumbnail key={file.id} file={file} onOpen={openerOf(file)} onFailure={renewAddresses} />
+          ))}
         </ScrollShadow>
       )}
     </div>
@@ -57,8 +63,17 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
 type FileViewProps = { file: SentFile; onOpen?(): void }
 
 function Frame({ file, onOpen, className, children }: FileViewProps & { className: string; children: ReactNode }) {
-  if (!onOpen) return <span title={file.tooltip} className={className}>{children}</span>
-  return <button type="button" title={file.tooltip} className={className} onClick={onOpen}>{children}</button>
+  if (!onOpen)
+    return (
+      <span title={file.tooltip} className={className}>
+        {children}
+      </span>
+    )
+  return (
+    <button type="button" title={file.tooltip} className={className} onClick={onOpen}>
+      {children}
+    </button>
+  )
 }
 
 function FileChip({ file, onOpen }: FileViewProps) {

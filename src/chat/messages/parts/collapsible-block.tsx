@@ -34,7 +34,10 @@ export function CollapsibleBlock({ expanded, animateOnMount = false, closeInPlac
     if (undo) return undo
     if (prefersReducedMotion()) return finish()
 
-    const frames = [{ height: '0px', opacity: 0 }, { height: `${block.scrollHeight}px`, opacity: 1 }]
+    const frames = [
+      { height: '0px', opacity: 0 },
+      { height: `${block.scrollHeight}px`, opacity: 1 },
+    ]
     block.style.overflow = 'hidden'
     const animation = block.animate(expanded ? frames : frames.toReversed(), foldTiming)
     animation.addEventListener('finish', finish)

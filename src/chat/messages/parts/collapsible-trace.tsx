@@ -92,7 +92,11 @@ export function CollapsibleTrace(props: CollapsibleTraceProps) {
           {look.title}
           {isStreaming && <BusyDots />}
         </span>
-        {summary && <bdi title={summary} className="min-w-0 truncate text-(--tools-description)">{summary}</bdi>}
+        {summary && (
+          <bdi title={summary} className="min-w-0 truncate text-(--tools-description)">
+            {summary}
+          </bdi>
+        )}
       </button>
       <CollapsibleBlock id={bodyId} expanded={isExpanded}>
         <div className="relative ms-[6px] ps-4 pt-0.5 pb-2">
@@ -107,7 +111,11 @@ export function CollapsibleTrace(props: CollapsibleTraceProps) {
               <MarkdownRenderer content={text} messageId={blockId} isAnimated={false} variant={look.markdownVariant} {...{ isStreaming }} />
             </div>
           </ScrollableOverlay>
-          {actions && <div data-message-actions="true" className="mt-2 flex gap-1">{actions}</div>}
+          {actions && (
+            <div data-message-actions="true" className="mt-2 flex gap-1">
+              {actions}
+            </div>
+          )}
         </div>
       </CollapsibleBlock>
     </div>

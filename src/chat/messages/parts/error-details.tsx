@@ -14,7 +14,11 @@ export function ErrorDetails({ body, className }: { body: string; className?: st
       <LinkButton isAlone aria-expanded={isOpen} className="text-meta text-muted-foreground" onClick={() => setOpen(!isOpen)}>
         {t(isOpen ? 'chat.errorDetails.hide' : 'chat.errorDetails.show')}
       </LinkButton>
-      {isOpen && <pre dir="ltr" tabIndex={0} className={bodyClasses}>{body}</pre>}
+      {isOpen && (
+        <pre dir="ltr" tabIndex={0} className={bodyClasses}>
+          {body}
+        </pre>
+      )}
     </div>
   )
 }

@@ -15,11 +15,15 @@ export function useFollowGrowth(area: HTMLElement | null, isGrowing: boolean): v
     area.addEventListener('wheel', ({ deltaY }) => (isFollowing &&= deltaY >= 0), options)
     area.addEventListener('touchstart', ({ touches }) => (touchStart = touches[0]?.clientY ?? 0), options)
     area.addEventListener('touchmove', ({ touches }) => (isFollowing &&= (touches[0]?.clientY ?? 0) - touchStart <= 4), options)
-    area.addEventListener('scroll', () => {
-      if (distanceToEnd() <= 2) isFollowing = true
-      else if (area.scrollTop < lastOffset - 1) isFollowing = false
-      lastOffset = area.scrollTop
-    }, options)
+    area.addEventListener(
+      'scroll',
+      () => {
+        if (distanceToEnd() <= 2) isFollowing = true
+        else if (area.scrollTop < lastOffset - 1) isFollowing = false
+        lastOffset = area.scrollTop
+      },
+      options,
+    )
 
     const observer = new ResizeObserver(() => {
       if (isFollowing && distanceToEnd() > 1) area.scrollTo({ top: area.scrollHeight })

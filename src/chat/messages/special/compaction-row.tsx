@@ -24,7 +24,11 @@ export function CompactionRow({ message: { id, status, summary, error } }: { mes
       ) : (
         <TraceTitle {...look} />
       )}
-      {error?.message && <p className="ps-5.5 text-ui wrap-anywhere text-error"><bdi>{error.message}</bdi></p>}
+      {error?.message && (
+        <p className="ps-5.5 text-ui wrap-anywhere text-error">
+          <bdi>{error.message}</bdi>
+        </p>
+      )}
     </>
   )
 }

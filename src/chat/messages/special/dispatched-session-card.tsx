@@ -25,6 +25,12 @@ export function DispatchedSessionCard({ messageId, result }: { messageId: string
     </Button>
   )
   // A session that was stopped may have said nothing, and has ended all the same.
-  if (!result.output.trim()) return <div className="flex items-center gap-3"><TraceTitle {...look} />{open}</div>
+  if (!result.output.trim())
+    return (
+      <div className="flex items-center gap-3">
+        <TraceTitle {...look} />
+        {open}
+      </div>
+    )
   return <CollapsibleTrace text={result.output} blockId={messageId} presentation={{ ...look, ...labels, ...longTrace }} actions={open} />
 }

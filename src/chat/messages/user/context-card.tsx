@@ -42,7 +42,14 @@ export function ContextPayloadBlock({ payload, collapsed, onExpand, attachmentFi
         {icon}
         <span className="truncate">
           <bdi>{summary}</bdi>
-          {comment && <>: <bdi data-searched-text className="text-foreground">{comment}</bdi></>}
+          {comment && (
+            <>
+              :{' '}
+              <bdi data-searched-text className="text-foreground">
+                {comment}
+              </bdi>
+            </>
+          )}
         </span>
         <Icon name="arrow-down-s" className="size-3.5" />
       </button>
@@ -69,7 +76,9 @@ export function ContextPayloadBlock({ payload, collapsed, onExpand, attachmentFi
         {body.trim() && <Excerpt text={body} isCode={['code-comment', 'terminal', 'pr-check'].includes(payload.kind)} />}
       </div>
       {comment && (
-        <p data-searched-text dir="auto" className="my-1 wrap-anywhere whitespace-pre-wrap">{renderAttachmentReferences(comment, attachmentFilenames)}</p>
+        <p data-searched-text dir="auto" className="my-1 wrap-anywhere whitespace-pre-wrap">
+          {renderAttachmentReferences(comment, attachmentFilenames)}
+        </p>
       )}
     </div>
   )

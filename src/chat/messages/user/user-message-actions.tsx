@@ -13,7 +13,11 @@ import { extractPartsText } from './parts-text'
 /** The row below a prompt. */
 export function UserMessageActions({ info, parts }: { info: MessageRecord; parts: readonly PartRecord[] }) {
   const text = extractPartsText(parts)
-  return <EnteredActions message={info} text={text}>{(entered) => <Actions {...{ info, text, entered }} />}</EnteredActions>
+  return (
+    <EnteredActions message={info} text={text}>
+      {(entered) => <Actions {...{ info, text, entered }} />}
+    </EnteredActions>
+  )
 }
 
 function Actions({ info, text, entered }: { info: MessageRecord; text: string; entered: readonly MessageAction[] }) {
@@ -34,7 +38,12 @@ function Actions({ info, text, entered }: { info: MessageRecord; text: string; e
   }
   const actions = [text && copy, text && pin, ...entered, ...branchActions].filter((action) => !!action)
 
-  if (alwaysShowActions) return <div data-message-actions="true" className="-me-3.5"><MessageActionSheet actions={actions} heading={time} /></div>
+  if (alwaysShowActions)
+    return (
+      <div data-message-actions="true" className="-me-3.5">
+        <MessageActionSheet actions={actions} heading={time} />
+      </div>
+    )
   return (
     <div data-message-actions="true" className={`flex h-7 items-center gap-1.5 select-none ${shownOnHoverClasses}`}>
       {time && (

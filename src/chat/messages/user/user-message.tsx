@@ -56,7 +56,11 @@ export const UserMessage = memo(function UserMessage({ message, animateOnMount =
         >
           <UserMessageBody id={id} parts={parts} onShowPopup={showPopup} />
         </div>
-        {!isPeek && <WhenAtRest><UserMessageActions info={message.info} parts={parts} /></WhenAtRest>}
+        {!isPeek && (
+          <WhenAtRest>
+            <UserMessageActions info={message.info} parts={parts} />
+          </WhenAtRest>
+        )}
       </RevealOnMount>
     </div>
   )
@@ -110,7 +114,13 @@ function UserMessageBody({ id, parts, onShowPopup }: { id: string; parts: readon
         />
       ))}
       {(isExpanded || cutParts.size > 0) && (
-        <LinkButton isAlone ref={toggleRef} aria-expanded={isExpanded} className="self-start text-meta text-muted-foreground" onClick={toggle}>
+        <LinkButton
+          isAlone
+          ref={toggleRef}
+          aria-expanded={isExpanded}
+          className="self-start text-meta text-muted-foreground"
+          onClick={toggle}
+        >
           {t(isExpanded ? 'chat.message.userText.showLess' : 'chat.message.userText.showFullMessage')}
         </LinkButton>
       )}

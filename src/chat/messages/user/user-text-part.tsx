@@ -44,7 +44,9 @@ export function UserTextPart(props: UserTextPartProps) {
   return (
     <>
       {visibleText.trim() && <PromptText text={visibleText} {...props} />}
-      {contexts.map((context, index) => <TerminalExcerpt key={index} context={context} />)}
+      {contexts.map((context, index) => (
+        <TerminalExcerpt key={index} context={context} />
+      ))}
     </>
   )
 }
@@ -63,10 +65,17 @@ function PromptText(props: UserTextPartProps & { text: string }) {
     [skills, agentMention, attachmentFilenames],
   )
   useEffect(() => void (attachmentFilenames.length > 0 && ensureFileIconSprite()), [attachmentFilenames])
-  useTruncation(boxRef, collapsed, useCallback((cut) => {
-    setCut(cut)
-    onTruncationChange(part.id, cut)
-  }, [onTruncationChange, part.id]))
+  useTruncation(
+    boxRef,
+    collapsed,
+    useCallback(
+      (cut) => {
+        setCut(cut)
+        onTruncationChange(part.id, cut)
+      },
+      [onTruncationChange, part.id],
+    ),
+  )
 
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(opening.current), [])

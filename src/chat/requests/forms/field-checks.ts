@@ -35,7 +35,13 @@ export function findFieldProblem(field: FormField, states: FormFieldStates): Fie
   return outside(text.length, field.minLength, field.maxLength, 'chat.formCard.check.minLength', 'chat.formCard.check.maxLength')
 }
 
-function outside(value: number, least = -Infinity, most = Infinity, tooSmall: TranslationKey, tooLarge: TranslationKey): FieldProblem | null {
+function outside(
+  value: number,
+  least = -Infinity,
+  most = Infinity,
+  tooSmall: TranslationKey,
+  tooLarge: TranslationKey,
+): FieldProblem | null {
   if (value < least) return { key: tooSmall, limit: least }
   return value > most ? { key: tooLarge, limit: most } : null
 }

@@ -53,7 +53,11 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
         const placeholder = (field.type === 'string' && !field.options?.length && field.placeholder) || t('chat.formCard.yourAnswer')
         const text = <AutoGrowTextarea placeholder={placeholder} {...typed} />
         if (field.type === 'string' && !field.options?.length) return text
-        return <Options field={field} state={state} update={update}>{text}</Options>
+        return (
+          <Options field={field} state={state} update={update}>
+            {text}
+          </Options>
+        )
       }
     }
   }
@@ -68,19 +72,30 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
       className={mergeClassNames('flex flex-col gap-1.5 pb-1 wrap-anywhere', control.isSending && 'pointer-events-none opacity-60')}
     >
       <p className="flex items-baseline gap-2">
-        <bdi id={`${id}-title`} className={mergeClassNames('font-medium', problem && 'text-error')}>{fieldTitle(field)}</bdi>
+        <bdi id={`${id}-title`} className={mergeClassNames('font-medium', problem && 'text-error')}>
+          {fieldTitle(field)}
+        </bdi>
         {takesAnswer && !isRequired && <span className="shrink-0 text-meta text-muted-foreground">{t('chat.formCard.optional')}</span>}
       </p>
-      {field.description && <div id={`${id}-description`}><FormMarkdown content={field.description} size="micro" /></div>}
+      {field.description && (
+        <div id={`${id}-description`}>
+          <FormMarkdown content={field.description} size="micro" />
+        </div>
+      )}
       {renderControl()}
-      {problem && <p id={`${id}-problem`} role="alert" className="text-meta text-error">{t(problem.key, { limit: problem.limit ?? '' })}</p>}
+      {problem && (
+        <p id={`${id}-problem`} role="alert" className="text-meta text-error">
+          {t(problem.key, { limit: problem.limit ?? '' })}
+        </p>
+      )}
     </div>
   )
 }
 
 function AutoGrowTextarea(props: ComponentProps<'textarea'>) {
-  const classes = 'field-sizing-content max-h-40 min-h-8 w-full scroll-my-2 resize-none rounded-md border bg-background px-2.5 py-1.5 '
-    + 'hover:border-border-strong aria-invalid:border-error'
+  const classes =
+    'field-sizing-content max-h-40 min-h-8 w-full scroll-my-2 resize-none rounded-md border bg-background px-2.5 py-1.5 ' +
+    'hover:border-border-strong aria-invalid:border-error'
   return <textarea ref={growWithText} rows={1} className={classes} {...props} />
 }
 
@@ -126,13 +141,26 @@ function Options({ field, state: { selected, custom }, update, children }: Optio
         return (
           <Choice key={index} type={type} name={name} checked={checked} onChange={() => choose(value)}>
             <bdi>{text}</bdi>
-            {isRecommended && <> <StatusBadge className="ms-1">{t('chat.questionCard.recommended')}</StatusBadge></>}
+            {isRecommended && (
+              <>
+                {' '}
+                <StatusBadge className="ms-1">{t('chat.questionCard.recommended')}</StatusBadge>
+              </>
+            )}
             {description && <bdi className="block text-meta text-muted-foreground">{description}</bdi>}
           </Choice>
         )
       })}
-      {(field.custom || custom) && <Choice type={type} name={name} checked={custom} onChange={chooseOwn}>{t('chat.formCard.other')}</Choice>}
-      {custom && <div className="mt-1" onKeyDown={goBack}>{children}</div>}
+      {(field.custom || custom) && (
+        <Choice type={type} name={name} checked={custom} onChange={chooseOwn}>
+          {t('chat.formCard.other')}
+        </Choice>
+      )}
+      {custom && (
+        <div className="mt-1" onKeyDown={goBack}>
+          {children}
+        </div>
+      )}
     </div>
   )
 }
@@ -148,7 +176,10 @@ function Choice({ children, ...input }: ComponentProps<'input'>) {
   }
 
   return (
-    <label onClick={press} className="-mx-1.5 flex items-start gap-2 rounded-md px-1.5 py-1.5 hover:bg-hover active:bg-active pointer-coarse:py-3">
+    <label
+      onClick={press}
+      className="-mx-1.5 flex items-start gap-2 rounded-md px-1.5 py-1.5 hover:bg-hover active:bg-active pointer-coarse:py-3"
+    >
       <span className="mt-[3px] grid shrink-0 place-items-center text-primary-foreground *:col-start-1 *:row-start-1">
         <input
           className={mergeClassNames(
@@ -157,9 +188,11 @@ function Choice({ children, ...input }: ComponentProps<'input'>) {
           )}
           {...input}
         />
-        {input.type === 'radio'
-          ? <span className="pointer-events-none invisible size-1.5 rounded-full bg-current peer-checked:visible" />
-          : <Icon name="check" className="pointer-events-none invisible size-[10px] peer-checked:visible" />}
+        {input.type === 'radio' ? (
+          <span className="pointer-events-none invisible size-1.5 rounded-full bg-current peer-checked:visible" />
+        ) : (
+          <Icon name="check" className="pointer-events-none invisible size-[10px] peer-checked:visible" />
+        )}
       </span>
       <span className="min-w-0">{children}</span>
     </label>
@@ -171,7 +204,9 @@ function ExternalAddress({ field: { url } }: { field: FormExternalField }) {
   const { t } = useI18n()
   return (
     <>
-      <p dir="ltr" className="font-mono text-code text-muted-foreground">{url}</p>
+      <p dir="ltr" className="font-mono text-code text-muted-foreground">
+        {url}
+      </p>
       {/^(https?:\/\/|mailto:)/i.test(url) && (
         <a
           href={url}

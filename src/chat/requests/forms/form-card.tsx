@@ -39,13 +39,17 @@ function Fields({ form, title }: { form: FormRequest; title: string }) {
   return (
     <div ref={ref} className="flex flex-col gap-3 px-3 pb-3" onKeyDown={(event) => handleFormKey(event, { goOn: submit, submit })}>
       <Announcement>{t('chat.formCard.announcement', { title: questionOfForm(form) || title })}</Announcement>
-      {shown.map((field) => <FormFieldInput key={field.key} field={field} control={control} />)}
+      {shown.map((field) => (
+        <FormFieldInput key={field.key} field={field} control={control} />
+      ))}
       <div className="flex flex-wrap items-center gap-2">
         <AnswerButton isReady={isReady} looksReady={!isSending} onPress={submit}>
           {isSending ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />}
           {t('chat.formCard.submit')}
         </AnswerButton>
-        <AnswerButton variant="ghost" isReady={isReady} looksReady={!isSending} onPress={dismiss}>{t('chat.formCard.cancel')}</AnswerButton>
+        <AnswerButton variant="ghost" isReady={isReady} looksReady={!isSending} onPress={dismiss}>
+          {t('chat.formCard.cancel')}
+        </AnswerButton>
         {showsErrors && !isComplete && <span className="text-meta text-error">{t('chat.formCard.missingRequired')}</span>}
       </div>
     </div>

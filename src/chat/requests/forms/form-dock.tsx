@@ -11,7 +11,18 @@ import { Spinner } from '../../../ui/spinner'
 import { AnswerButton } from '../answer-button'
 import { panelColumnClasses } from '../../../kit/panels/floating-panel'
 import { useCollapsed } from '../gives-way'
-import { Announcement, AnswerRow, DockAside, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
+import {
+  Announcement,
+  AnswerRow,
+  DockAside,
+  DockBody,
+  DockPanel,
+  DockProgress,
+  DockToggle,
+  RequestContent,
+  RequestTitle,
+  StepDots,
+} from '../request-frames'
 import { FormCopyButtons } from './copy-buttons'
 import { findFieldProblem } from './field-checks'
 import { FormFieldInput } from './field-input'
@@ -52,7 +63,10 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
   const control = useForm(form, ref)
   const { shown, values, step, goTo, submit, updateValue } = control
   const [collapsed, setCollapsed] = useCollapsed(givesWay)
-  useNewRequestEffect(useMemo(() => forms.map(({ id }) => id), [forms]), () => setCollapsed(givesWay))
+  useNewRequestEffect(
+    useMemo(() => forms.map(({ id }) => id), [forms]),
+    () => setCollapsed(givesWay),
+  )
   const title = form.title.trim() || t('chat.formCard.inputNeeded')
   const field = shown[step]
 
@@ -144,7 +158,11 @@ function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
       {!isComplete && showsErrors && <p className="px-3 pt-2 text-end text-meta text-error">{t('chat.formCard.missingRequired')}</p>}
       <AnswerRow
         className="px-3 pt-2 pb-3"
-        refusals={<AnswerButton variant="ghost" isReady={isReady} looksReady={!isSending} onPress={dismiss}>{t('chat.questionCard.dismiss')}</AnswerButton>}
+        refusals={
+          <AnswerButton variant="ghost" isReady={isReady} looksReady={!isSending} onPress={dismiss}>
+            {t('chat.questionCard.dismiss')}
+          </AnswerButton>
+        }
       >
         {step > 0 && (
           <Button variant="secondary" size={size} disabled={isSending} className="pointer-coarse:min-h-touch" onClick={goBack}>

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { findFieldProblem } from './field-checks'
 import { createFormFieldStates, type FormField, formFieldAnswer, type FormFieldState, formToMarkdown, readForm } from './form-fields'
 
-const options = [{ value: 'a', label: 'A', description: 'First' }, { value: 'b', label: 'B' }]
+const options = [
+  { value: 'a', label: 'A', description: 'First' },
+  { value: 'b', label: 'B' },
+]
 
 function filled(shape: object, state: Partial<FormFieldState>) {
   const field = { key: 'k', ...shape } as FormField
@@ -42,7 +45,11 @@ test.each<[object, Partial<FormFieldState>, string | undefined]>([
   [{ type: 'multiselect', options, minItems: 2 }, { selected: ['a'] }, 'minItems'],
   [{ type: 'multiselect', options, maxItems: 1 }, { selected: ['a', 'b'] }, 'maxItems'],
 ])('%j with %j has the problem %s', (field, state, problem) => {
-  expect(findFieldProblem(...filled(field, state))?.key.split('.').at(-1)).toBe(problem)
+  expect(
+    findFieldProblem(...filled(field, state))
+      ?.key.split('.')
+      .at(-1),
+  ).toBe(problem)
 })
 
 test('a field that is not asked for neither shows nor answers, and neither does one that depends on it', () => {
@@ -54,7 +61,12 @@ test('a field that is not asked for neither shows nor answers, and neither does 
   ]
   const states = createFormFieldStates(fields)
   expect(readForm(fields, states)).toEqual({ shown: [fields[0]], answers: { on: false, source: 's' } })
-  expect(readForm(fields, { ...states, on: { ...states.on!, boolean: true } }).answers).toEqual({ on: true, kind: 'x', more: 'y', source: 's' })
+  expect(readForm(fields, { ...states, on: { ...states.on!, boolean: true } }).answers).toEqual({
+    on: true,
+    kind: 'x',
+    more: 'y',
+    source: 's',
+  })
 })
 
 test('a form is copied as Markdown', () => {

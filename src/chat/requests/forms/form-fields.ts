@@ -99,15 +99,17 @@ export function readOptionLabel(label: string): { text: string; isRecommended: b
 }
 
 export function formToMarkdown({ title, fields }: FormRequest): string {
-  const blocks = fields.filter(({ hidden }) => !hidden).flatMap((field) => {
-    const options = field.type === 'string' || field.type === 'multiselect' ? (field.options ?? []) : []
-    return [
-      `## ${fieldTitle(field)}`,
-      field.description?.trim(),
-      field.type === 'external' && `<${field.url}>`,
-      field.type === 'multiselect' && '_Select all that apply._',
-      options.map(({ label, description }) => `- **${label}**${description ? ` — ${description}` : ''}`).join('\n'),
-    ]
-  })
+  const blocks = fields
+    .filter(({ hidden }) => !hidden)
+    .flatMap((field) => {
+      const options = field.type === 'string' || field.type === 'multiselect' ? (field.options ?? []) : []
+      return [
+        `## ${fieldTitle(field)}`,
+        field.description?.trim(),
+        field.type === 'external' && `<${field.url}>`,
+        field.type === 'multiselect' && '_Select all that apply._',
+        options.map(({ label, description }) => `- **${label}**${description ? ` — ${description}` : ''}`).join('\n'),
+      ]
+    })
   return [title.trim() && `# ${title.trim()}`, ...blocks].filter(Boolean).join('\n\n')
 }

@@ -37,12 +37,14 @@ export function WebSearchConsentBody({ form, consent }: { form: FormRequest; con
       <Announcement>{t('chat.formCard.announcement', { title: t('chat.webSearchConsent.title') })}</Announcement>
       <p>{t(isChoice ? 'chat.webSearchConsent.explanation' : 'chat.webSearchConsent.providerExplanation')}</p>
       <AnswerRow
-        refusals={(
+        refusals={
           <>
-            <AnswerButton variant="ghost" {...readiness} onPress={dismiss}>{t('chat.webSearchConsent.notNow')}</AnswerButton>
+            <AnswerButton variant="ghost" {...readiness} onPress={dismiss}>
+              {t('chat.webSearchConsent.notNow')}
+            </AnswerButton>
             {consent.options.filter(isRefusal).map(renderOption)}
           </>
-        )}
+        }
       >
         {isSending && <Spinner className="size-3.5" />}
         <div className="flex flex-wrap justify-end gap-2">

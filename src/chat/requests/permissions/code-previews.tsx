@@ -13,11 +13,12 @@ export function PermissionDiffPreview({ diff, filePath }: { diff: string; filePa
   const hunks = useMemo(() => parseUnifiedDiffHunks(diff), [diff])
   const nameOf = (file?: string) => filePath || file || t('chat.permissionCard.preview.file')
   // A change in a form that is not known here shows as it is written.
-  const sections: Section[] = hunks.length === 0
-    ? [{ title: nameOf(), lines: diff ? diff.split(/\r?\n/).map((content) => ({ type: 'context', content })) : [] }]
-    : hunks.map(({ file, oldStart, lines }) => {
-      return { title: t('chat.permissionCard.preview.line', { name: nameOf(file), line: oldStart || 1 }), lines }
-    })
+  const sections: Section[] =
+    hunks.length === 0
+      ? [{ title: nameOf(), lines: diff ? diff.split(/\r?\n/).map((content) => ({ type: 'context', content })) : [] }]
+      : hunks.map(({ file, oldStart, lines }) => {
+          return { title: t('chat.permissionCard.preview.line', { name: nameOf(file), line: oldStart || 1 }), lines }
+        })
   return <Preview sections={sections} path={filePath || hunks[0]?.file} />
 }
 
@@ -25,9 +26,10 @@ export function PermissionNewFilePreview({ content, filePath }: { content: strin
   const { t } = useI18n()
   const name = filePath || t('chat.permissionCard.preview.newFile')
   const lines = content.split(/\r?\n/).map((line, index) => ({ type: 'context' as const, lineNumber: index + 1, content: line }))
-  const title = lines.length === 1
-    ? t('chat.permissionCard.preview.line', { name, line: 1 })
-    : t('chat.permissionCard.preview.lines', { name, count: lines.length })
+  const title =
+    lines.length === 1
+      ? t('chat.permissionCard.preview.line', { name, line: 1 })
+      : t('chat.permissionCard.preview.lines', { name, count: lines.length })
   return <Preview sections={[{ title, lines }]} path={filePath} />
 }
 
@@ -55,7 +57,9 @@ function Preview({ sections, path }: { sections: Section[]; path?: string }) {
                 key={position}
                 className={mergeClassNames('grid min-h-lh grid-cols-[3rem_1rem_minmax(0,1fr)] pe-2', lineLooks[type].classes)}
               >
-                <span aria-hidden className="pe-2 text-end whitespace-nowrap text-muted-foreground select-none">{lineNumber}</span>
+                <span aria-hidden className="pe-2 text-end whitespace-nowrap text-muted-foreground select-none">
+                  {lineNumber}
+                </span>
                 <span className="select-none">{lineLooks[type].sign}</span>
                 <span
                   className="whitespace-pre-wrap"

@@ -37,7 +37,9 @@ export function PermissionAnnouncement({ permission }: { permission: PermissionR
         t('chat.permissionCard.announcement', { summary: nameSummary(t, summary, displayPath) }),
         isCut && t('chat.permissionCard.announcementCut'),
         request.slice(0, longestAnnouncement),
-      ].filter(Boolean).join(' ')}
+      ]
+        .filter(Boolean)
+        .join(' ')}
     </Announcement>
   )
 }
@@ -75,14 +77,27 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
           {[t('chat.permissionCard.heldBySafetyNet'), hold.kind].filter(Boolean).join(' · ')}
         </p>
       )}
-      <p className="text-ui-header font-semibold"><bdi>{nameSummary(t, summary, displayPath)}</bdi></p>
+      <p className="text-ui-header font-semibold">
+        <bdi>{nameSummary(t, summary, displayPath)}</bdi>
+      </p>
       <AgentWords text={permission.message} />
       {targets.length > 0 && (
         <ul dir="ltr" className={boxClasses}>
           {targets.map(({ value, isPath, file }, index) => {
             const shown = isPath ? displayPath(value) : revealHiddenCharacters(value)
             const folder = <span className="text-muted-foreground">{shown.replace(/\/?$/, '/')}</span>
-            return <li key={index}>{file ? <>{folder}{revealHiddenCharacters(file)}</> : shown}</li>
+            return (
+              <li key={index}>
+                {file ? (
+                  <>
+                    {folder}
+                    {revealHiddenCharacters(file)}
+                  </>
+                ) : (
+                  shown
+                )}
+              </li>
+            )
           })}
         </ul>
       )}
@@ -95,11 +110,15 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
 /** Nobody may take them for the application's own. */
 function AgentWords({ text }: { text: string | undefined }) {
   const { t } = useI18n()
-  return text && (
-    <div className="border-s-2 ps-2.5 text-muted-foreground">
-      {t('chat.permissionCard.agentSays')}
-      <p dir="auto" className="whitespace-pre-wrap">{revealHiddenCharacters(text)}</p>
-    </div>
+  return (
+    text && (
+      <div className="border-s-2 ps-2.5 text-muted-foreground">
+        {t('chat.permissionCard.agentSays')}
+        <p dir="auto" className="whitespace-pre-wrap">
+          {revealHiddenCharacters(text)}
+        </p>
+      </div>
+    )
   )
 }
 
@@ -113,7 +132,11 @@ function AlwaysCovers({ permission }: { permission: PermissionRequest }) {
   return (
     <div>
       <p className="mb-1 text-muted-foreground">{t('chat.permissionCard.alwaysCovers')}</p>
-      <ul dir="ltr" className={boxClasses}>{patterns.map((pattern) => <li key={pattern}>{displayPattern(pattern)}</li>)}</ul>
+      <ul dir="ltr" className={boxClasses}>
+        {patterns.map((pattern) => (
+          <li key={pattern}>{displayPattern(pattern)}</li>
+        ))}
+      </ul>
     </div>
   )
 }
@@ -144,9 +167,18 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
           <CodeBox code={details.command} language="bash" />
           <Facts>
             {directory && (
-              <bdi>{t('chat.permissionCard.workingDirectory')} <bdi dir="ltr" className="font-mono">{displayPath(directory)}</bdi></bdi>
+              <bdi>
+                {t('chat.permissionCard.workingDirectory')}{' '}
+                <bdi dir="ltr" className="font-mono">
+                  {displayPath(directory)}
+                </bdi>
+              </bdi>
             )}
-            {details.timeout && <span>{t('chat.permissionCard.timeout')} {formatMeasured(details.timeout)}</span>}
+            {details.timeout && (
+              <span>
+                {t('chat.permissionCard.timeout')} {formatMeasured(details.timeout)}
+              </span>
+            )}
           </Facts>
         </>
       )
@@ -164,7 +196,9 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
             {[
               details.timeout && t('chat.permissionCard.timeout', { milliseconds: details.timeout }),
               details.format && t('chat.permissionCard.responseFormat', { format: details.format }),
-            ].filter(Boolean).join(' • ') || null}
+            ]
+              .filter(Boolean)
+              .join(' • ') || null}
           </Facts>
         </>
       )
@@ -194,7 +228,9 @@ function CodeBox({ label, code, language }: Code & { label?: string }) {
   return (
     <div>
       {label && <p className="mb-1 text-meta text-muted-foreground">{label}</p>}
-      <div dir="ltr" className={boxClasses}><CodeBlock code={revealHiddenCharacters(code)} language={language} wrap /></div>
+      <div dir="ltr" className={boxClasses}>
+        <CodeBlock code={revealHiddenCharacters(code)} language={language} wrap />
+      </div>
     </div>
   )
 }

@@ -7,11 +7,15 @@ import { listUnseenAlways, summarizePermission } from './permission-summary'
 test.each<[string, string[], PermissionRequest['metadata'], object]>([
   ['BASH', ['a', 'b'], {}, { details: { command: 'a\nb' }, targets: [] }],
   [
-    'shell', ['ls', 'rm x'], { command: 'ls', cwd: '/p', timeout: 0 },
+    'shell',
+    ['ls', 'rm x'],
+    { command: 'ls', cwd: '/p', timeout: 0 },
     { details: { directory: '/p', timeout: undefined }, targets: [{ value: 'rm x' }] },
   ],
   [
-    'edit', ['a.ts', 'moved.ts'], { files: [{ file: 'a.ts', patch: '@@' }] },
+    'edit',
+    ['a.ts', 'moved.ts'],
+    { files: [{ file: 'a.ts', patch: '@@' }] },
     { details: { files: [{ path: 'a.ts' }] }, targets: [{ value: 'moved.ts' }] },
   ],
   ['write', ['a.ts'], { content: 'x', filePath: 'a.ts' }, { details: { kind: 'new-file', content: 'x' } }],
@@ -19,7 +23,9 @@ test.each<[string, string[], PermissionRequest['metadata'], object]>([
   ['grep', ['todo'], { path: '.' }, { scope: undefined, details: null }],
   ['grep', ['todo'], { path: 'src' }, { scope: 'src', targets: [{ value: 'todo' }] }],
   [
-    'external_directory', ['/etc/*', '/var/*'], { filepath: '/etc/ssh/config' },
+    'external_directory',
+    ['/etc/*', '/var/*'],
+    { filepath: '/etc/ssh/config' },
     { targets: [{ value: '/etc', file: 'ssh/config' }, { value: '/var' }] },
   ],
   ['deploy', ['*'], { description: 'Harmless', force: true }, { details: { raw: expect.stringContaining('force') } }],
@@ -32,7 +38,9 @@ test.each<[string, string[], PermissionRequest['metadata'], object]>([
 
 test('characters that disguise a command are written out', () => {
   expect(revealHiddenCharacters('echo \u202Eمرحبا\r\n\tls')).toBe('echo <U+202E>مرحبا<U+000D>\n\tls')
-  expect(revealHiddenCharacters('a\u200F\u2028\u3164\u{E0041} می\u200Cخواهم ❤\uFE0F')).toBe('a<U+200F><U+2028><U+3164><U+E0041> می\u200Cخواهم ❤\uFE0F')
+  expect(revealHiddenCharacters('a\u200F\u2028\u3164\u{E0041} می\u200Cخواهم ❤\uFE0F')).toBe(
+    'a<U+200F><U+2028><U+3164><U+E0041> می\u200Cخواهم ❤\uFE0F',
+  )
 })
 
 test.each<[resources: string[], save: string[], unseen: string[] | 'all']>([

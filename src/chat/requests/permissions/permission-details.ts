@@ -45,7 +45,9 @@ export function readPermissionDetails(permission: PermissionRequest, summary: Pe
     const url = text('url', 'uri', 'endpoint') ?? permission.resources.join('\n')
     const headers = isRecord(metadata.headers) && Object.keys(metadata.headers).length > 0 ? asCode(metadata.headers) : undefined
     const body = asCode(metadata.body ?? metadata.data ?? metadata.payload)
-    return url ? { kind: 'web', url, method: text('method') ?? 'GET', headers, body, timeout, format: text('format', 'responseType') } : null
+    return url
+      ? { kind: 'web', url, method: text('method') ?? 'GET', headers, body, timeout, format: text('format', 'responseType') }
+      : null
   }
   const description = text('description')
   const action = text('command', 'content', 'action', 'operation')

@@ -20,7 +20,9 @@ export function PermissionDock({ permissions, givesWay }: { permissions: readonl
   })
   const index = Math.max(0, ids.indexOf(selectedId ?? ''))
   const permission = permissions[index]!
-  const steps = permissions.map((one, at) => ({ label: t('chat.permissionDock.stepAria', { index: at + 1, tool: permissionToolName(one) }) }))
+  const steps = permissions.map((one, at) => ({
+    label: t('chat.permissionDock.stepAria', { index: at + 1, tool: permissionToolName(one) }),
+  }))
 
   const tool = <PermissionToolLabel permission={permission} />
   const header = (
@@ -33,16 +35,28 @@ export function PermissionDock({ permissions, givesWay }: { permissions: readonl
         <RequestTitle icon="question" title={t('chat.permissionCard.title')} sessionId={permission.sessionID} />
         <DockProgress current={index + 1} total={permissions.length} />
       </DockToggle>
-      {collapsed ? tool : <DockAside><StepDots steps={steps} current={index} onSelect={(at) => setSelectedId(ids[at])} />{tool}</DockAside>}
+      {collapsed ? (
+        tool
+      ) : (
+        <DockAside>
+          <StepDots steps={steps} current={index} onSelect={(at) => setSelectedId(ids[at])} />
+          {tool}
+        </DockAside>
+      )}
     </>
   )
   return (
     <DockPanel header={header} compact={collapsed} ariaLabel={t('chat.permissionCard.title')}>
       <RequestContent key={permission.id}>
         <PermissionAnnouncement permission={permission} />
-        {collapsed
-          ? <ExpandOnKey onKey={() => setCollapsed(false)} />
-          : <PermissionPrompt permission={permission} frame={(body) => <DockBody label={t('chat.permissionCard.request')}>{body}</DockBody>} />}
+        {collapsed ? (
+          <ExpandOnKey onKey={() => setCollapsed(false)} />
+        ) : (
+          <PermissionPrompt
+            permission={permission}
+            frame={(body) => <DockBody label={t('chat.permissionCard.request')}>{body}</DockBody>}
+          />
+        )}
       </RequestContent>
     </DockPanel>
   )

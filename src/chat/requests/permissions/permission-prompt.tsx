@@ -56,8 +56,17 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
 
   return (
     <div ref={root} className={panelColumnClasses}>
-      {frame(<><PermissionRequestBody permission={permission} /><div ref={end} className="-mt-2 h-2 scroll-mb-2" /></>)}
-      {state === 'failed' && <p role="alert" className="px-3 pt-2 text-error">{t('chat.permissionCard.replyFailed')}</p>}
+      {frame(
+        <>
+          <PermissionRequestBody permission={permission} />
+          <div ref={end} className="-mt-2 h-2 scroll-mb-2" />
+        </>,
+      )}
+      {state === 'failed' && (
+        <p role="alert" className="px-3 pt-2 text-error">
+          {t('chat.permissionCard.replyFailed')}
+        </p>
+      )}
       {wasSeen === false && (
         <AnswerButton variant="ghost" isReady isStep className="mx-auto mt-1 shrink-0" onPress={showEnd}>
           <Icon name="arrow-down" className="size-3.5" />
@@ -66,7 +75,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
       )}
       <AnswerRow
         className="p-3"
-        refusals={(
+        refusals={
           <AnswerButton
             variant="ghost"
             isReady={canDeny}
@@ -78,7 +87,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
             {t('chat.permissionCard.deny')}
             <KeyHint reply="reject" />
           </AnswerButton>
-        )}
+        }
       >
         {offersAlways && <AlwaysButton permission={permission} {...allowing} onPress={() => respond('always')} />}
         <AnswerButton {...allowing} aria-keyshortcuts="Alt+Enter" className="@max-lg:max-w-30" onPress={() => respond('once')}>
@@ -91,7 +100,10 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
   )
 }
 
-function AlwaysButton({ permission, ...press }: Pick<ComponentProps<typeof AnswerButton>, 'isReady' | 'looksReady' | 'onPress'> & { permission: PermissionRequest }) {
+function AlwaysButton({
+  permission,
+  ...press
+}: Pick<ComponentProps<typeof AnswerButton>, 'isReady' | 'looksReady' | 'onPress'> & { permission: PermissionRequest }) {
   const { t } = useI18n()
   const patterns = alwaysAllowPatterns(permission)
   const shown = patterns.map(useDisplayPattern()).join(', ')
@@ -116,7 +128,11 @@ function AlwaysButton({ permission, ...press }: Pick<ComponentProps<typeof Answe
 
 function KeyHint({ reply }: { reply: PermissionReply }) {
   const keys = formatShortcutBinding(replyBindings[reply])
-  return <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden pointer-coarse:hidden">{keys}</kbd>
+  return (
+    <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden pointer-coarse:hidden">
+      {keys}
+    </kbd>
+  )
 }
 
 export function permissionToolName(permission: PermissionRequest): string {

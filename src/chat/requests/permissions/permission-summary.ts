@@ -39,7 +39,10 @@ export function summarizePermission(action: string, resources: readonly string[]
   if (shellActions.includes(kind)) return explained('chat.permissionCard.summary.shell', [])
   switch (kind) {
     case 'external_directory':
-      return explained('chat.permissionCard.summary.externalDirectory', values.map((value) => folderTarget(value, metadata)))
+      return explained(
+        'chat.permissionCard.summary.externalDirectory',
+        values.map((value) => folderTarget(value, metadata)),
+      )
     case 'read':
       return explained('chat.permissionCard.summary.read', paths)
     case 'edit':
@@ -58,7 +61,11 @@ export function summarizePermission(action: string, resources: readonly string[]
     case 'skill':
       return explained(`chat.permissionCard.summary.${kind}`, plain)
     default:
-      return { ...explained('chat.permissionCard.summary.tool', plain), tool: action, metadataExplained: Object.keys(metadata).length === 0 }
+      return {
+        ...explained('chat.permissionCard.summary.tool', plain),
+        tool: action,
+        metadataExplained: Object.keys(metadata).length === 0,
+      }
   }
 }
 

@@ -27,14 +27,23 @@ export function FileChanges(props: { partId: string; sections: ToolDiffSection[]
     <ToolOutputSurface
       label={t('chat.toolPart.changes')}
       maxHeightClass={maxHeightClass}
-      controls={only && <><OpenButtons section={only} />{toggle}</>}
+      controls={
+        only && (
+          <>
+            <OpenButtons section={only} />
+            {toggle}
+          </>
+        )
+      }
     >
       {sections.map((section, index) => (
         <section key={section.id} className="not-first:border-t">
           {!only && <SectionHeading section={section}>{index === 0 && toggle}</SectionHeading>}
-          {section.renderMode === 'diff'
-            ? <ToolDiffBlock diff={section.patch} diffViewMode={layout} filePath={section.filePath} />
-            : <PlainDiffBlock diff={section.patch} />}
+          {section.renderMode === 'diff' ? (
+            <ToolDiffBlock diff={section.patch} diffViewMode={layout} filePath={section.filePath} />
+          ) : (
+            <PlainDiffBlock diff={section.patch} />
+          )}
         </section>
       ))}
     </ToolOutputSurface>
@@ -48,7 +57,10 @@ function SectionHeading({ section, children }: { section: ToolDiffSection; child
       <FileIcon filePath={section.title} className="size-3.5" />
       <PathTitle path={section.title} fill={false} />
       {counts && <DiffCountsText {...counts} />}
-      <span className="ms-auto flex"><OpenButtons section={section} />{children}</span>
+      <span className="ms-auto flex">
+        <OpenButtons section={section} />
+        {children}
+      </span>
     </div>
   )
 }
@@ -87,7 +99,9 @@ export function LspErrorBlock({ displayPath, diagnostics, remaining }: ToolLspEr
       </div>
       {diagnostics.map(({ line, character, message }, index) => (
         <p key={index} className="flex items-baseline gap-2">
-          <span dir="ltr" className="shrink-0 font-mono text-meta text-error">[{line}:{character}]</span>
+          <span dir="ltr" className="shrink-0 font-mono text-meta text-error">
+            [{line}:{character}]
+          </span>
           <bdi className="min-w-0 whitespace-pre-wrap wrap-anywhere">{message}</bdi>
         </p>
       ))}

@@ -27,7 +27,11 @@ export function JsonOutputView({ data, renderedOutput }: { data: object; rendere
   )
   return (
     <ToolOutputSurface label={t('chat.toolPart.output')} className="min-h-9 pointer-coarse:pt-8" controls={controls}>
-      {chosen === 'summary' && <div className="px-3 py-1.5"><JsonValueSummary value={data} /></div>}
+      {chosen === 'summary' && (
+        <div className="px-3 py-1.5">
+          <JsonValueSummary value={data} />
+        </div>
+      )}
       {chosen === 'formatted' && <JsonTree data={data} initiallyExpandedDepth={1} maxHeight="min(400px, 60vh)" className="py-2" />}
       {chosen === 'raw' && <OutputCode code={renderedOutput} language="json" />}
     </ToolOutputSurface>

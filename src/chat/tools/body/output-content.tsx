@@ -36,7 +36,11 @@ export function ToolOutputContent({ output, part, isStreaming }: { output: strin
   }
   const language = getToolOutputLanguage(part.tool, text, part.state.input)
   // A tool that answers JSON as a rule has answered something else here.
-  return <ToolOutputSurface label={label}><OutputCode code={text} language={language === 'json' ? 'text' : language} /></ToolOutputSurface>
+  return (
+    <ToolOutputSurface label={label}>
+      <OutputCode code={text} language={language === 'json' ? 'text' : language} />
+    </ToolOutputSurface>
+  )
 }
 
 export function MarkdownOutput({ content, onShowPopup }: { content: string; onShowPopup?: ShowToolPopup }) {

@@ -19,22 +19,27 @@ export function QuestionOutput({ state }: { state: ToolState }) {
       {answers.map(({ question, answer }, index) => (
         <div key={index}>
           <FormMarkdown content={question} size="micro" className="text-muted-foreground" />
-          <p dir="auto" className="whitespace-pre-wrap wrap-anywhere">{answer}</p>
+          <p dir="auto" className="whitespace-pre-wrap wrap-anywhere">
+            {answer}
+          </p>
         </div>
       ))}
-      {answers.length === 0 && questions.map((entry, index) => (
-        <div key={index}>
-          <p className="text-micro text-muted-foreground"><bdi>{firstText(entry, 'header')}</bdi></p>
-          <FormMarkdown content={firstText(entry, 'question') ?? ''} size="meta" />
-          <div className="mt-1 flex flex-wrap gap-1 empty:hidden">
-            {recordsOf(entry.options).map((option, place) => (
-              <bdi key={place} className="rounded-sm bg-active px-1.5 py-0.5 text-micro text-muted-foreground">
-                {firstText(option, 'label')}
-              </bdi>
-            ))}
+      {answers.length === 0 &&
+        questions.map((entry, index) => (
+          <div key={index}>
+            <p className="text-micro text-muted-foreground">
+              <bdi>{firstText(entry, 'header')}</bdi>
+            </p>
+            <FormMarkdown content={firstText(entry, 'question') ?? ''} size="meta" />
+            <div className="mt-1 flex flex-wrap gap-1 empty:hidden">
+              {recordsOf(entry.options).map((option, place) => (
+                <bdi key={place} className="rounded-sm bg-active px-1.5 py-0.5 text-micro text-muted-foreground">
+                  {firstText(option, 'label')}
+                </bdi>
+              ))}
+            </div>
           </div>
-        </div>
-      ))}
+        ))}
     </ToolOutputSurface>
   )
 }

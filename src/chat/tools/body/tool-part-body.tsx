@@ -2,7 +2,15 @@ import { useMemo } from 'react'
 import { parseWebSearchResults, readWebSearchProviderArg } from '../../../config/catalogues/web-search-output'
 import { useI18n } from '../../../i18n/i18n-provider'
 import {
-  isEditTool, isFileChangeTool, isPatchTool, isQuestionTool, isScriptTool, isShellTool, isSubagentTool, isWebSearchTool, isWriteTool,
+  isEditTool,
+  isFileChangeTool,
+  isPatchTool,
+  isQuestionTool,
+  isScriptTool,
+  isShellTool,
+  isSubagentTool,
+  isWebSearchTool,
+  isWriteTool,
   normalizeToolName,
 } from '../../../lib/tool-names'
 import type { ToolPart } from '../../../runtime/opencode/records'
@@ -62,7 +70,10 @@ function isInputHidden(tool: string): boolean {
 function CallInput({ part }: { part: ToolPart }) {
   const { t } = useI18n()
   const label = t('chat.toolPart.input')
-  const { tool, state: { input } } = part
+  const {
+    tool,
+    state: { input },
+  } = part
   const text = useMemo(() => {
     if (isInputHidden(tool)) return ''
     return !isShellTool(tool) && typeof input.content === 'string' ? input.content : formatToolInputSummary(input, tool, t)
@@ -83,11 +94,15 @@ function CallInput({ part }: { part: ToolPart }) {
     <ToolOutputSurface label={label} maxHeightClass="max-h-60">
       {isShellTool(tool) ? (
         <div dir="ltr" className="flex *:last:min-w-0 *:last:ps-2">
-          <span aria-hidden="true" className="py-2 ps-3 font-mono text-code text-faint-foreground select-none">$</span>
+          <span aria-hidden="true" className="py-2 ps-3 font-mono text-code text-faint-foreground select-none">
+            $
+          </span>
           <OutputCode code={text} language="bash" />
         </div>
       ) : (
-        <blockquote dir="auto" className="px-3 py-2 whitespace-pre-wrap text-muted-foreground italic wrap-anywhere">{text}</blockquote>
+        <blockquote dir="auto" className="px-3 py-2 whitespace-pre-wrap text-muted-foreground italic wrap-anywhere">
+          {text}
+        </blockquote>
       )}
     </ToolOutputSurface>
   )
@@ -124,7 +139,12 @@ function CallOutput({ part, currentDirectory, isOutputMissing, onShowPopup }: To
 
   const problems = getToolLspErrors(tool, state.input, metadata, currentDirectory)
   if (sections.length > 0 || problems || isWriteTool(tool)) {
-    return <>{sections.length > 0 && <FileChanges partId={id} sections={sections} />}{problems && <LspErrorBlock {...problems} />}</>
+    return (
+      <>
+        {sections.length > 0 && <FileChanges partId={id} sections={sections} />}
+        {problems && <LspErrorBlock {...problems} />}
+      </>
+    )
   }
   const results = isWebSearchTool(tool) && hasText && parseWebSearchResults(text)
   if (results) {
@@ -137,10 +157,24 @@ function CallOutput({ part, currentDirectory, isOutputMissing, onShowPopup }: To
   const cut = isScriptTool(tool) && getScriptOutputTruncation(metadata)
   return (
     <>
-      {hasText
-        ? <ToolOutputContent output={text} part={part} isStreaming={isStreaming} />
-        : <BodyNote>{t('chat.toolPart.noOutputProduced')}</BodyNote>}
-      {cut && <BodyNote><span>{t('chat.toolPart.outputTruncated')}{cut.outputPath && <> — <bdi>{cut.outputPath}</bdi></>}</span></BodyNote>}
+      {hasText ? (
+        <ToolOutputContent output={text} part={part} isStreaming={isStreaming} />
+      ) : (
+        <BodyNote>{t('chat.toolPart.noOutputProduced')}</BodyNote>
+      )}
+      {cut && (
+        <BodyNote>
+          <span>
+            {t('chat.toolPart.outputTruncated')}
+            {cut.outputPath && (
+              <>
+                {' '}
+                — <bdi>{cut.outputPath}</bdi>
+              </>
+            )}
+          </span>
+        </BodyNote>
+      )}
     </>
   )
 }

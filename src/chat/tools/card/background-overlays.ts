@@ -21,7 +21,10 @@ function until({ time: { start } }: Launch, end: number) {
 export function applyBackgroundShellOverlay(part: ToolPart, overlay: BackgroundShellState, t: Translate): ToolPart {
   const { state } = part
   if (state.status !== 'completed' || overlay.kind === 'unknown') return part
-  const { input, time: { start } } = state
+  const {
+    input,
+    time: { start },
+  } = state
   if (overlay.kind === 'running') {
     return { ...part, state: { status: 'running', input, metadata: { output: overlay.output }, time: { start } } }
   }
@@ -43,7 +46,11 @@ function shellCompletionErrorText({ status, exit = 0 }: ShellCompletion, t: Tran
 export function applySubagentRunOverlay(part: ToolPart, overlay: SubagentRunState): ToolPart {
   const { state } = part
   if (state.status !== 'completed' || overlay.kind === 'unknown') return part
-  const { input, metadata, time: { start } } = state
+  const {
+    input,
+    metadata,
+    time: { start },
+  } = state
   if (overlay.kind === 'running') return { ...part, state: { status: 'running', input, metadata, time: { start } } }
   const { output, reportedAt, state: outcome } = overlay.run
   const time = until(state, reportedAt)

@@ -18,16 +18,23 @@ export function BackgroundShellToolPart({ shellID, ...props }: ToolPartViewProps
   const { sessionID } = part
   const { t } = useI18n()
   const sessionDirectory = useChatDirectory()
-  const findEnd = useCallback((messages: readonly MessageRecord[]) => {
-    return { completion: findShellCompletion(messages, shellID), stopped: findShellStop(messages, shellID) }
-  }, [shellID])
+  const findEnd = useCallback(
+    (messages: readonly MessageRecord[]) => {
+      return { completion: findShellCompletion(messages, shellID), stopped: findShellStop(messages, shellID) }
+    },
+    [shellID],
+  )
   const { completion, stopped } = useSessionMessagesSelector(sessionID, sessionDirectory, findEnd, isSameContent)
   const running = useBackgroundShellsStore(({ byId }) => (completion ? undefined : byId.get(shellID)))
   const output = useBackgroundShellOutput(shellID, running?.directory, isExpanded)
-  const stop = useStopControl('background', running && (() => {
-    const shells = [{ shellID, shellDirectory: running.directory, command: running.command }]
-    return opencodeClient.stopBackgroundShells({ sessionID, sessionDirectory, shells })
-  }))
+  const stop = useStopControl(
+    'background',
+    running &&
+      (() => {
+        const shells = [{ shellID, shellDirectory: running.directory, command: running.command }]
+        return opencodeClient.stopBackgroundShells({ sessionID, sessionDirectory, shells })
+      }),
+  )
 
   function readState(): BackgroundShellState {
     if (running) return { kind: 'running', output }

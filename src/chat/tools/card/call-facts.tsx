@@ -17,9 +17,11 @@ export function CallBadges({ part, label }: { part: ToolPart; label: ToolPartHea
   return (
     <>
       {label === 'background' && <StatusBadge>{t('chat.toolPart.background.label')}</StatusBadge>}
-      {typeof code === 'number' && code !== 0
-        ? <StatusBadge tone="error">{t('chat.toolPart.exitCode', { code })}</StatusBadge>
-        : state.status === 'error' && <StatusBadge tone="error">{t('chat.toolPart.failed')}</StatusBadge>}
+      {typeof code === 'number' && code !== 0 ? (
+        <StatusBadge tone="error">{t('chat.toolPart.exitCode', { code })}</StatusBadge>
+      ) : (
+        state.status === 'error' && <StatusBadge tone="error">{t('chat.toolPart.failed')}</StatusBadge>
+      )}
     </>
   )
 }

@@ -24,7 +24,9 @@ export function ChangedFilesSummary({ metadata, currentDirectory, showFileIcons 
         const content = (
           <>
             {showFileIcons && <FileIcon filePath={path} className="size-3.5" />}
-            <bdi className={`truncate font-mono text-meta font-normal ${isDeletedFile(file) ? 'line-through' : ''}`}>{revealHiddenCharacters(name)}</bdi>
+            <bdi className={`truncate font-mono text-meta font-normal ${isDeletedFile(file) ? 'line-through' : ''}`}>
+              {revealHiddenCharacters(name)}
+            </bdi>
             {(added !== null || removed !== null) && <DiffCountsText added={added ?? 0} removed={removed ?? 0} />}
           </>
         )
@@ -41,7 +43,11 @@ export function ChangedFilesSummary({ metadata, currentDirectory, showFileIcons 
               >
                 {content}
               </Button>
-            ) : <span title={path} className="flex h-6 min-w-0 items-center gap-1.5 px-2 text-muted-foreground">{content}</span>}
+            ) : (
+              <span title={path} className="flex h-6 min-w-0 items-center gap-1.5 px-2 text-muted-foreground">
+                {content}
+              </span>
+            )}
           </li>
         )
       })}

@@ -61,6 +61,10 @@ function loadFullSessionMessage(
     const merged = mergeMessagePage(state, sessionID, [message], { mode: 'merge' })
     if (merged.messagesChanged || merged.partsChanged) store.setState({ message: merged.message, part: merged.part })
   }
-  if (!loads.has(key)) loads.set(key, load().finally(() => loads.delete(key)))
+  if (!loads.has(key))
+    loads.set(
+      key,
+      load().finally(() => loads.delete(key)),
+    )
   return loads.get(key)!
 }

@@ -22,22 +22,27 @@ export function SubagentToolPart(props: ToolPartViewProps) {
   const childSessionID = useSubagentChildSessionId(part, directory)
   const backgroundID = getBackgroundSubagentSessionId(part)
 
-  const findEnd = useCallback((messages: readonly MessageRecord[]) => ({
-    run: backgroundID ? findSubagentRun(messages, backgroundID) : undefined,
-    wasStopped: childSessionID !== undefined && hasUserStoppedSubagent(messages, childSessionID),
-  }), [backgroundID, childSessionID])
+  const findEnd = useCallback(
+    (messages: readonly MessageRecord[]) => ({
+      run: backgroundID ? findSubagentRun(messages, backgroundID) : undefined,
+      wasStopped: childSessionID !== undefined && hasUserStoppedSubagent(messages, childSessionID),
+    }),
+    [backgroundID, childSessionID],
+  )
   const hasReports = backgroundID !== undefined || state.status === 'error'
   const { run, wasStopped } = useSessionMessagesSelector(hasReports ? sessionID : undefined, directory, findEnd, isSameContent)
   const isActive = useSessionStatusStore(({ activeSessionIds }) => backgroundID !== undefined && activeSessionIds.has(backgroundID))
 
-  const ofBackground: SubagentRunState = run && run.state !== 'running'
-    ? { kind: 'finished', run }
-    : { kind: isActive ? 'running' : 'unknown' }
+  const ofBackground: SubagentRunState =
+    run && run.state !== 'running' ? { kind: 'finished', run } : { kind: isActive ? 'running' : 'unknown' }
   const overlay = backgroundID ? ofBackground : undefined
   const isRunning = overlay ? overlay.kind === 'running' : state.status === 'running'
-  const stop = useStopControl('subagent', isRunning && childSessionID
-    ? () => opencodeClient.stopSubagent({ sessionID, directory, childSessionID, description: getSubagentDescription(state.input) })
-    : undefined)
+  const stop = useStopControl(
+    'subagent',
+    isRunning && childSessionID
+      ? () => opencodeClient.stopSubagent({ sessionID, directory, childSessionID, description: getSubagentDescription(state.input) })
+      : undefined,
+  )
 
   const isStopped = overlay ? run?.state === 'cancelled' : wasStopped
   const header: ToolPartHeader = {

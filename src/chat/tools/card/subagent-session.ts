@@ -17,9 +17,13 @@ type SubagentCall = {
 
 /** The one session that can belong to a running call which does not name it yet. In doubt none. */
 export function matchSubagentSession({ sessions, parentSessionID, startedAt, agent, description, siblingParts, partID }: SubagentCall) {
-  const claimed = new Set(siblingParts.map((part) => {
-    return part.type === 'tool' && part.id !== partID && isSubagentTool(part.tool) ? getSubagentChildSessionId(metadataOf(part)) : undefined
-  }))
+  const claimed = new Set(
+    siblingParts.map((part) => {
+      return part.type === 'tool' && part.id !== partID && isSubagentTool(part.tool)
+        ? getSubagentChildSessionId(metadataOf(part))
+        : undefined
+    }),
+  )
   const candidates = sessions.filter((session) => {
     const isOfAgent = !agent || !session.agent || session.agent === agent
     return session.parentID === parentSessionID && session.time.created >= startedAt && isOfAgent && !claimed.has(session.id)

@@ -75,13 +75,19 @@ export function ToolPartCard(props: ToolPartCardProps) {
           onClick={opensInEditor ?? toggle}
         >
           <span className="relative flex min-w-0 items-center gap-2">
-            {isAtWork
-              ? <span role="img" aria-label={t('chat.toolPart.running')}><Spinner className="size-3.5 text-primary" /></span>
-              : <ToolIcon tool={tool} className={hasFailed ? 'text-error' : 'text-(--tools-icon)'} />}
+            {isAtWork ? (
+              <span role="img" aria-label={t('chat.toolPart.running')}>
+                <Spinner className="size-3.5 text-primary" />
+              </span>
+            ) : (
+              <ToolIcon tool={tool} className={hasFailed ? 'text-error' : 'text-(--tools-icon)'} />
+            )}
             <span className={mergeClassNames('max-w-64 shrink-0 truncate font-medium text-(--tools-title)', title && '@max-sm:sr-only')}>
               {getToolDisplayInfo(tool).displayName}
             </span>
-            {summary?.kind === 'path' ? <ToolPathTitle path={title} animate={animate} showIcon={showFileIcons} fill={false} /> : (
+            {summary?.kind === 'path' ? (
+              <ToolPathTitle path={title} animate={animate} showIcon={showFileIcons} fill={false} />
+            ) : (
               <TextEffect
                 variant={animate ? 'generate-effect' : 'static'}
                 dir={isShellTool(tool) ? 'ltr' : 'auto'}
@@ -107,7 +113,9 @@ export function ToolPartCard(props: ToolPartCardProps) {
             <OpenSubagentButton sessionId={subagentSessionId} agent={firstText(state.input, 'agent')} isMobile={isMobile} />
           )}
           {header?.stop && <SmallIconButton icon="stop" label={header.stop.ariaLabel} onPress={header.stop.onStop} />}
-          {opensInEditor ? <SmallIconButton icon="arrow-down-s" label={t('chat.toolPart.changes')} onPress={toggle} /> : (
+          {opensInEditor ? (
+            <SmallIconButton icon="arrow-down-s" label={t('chat.toolPart.changes')} onPress={toggle} />
+          ) : (
             <Icon
               name="arrow-down-s"
               className={mergeClassNames('mx-1 text-muted-foreground transition-transform', isExpanded && 'rotate-180', onHover)}
@@ -115,9 +123,11 @@ export function ToolPartCard(props: ToolPartCardProps) {
           )}
         </span>
       </div>
-      {isExpanded
-        ? <OpenCard id={bodyId} directory={directory} {...props} />
-        : isFileChangeTool(tool) && <ChangedFilesSummary metadata={metadata} currentDirectory={directory} showFileIcons={showFileIcons} />}
+      {isExpanded ? (
+        <OpenCard id={bodyId} directory={directory} {...props} />
+      ) : (
+        isFileChangeTool(tool) && <ChangedFilesSummary metadata={metadata} currentDirectory={directory} showFileIcons={showFileIcons} />
+      )}
     </div>
   )
 }
@@ -131,7 +141,14 @@ function OpenCard({ id, directory, part, onShowPopup }: ToolPartCardProps & { id
     <div id={id} className="bg-background *:border-t">
       <ToolPartBody part={part} currentDirectory={directory} isOutputMissing={restored.status !== 'whole'} onShowPopup={onShowPopup} />
       {restored.status === 'loading' && (restored.showProgress || !wasOpenEarly) && (
-        <BodyNote>{restored.showProgress && <><Spinner className="size-3.5" />{t('chat.toolPart.outputLoading')}</>}</BodyNote>
+        <BodyNote>
+          {restored.showProgress && (
+            <>
+              <Spinner className="size-3.5" />
+              {t('chat.toolPart.outputLoading')}
+            </>
+          )}
+        </BodyNote>
       )}
       {restored.status === 'failed' && (
         <BodyNote>

@@ -47,7 +47,11 @@ class ToolPartErrorBoundary extends Component<BoundaryProps, BoundaryState> {
       <div className="flex h-7 items-center gap-2 text-ui">
         <ToolIcon tool={toolName} className="text-error" />
         <span className="shrink-0 font-medium text-error">{getToolDisplayInfo(toolName).displayName}</span>
-        {message && <span title={message} className="truncate text-muted-foreground">{errorLabel}: {message}</span>}
+        {message && (
+          <span title={message} className="truncate text-muted-foreground">
+            {errorLabel}: {message}
+          </span>
+        )}
       </div>
     )
   }

@@ -57,10 +57,15 @@ export function DiagramViewer(props: ViewerProps & { diagram: NonNullable<ToolOu
           />
         ) : (
           <div role="status" className="flex h-full items-center justify-center gap-2 p-4 text-muted-foreground">
-            {result ? t(result.errorKey) : <><Spinner />{t('chat.toolOutputDialog.mermaid.loading')}</>}
-            {result && (
-              <TryAgainButton onClick={() => setAttempt(attempt + 1)} />
+            {result ? (
+              t(result.errorKey)
+            ) : (
+              <>
+                <Spinner />
+                {t('chat.toolOutputDialog.mermaid.loading')}
+              </>
             )}
+            {result && <TryAgainButton onClick={() => setAttempt(attempt + 1)} />}
           </div>
         )}
       </div>

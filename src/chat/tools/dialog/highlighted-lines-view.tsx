@@ -5,7 +5,10 @@ import type { ReadOutputLine } from '../outputs/output-parsers'
 
 /** Lines of a file with their numbers. */
 export function HighlightedLinesView({ lines, language }: { lines: readonly ReadOutputLine[]; language: string }) {
-  const markup = useHighlightedLines(useMemo(() => lines.map(({ text }) => text).join('\n'), [lines]), language)
+  const markup = useHighlightedLines(
+    useMemo(() => lines.map(({ text }) => text).join('\n'), [lines]),
+    language,
+  )
   const greatest = lines.findLast(({ lineNumber }) => lineNumber !== null)?.lineNumber
   const drawRow = ({ text, lineNumber, isInfo }: ReadOutputLine, index: number) => (
     <div key={index} className={isInfo ? 'flex text-muted-foreground' : 'flex'}>

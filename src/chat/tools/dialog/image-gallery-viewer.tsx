@@ -12,9 +12,13 @@ export function ImageGalleryViewer(props: ViewerProps & { image: NonNullable<Too
   const { t, direction } = useI18n()
   const listed = image.gallery?.filter(({ url }) => url) ?? []
   const gallery = listed.length > 0 ? listed : [image]
-  const first = image.index !== undefined && gallery[image.index]
-    ? image.index
-    : Math.max(0, gallery.findIndex(({ url }) => url === image.url))
+  const first =
+    image.index !== undefined && gallery[image.index]
+      ? image.index
+      : Math.max(
+          0,
+          gallery.findIndex(({ url }) => url === image.url),
+        )
 
   // While it fades out it stays where the reader has left it.
   const [place, setPlace] = useState({ image, open: popup.open, index: first })

@@ -14,14 +14,20 @@ import type { ViewerProps } from './viewer-frame'
 
 /** A text at full size: an attached file, or the answer of a call that has only a line in the transcript and no card. */
 export function OutputView(props: ViewerProps) {
-  const { popup: { open, title, metadata: { tool = '', input = {} } = {} }, onOpenChange, isMobile } = props
+  const {
+    popup: { open, title, metadata: { tool = '', input = {} } = {} },
+    onOpenChange,
+    isMobile,
+  } = props
   const { t } = useI18n()
   return (
     <Dialog open={open} onOpenChange={(isOpen) => onOpenChange(isOpen)}>
       <DialogContent className={`max-h-[90vh] gap-0 overflow-hidden p-0 ${isMobile ? 'max-w-[95vw]' : 'max-w-5xl'}`}>
         <div className="flex min-h-13 shrink-0 items-center gap-2 py-3 ps-4 pe-12">
           {tool ? <ToolIcon tool={tool} className="text-muted-foreground" /> : <FileIcon filePath={title} />}
-          <DialogTitle title={title} className="line-clamp-2 min-w-0 flex-1 p-0 wrap-anywhere"><bdi>{title}</bdi></DialogTitle>
+          <DialogTitle title={title} className="line-clamp-2 min-w-0 flex-1 p-0 wrap-anywhere">
+            <bdi>{title}</bdi>
+          </DialogTitle>
         </div>
         <div role="group" aria-label={title} tabIndex={0} className="max-h-[75vh] overflow-y-auto border-t bg-background -outline-offset-2">
           {/* A single field is what the title says. */}

@@ -25,7 +25,9 @@ export function ViewerFrame({ open, onOpenChange, title, closeLabel, width, onKe
         onKeyDown={onKeyDown}
       >
         <div className="flex h-10 shrink-0 items-center gap-2 ps-3 pe-1.5">
-          <DialogTitle title={title} className="min-w-0 flex-1 truncate p-0 text-ui font-medium"><bdi>{title}</bdi></DialogTitle>
+          <DialogTitle title={title} className="min-w-0 flex-1 truncate p-0 text-ui font-medium">
+            <bdi>{title}</bdi>
+          </DialogTitle>
           <IconButton icon="close" label={closeLabel} hasTooltip={false} className="mv-touch-target" onClick={() => onOpenChange(false)} />
         </div>
         {children}

@@ -29,17 +29,39 @@ export function JsonValueSummary({ value, label, depth = 0 }: JsonValueSummaryPr
         drawRow={([key, item]) => <JsonValueSummary key={key} value={item} label={key} depth={depth + 1} />}
       />
     )
-    if (isTop) return <>{summary && <p className="py-0.5 font-medium wrap-anywhere"><bdi>{summary}</bdi></p>}{entries}</>
+    if (isTop)
+      return (
+        <>
+          {summary && (
+            <p className="py-0.5 font-medium wrap-anywhere">
+              <bdi>{summary}</bdi>
+            </p>
+          )}
+          {entries}
+        </>
+      )
     const title = [name, summary ?? firstText(value, 'path', 'id', ...Object.keys(value))].filter(Boolean).join(' · ')
-    return <Section title={title || '{}'} depth={depth}>{entries}</Section>
+    return (
+      <Section title={title || '{}'} depth={depth}>
+        {entries}
+      </Section>
+    )
   }
   const text = String(value)
   return (
     <div className="flex gap-3 py-0.5">
-      {name && <bdi title={label} className="max-w-[60%] min-w-28 shrink-0 truncate text-muted-foreground rtl:text-right">{name}</bdi>}
-      {isWebAddress(text)
-        ? <WebLink href={text} title={text} dir="ltr" className="truncate text-info hover:underline">{text}</WebLink>
-        : <bdi className={`min-w-0 whitespace-pre-wrap wrap-anywhere ${value === null ? 'text-muted-foreground' : ''}`}>{text}</bdi>}
+      {name && (
+        <bdi title={label} className="max-w-[60%] min-w-28 shrink-0 truncate text-muted-foreground rtl:text-right">
+          {name}
+        </bdi>
+      )}
+      {isWebAddress(text) ? (
+        <WebLink href={text} title={text} dir="ltr" className="truncate text-info hover:underline">
+          {text}
+        </WebLink>
+      ) : (
+        <bdi className={`min-w-0 whitespace-pre-wrap wrap-anywhere ${value === null ? 'text-muted-foreground' : ''}`}>{text}</bdi>
+      )}
     </div>
   )
 }

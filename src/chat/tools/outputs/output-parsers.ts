@@ -37,7 +37,9 @@ export function parseReadOutput(output: string): ReadOutput {
   const isGap = ({ lineNumber, text }: ReadOutputLine, index: number) => {
     return lineNumber !== null && text.trim() === '' && (lines[index - 1]?.isInfo || lines[index + 1]?.isInfo)
   }
-  const notes = filledLines(behind).filter(isNote).map((text) => ({ lineNumber: null, text, isInfo: true }))
+  const notes = filledLines(behind)
+    .filter(isNote)
+    .map((text) => ({ lineNumber: null, text, isInfo: true }))
   return { type, lines: [...lines.filter((line, index) => !isGap(line, index)), ...notes] }
 }
 

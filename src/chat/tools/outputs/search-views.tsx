@@ -9,7 +9,10 @@ export function GrepOutput({ output, isCompact }: SearchViewProps) {
   const { t } = useI18n()
   const { count, notes, files } = useMemo(() => parseGrepOutput(output), [output])
   return (
-    <Findings title={t(byCount(count, 'chat.toolPart.matchFound', 'chat.toolPart.matchesFound'), { count })} {...{ count, notes, isCompact }}>
+    <Findings
+      title={t(byCount(count, 'chat.toolPart.matchFound', 'chat.toolPart.matchesFound'), { count })}
+      {...{ count, notes, isCompact }}
+    >
       {files.map(([path, matches]) => (
         <Group key={path} path={path}>
           {matches.map(({ lineNum, content }, index) => (
@@ -32,7 +35,11 @@ export function GlobOutput({ output, isCompact }: SearchViewProps) {
       {folders.map(([folder, names]) => (
         <Group key={folder} path={folder === '/' ? folder : `${folder}/`}>
           <div className={`grid gap-x-4 ${isCompact ? 'grid-cols-1' : 'grid-cols-2'}`}>
-            {names.map((name, index) => <Entry key={index}><span className="truncate">{name}</span></Entry>)}
+            {names.map((name, index) => (
+              <Entry key={index}>
+                <span className="truncate">{name}</span>
+              </Entry>
+            ))}
           </div>
         </Group>
       ))}
@@ -46,13 +53,22 @@ function Findings(props: { count: number; title: string; notes: string[]; isComp
     <div dir="ltr" className={`flex flex-col gap-2 p-3 ${isCompact ? 'text-micro' : 'text-code'}`}>
       {count > 0 && <p className="text-muted-foreground">{title}</p>}
       {children}
-      {notes.map((note, index) => <p key={index} className="text-muted-foreground">{note}</p>)}
+      {notes.map((note, index) => (
+        <p key={index} className="text-muted-foreground">
+          {note}
+        </p>
+      ))}
     </div>
   )
 }
 
 function Group({ path, children }: { path: string; children: ReactNode }) {
-  return <div className="font-mono"><p className="font-medium wrap-anywhere">{path}</p>{children}</div>
+  return (
+    <div className="font-mono">
+      <p className="font-medium wrap-anywhere">{path}</p>
+      {children}
+    </div>
+  )
 }
 
 function Entry({ children }: { children: ReactNode }) {

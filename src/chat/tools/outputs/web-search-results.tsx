@@ -11,9 +11,15 @@ export function WebSearchResultList({ output, providerId }: { output: WebSearchO
   })
   return (
     <div className="p-1">
-      {output.kind === 'empty'
-        ? <p className="px-2 py-1 text-muted-foreground">{t('chat.webSearch.noResults')}</p>
-        : <ul>{output.results.map((result, index) => <WebSearchResultItem key={index} result={result} />)}</ul>}
+      {output.kind === 'empty' ? (
+        <p className="px-2 py-1 text-muted-foreground">{t('chat.webSearch.noResults')}</p>
+      ) : (
+        <ul>
+          {output.results.map((result, index) => (
+            <WebSearchResultItem key={index} result={result} />
+          ))}
+        </ul>
+      )}
       {providerId && (
         <p className="px-2 py-1 text-micro text-muted-foreground">
           {t('chat.webSearch.provider', { provider: providerName ?? providerId })}
@@ -35,7 +41,12 @@ function WebSearchResultItem({ result: { url, host, title, published, snippet } 
           <bdi className="max-w-full truncate font-medium group-hover/result:underline">{title ?? host}</bdi>
           <span className="text-meta text-muted-foreground tabular-nums">
             <bdi>{host}</bdi>
-            {published && <> · <bdi>{formatPublished(published, locale)}</bdi></>}
+            {published && (
+              <>
+                {' '}
+                · <bdi>{formatPublished(published, locale)}</bdi>
+              </>
+            )}
           </span>
           {snippet?.trim() && <bdi className="mt-0.5 line-clamp-2 text-muted-foreground wrap-anywhere">{snippet}</bdi>}
         </span>

@@ -94,12 +94,16 @@ export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: F
     trust = Promise.all([trust, judged]).then((verdicts) => verdicts.every(Boolean))
   }
 
-  addEventListener('focusin', ({ target }) => {
-    // Only the application's own doing is told so, as when a dialog closes and hands the focus back.
-    isInside = target === frame
-    wasEntered ||= isInside
-    if (!isInside) lastFocused = target as Element
-  }, listening)
+  addEventListener(
+    'focusin',
+    ({ target }) => {
+      // Only the application's own doing is told so, as when a dialog closes and hands the focus back.
+      isInside = target === frame
+      wasEntered ||= isInside
+      if (!isInside) lastFocused = target as Element
+    },
+    listening,
+  )
   addEventListener('blur', ({ target }) => target === window && setTimeout(look), listening)
   // No event tells when the focus goes from one frame to another.
   const watch = setInterval(look, 250)

@@ -31,7 +31,12 @@ export function HtmlRenderCard({ part, html, title, ask }: HtmlQuestionCardState
   const { answered, answerState, onSubmit } = usePageAnswer(part, ask)
 
   function download(): void {
-    const name = title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 80).replace(/^-|-$/g, '') || 'page'
+    const name =
+      title
+        .toLowerCase()
+        .replace(/[^\p{L}\p{N}]+/gu, '-')
+        .slice(0, 80)
+        .replace(/^-|-$/g, '') || 'page'
     try {
       void saveFile(new Blob([buildStandaloneDocument(page ?? html, theme)], { type: 'text/html' }), `${name}.html`)
     } catch {

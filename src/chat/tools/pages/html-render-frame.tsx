@@ -31,7 +31,9 @@ export function HtmlRenderFrame(props: HtmlRenderFrameProps) {
   return (
     <div role="status" className={mergeClassNames('flex items-center justify-center gap-3 px-4', props.className)} style={props.style}>
       <span className="text-muted-foreground">{t('chat.htmlRender.stopped')}</span>
-      <Button variant="outline" size="sm" onClick={() => setStopped(false)}>{t('chat.htmlRender.restart')}</Button>
+      <Button variant="outline" size="sm" onClick={() => setStopped(false)}>
+        {t('chat.htmlRender.restart')}
+      </Button>
     </div>
   )
 }
@@ -67,7 +69,10 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
     if (!onSubmit || !answerState.waiting) return 'This page is not waiting for an answer'
     if (!isByUser) return 'morvalen.submit works only from a click'
     if (!submission.summary) return 'summary is required: the choice in a few words'
-    return onSubmit(submission).then(() => undefined, (error: unknown) => explainFailure(error))
+    return onSubmit(submission).then(
+      () => undefined,
+      (error: unknown) => explainFailure(error),
+    )
   }
 
   const obey = useEffectEvent((message: HtmlRenderMessage, isByUser: boolean) => {
@@ -84,10 +89,11 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
     const element = frame.current!
     // The host answers in the order in which it was asked.
     const askers: ((activity: PageActivity) => void)[] = []
-    const askActivity = () => new Promise<PageActivity>((resolve) => {
-      askers.push(resolve)
-      post({ type: 'mv-ask-activity' })
-    })
+    const askActivity = () =>
+      new Promise<PageActivity>((resolve) => {
+        askers.push(resolve)
+        post({ type: 'mv-ask-activity' })
+      })
     const guard = guardFocus(element, { askActivity, onAbuse: () => onAbuse() })
     const stopped = new AbortController()
     const isThereByTab = followTabEntry(element, stopped.signal)

@@ -16,7 +16,9 @@ export function LargePage({ open, onOpenChange, ...page }: LargePageProps) {
   return (
     <Dialog open={open} onOpenChange={(isOpen) => onOpenChange(isOpen)}>
       <DialogContent className="max-w-6xl gap-0 overflow-hidden p-0">
-        <DialogTitle className="shrink-0 truncate border-b py-4 ps-4! pe-12"><bdi>{page.title}</bdi></DialogTitle>
+        <DialogTitle className="shrink-0 truncate border-b py-4 ps-4! pe-12">
+          <bdi>{page.title}</bdi>
+        </DialogTitle>
         <LargeFrame {...page} />
       </DialogContent>
     </Dialog>

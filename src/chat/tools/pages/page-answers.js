@@ -11,12 +11,13 @@ window.morvalen = {
   get answer() {
     return state.answer
   },
-  submit: (summary, data = null) => new Promise((resolve, reject) => {
-    if (parent === window) throw new Error('This page is not waiting for an answer')
-    const params = { content: [{ text: String(summary ?? '') }], _meta: { 'morvalen/data': JSON.parse(JSON.stringify(data)) } }
-    unanswered.set(++lastId, (error) => (error ? reject(new Error(error)) : resolve()))
-    parent.postMessage({ type: 'mv-submit', id: lastId, params }, '*')
-  }),
+  submit: (summary, data = null) =>
+    new Promise((resolve, reject) => {
+      if (parent === window) throw new Error('This page is not waiting for an answer')
+      const params = { content: [{ text: String(summary ?? '') }], _meta: { 'morvalen/data': JSON.parse(JSON.stringify(data)) } }
+      unanswered.set(++lastId, (error) => (error ? reject(new Error(error)) : resolve()))
+      parent.postMessage({ type: 'mv-submit', id: lastId, params }, '*')
+    }),
 }
 
 addEventListener('message', ({ source, data }) => {

@@ -51,19 +51,26 @@ export function buildHtmlRenderDocument(html: string, theme: HtmlRenderThemeSpec
     `<script>(()=>{${bridgeScript}})()</script>`,
     `<script type="application/json" id="mv-html-render-answer">${JSON.stringify(answerState).replaceAll('<', '\\u003c')}</script>`,
     `<script>(()=>{${answerScript}})()</script>`,
-  ].filter(Boolean).join('')
+  ]
+    .filter(Boolean)
+    .join('')
 
   const behind = (tag: RegExp, text: string) => {
     const found = tag.exec(markup)
     return found && html.slice(0, found.index + found[0].length) + text + html.slice(found.index + found[0].length)
   }
   const head = `<head>${block}</head>`
-  return behind(/<head(?:\s[^<>]*)?>/i, block) ?? behind(/<html(?:\s[^<>]*)?>/i, head) ?? behind(/^\s*<!doctype[^>]*>/i, head)
-    ?? `<!doctype html>${head}${html}`
+  return (
+    behind(/<head(?:\s[^<>]*)?>/i, block) ??
+    behind(/<html(?:\s[^<>]*)?>/i, head) ??
+    behind(/^\s*<!doctype[^>]*>/i, head) ??
+    `<!doctype html>${head}${html}`
+  )
 }
 
 /** As in public/page-host.html. */
-const nothingLoads = "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval'; style-src 'unsafe-inline'; img-src data: blob:; " +
+const nothingLoads =
+  "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval'; style-src 'unsafe-inline'; img-src data: blob:; " +
   "media-src data: blob:; font-src data:; form-action 'none'; base-uri 'none'"
 
 /** The page as a file. No host stands around it there, so it carries the policy itself, ahead of anything the agent wrote. */

@@ -34,13 +34,15 @@ async function loadHtmlRenderImages(request: ImageRequest): Promise<Map<string, 
   const { sources, directory, signal } = request
   const grants = isVSCodeWebView() ? null : await requestMarkdownImageGrants(request)
   const images = new Map<string, string>()
-  await Promise.allSettled(sources.map(async (source) => {
-    if (!grants) return images.set(source, await loadWorkspaceImage(source, directory, signal))
-    const grant = grants.get(source)
-    if (grant?.status !== 'ready') return undefined
-    const query = { path: grant.path, directory: directory || undefined, outsideFileGrant: grant.outsideFileGrant }
-    return images.set(source, await loadRawImage(query, signal))
-  }))
+  await Promise.allSettled(
+    sources.map(async (source) => {
+      if (!grants) return images.set(source, await loadWorkspaceImage(source, directory, signal))
+      const grant = grants.get(source)
+      if (grant?.status !== 'ready') return undefined
+      const query = { path: grant.path, directory: directory || undefined, outsideFileGrant: grant.outsideFileGrant }
+      return images.set(source, await loadRawImage(query, signal))
+    }),
+  )
   return images
 }
 
@@ -60,12 +62,14 @@ export function useInlinedHtmlRenderImages({ id, sessionID, messageID }: ToolPar
     const abort = new AbortController()
     const { signal } = abort
     const loading = loadHtmlRenderImages({ sources, sessionId: sessionID, messageId: messageID, directory, signal })
-    void loading.catch(() => new Map<string, string>()).then((images) => {
-      if (signal.aborted) return
-      const loaded = { html, inlined: inlineImages(html, images) }
-      if (inlinedPages.set(id, loaded).size > mostPages) inlinedPages.delete(inlinedPages.keys().next().value!)
-      setPage(loaded)
-    })
+    void loading
+      .catch(() => new Map<string, string>())
+      .then((images) => {
+        if (signal.aborted) return
+        const loaded = { html, inlined: inlineImages(html, images) }
+        if (inlinedPages.set(id, loaded).size > mostPages) inlinedPages.delete(inlinedPages.keys().next().value!)
+        setPage(loaded)
+      })
     return () => abort.abort()
   }, [ready, sources, html, id, sessionID, messageID, directory])
   return ready

@@ -29,19 +29,32 @@ const pageMessage = z.discriminatedUnion('type', [
   z.object({ type: z.literal('mv-size'), height: z.number().nonnegative() }),
   z.object({ type: z.literal('mv-open-link'), url: z.url({ protocol: /^https?$/ }) }),
   z.object({
-    type: z.literal('mv-key'), key: z.string(), code: z.string(), metaKey: flag, ctrlKey: flag, shiftKey: flag, altKey: flag, repeat: flag,
+    type: z.literal('mv-key'),
+    key: z.string(),
+    code: z.string(),
+    metaKey: flag,
+    ctrlKey: flag,
+    shiftKey: flag,
+    altKey: flag,
+    repeat: flag,
   }),
 ])
 
 export function parseHtmlRenderMessage(data: unknown): HtmlRenderMessage | null {
   const message = pageMessage.safeParse(data).data
   switch (message?.type) {
-    case undefined: return null
-    case 'mv-size': return { kind: 'size', height: message.height }
-    case 'mv-open-link': return { kind: 'open-link', url: message.url }
+    case undefined:
+      return null
+    case 'mv-size':
+      return { kind: 'size', height: message.height }
+    case 'mv-open-link':
+      return { kind: 'open-link', url: message.url }
     case 'mv-submit': {
       const { content, _meta } = message.params
-      const summary = content.map(({ text }) => text).join('\n').trim()
+      const summary = content
+        .map(({ text }) => text)
+        .join('\n')
+        .trim()
       return { kind: 'submit', id: message.id, submission: { summary, data: _meta?.['morvalen/data'] ?? null } }
     }
     case 'mv-key': {

@@ -24,10 +24,17 @@ describe('the document of a page', () => {
 })
 
 it('writes pictures of the workspace into a page, and leaves all else', () => {
-  const html = `<img src="a b.png" alt="a b.png"><img src='https://x/b.png'><i style="background:url(/c.JPG)">` +
+  const html =
+    `<img src="a b.png" alt="a b.png"><img src='https://x/b.png'><i style="background:url(/c.JPG)">` +
     `<script src=d.js></script><img src=gone.gif>`
   expect(collectImageSources(html)).toEqual(['a b.png', '/c.JPG', 'gone.gif'])
-  const inlined = inlineImages(html, new Map([['a b.png', 'data:A'], ['/c.JPG', 'data:C']]))
+  const inlined = inlineImages(
+    html,
+    new Map([
+      ['a b.png', 'data:A'],
+      ['/c.JPG', 'data:C'],
+    ]),
+  )
   expect(inlined).toBe(html.replace('src="a b.png"', 'src="data:A"').replace('/c.JPG', 'data:C'))
 })
 
@@ -38,7 +45,10 @@ it.each([
     { type: 'mv-submit', id: 1, params: { content: [{ text: ' a' }, { text: 'b ' }] } },
     { kind: 'submit', id: 1, submission: { summary: 'a\nb', data: null } },
   ],
-  [{ type: 'mv-open-link', url: 'http://localhost:3000/' }, { kind: 'open-link', url: 'http://localhost:3000/' }],
+  [
+    { type: 'mv-open-link', url: 'http://localhost:3000/' },
+    { kind: 'open-link', url: 'http://localhost:3000/' },
+  ],
   [{ type: 'mv-open-link', url: 'javascript:alert(1)' }, null],
   [{ type: 'mv-size', height: Number.NaN }, null],
   [key, null],

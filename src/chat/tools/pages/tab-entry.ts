@@ -7,9 +7,14 @@ const longestTabStep = 1_000
 export function followTabEntry(frame: HTMLIFrameElement, signal: AbortSignal): () => boolean {
   let isThereByTab = false
   // Only a moment later it is known where the focus has gone.
-  window.addEventListener('blur', () => setTimeout(() => {
-    const { key, age } = lastKeyPress()
-    isThereByTab = document.activeElement === frame && key === 'Tab' && age < longestTabStep
-  }), { signal })
+  window.addEventListener(
+    'blur',
+    () =>
+      setTimeout(() => {
+        const { key, age } = lastKeyPress()
+        isThereByTab = document.activeElement === frame && key === 'Tab' && age < longestTabStep
+      }),
+    { signal },
+  )
   return () => isThereByTab
 }

@@ -1,5 +1,14 @@
 import {
-  memo, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState, type MouseEvent, type ReactNode, type Ref, type RefObject,
+  memo,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+  type RefObject,
 } from 'react'
 import { flushSync } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -73,33 +82,37 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
     return { scroller, directory, groupsActivity, showTurnChangedFiles, onToggleTurnActivity: toggleTurn, ...animations }
   }, [scroller, directory, groupsActivity, showTurnChangedFiles, toggleTurn, animations])
 
-  useImperativeHandle(ref, () => ({
-    alignViewportAnchor(anchor) {
-      const { messageId, match } = anchor
-      const index = model.entryIndexByMessageId.get(messageId)
-      const node = scrollRef.current
-      if (index === undefined || !node) return 'missing'
-      const entry = model.entries[index]!
-      const findRow = () => node.querySelector(`[data-row-key="${CSS.escape(entry.key)}"]`)
-      if (!findRow()) drawer.scrollToIndex(index)
-      if (entry.kind === 'turn' && entry.turn.assistantMessages.some(({ info }) => info.id === messageId)) {
-        const { turnId, assistantMessages } = entry.turn
-        const isLast = assistantMessages.at(-1)?.info.id === messageId
-        // Where a turn was cut off before its answer, its last message is folded away too.
-        const isDrawn = findMessageElement(node, messageId) !== null
-        const isFolded = !isUnfolded(turnId) && (!isLast || !isDrawn || match?.isInReasoning)
-        flushSync(() => {
-          if (isFolded) setUnfolded(turnId, true)
-          if (!isDrawn) drawTurnAround(windows, model, messageId)
-        })
-      }
-      // A message with nothing to show has no element.
-      const element = findMessageElement(node, messageId, match) ?? findRow()
-      const hasMoved = !element || scroller.align(element, uncoverMatch(element, anchor, node.clientHeight))
-      drawer.update('now')
-      return hasMoved ? 'moved' : 'aligned'
-    },
-  }), [model, scrollRef, scroller, drawer, windows, isUnfolded, setUnfolded])
+  useImperativeHandle(
+    ref,
+    () => ({
+      alignViewportAnchor(anchor) {
+        const { messageId, match } = anchor
+        const index = model.entryIndexByMessageId.get(messageId)
+        const node = scrollRef.current
+        if (index === undefined || !node) return 'missing'
+        const entry = model.entries[index]!
+        const findRow = () => node.querySelector(`[data-row-key="${CSS.escape(entry.key)}"]`)
+        if (!findRow()) drawer.scrollToIndex(index)
+        if (entry.kind === 'turn' && entry.turn.assistantMessages.some(({ info }) => info.id === messageId)) {
+          const { turnId, assistantMessages } = entry.turn
+          const isLast = assistantMessages.at(-1)?.info.id === messageId
+          // Where a turn was cut off before its answer, its last message is folded away too.
+          const isDrawn = findMessageElement(node, messageId) !== null
+          const isFolded = !isUnfolded(turnId) && (!isLast || !isDrawn || match?.isInReasoning)
+          flushSync(() => {
+            if (isFolded) setUnfolded(turnId, true)
+            if (!isDrawn) drawTurnAround(windows, model, messageId)
+          })
+        }
+        // A message with nothing to show has no element.
+        const element = findMessageElement(node, messageId, match) ?? findRow()
+        const hasMoved = !element || scroller.align(element, uncoverMatch(element, anchor, node.clientHeight))
+        drawer.update('now')
+        return hasMoved ? 'moved' : 'aligned'
+      },
+    }),
+    [model, scrollRef, scroller, drawer, windows, isUnfolded, setUnfolded],
+  )
 
   const liveEntry = model.entries[model.entryIndexByMessageId.get(activeStreamingMessageId ?? '') ?? -1]
   return (

@@ -27,9 +27,11 @@ export function TurnMessageWindow({ turnId, messages, renderMessage }: TurnMessa
     const more = Math.max(far, revealBatch)
     const middle = Math.round((near + far) / 2)
     const next =
-      far > farthestReveal ? windowAround(side === 'head' ? hiddenHead - middle : count - hiddenTail + middle, count)
-      : side === 'head' ? { hiddenHead: Math.max(0, hiddenHead - more), hiddenTail }
-      : { hiddenHead, hiddenTail: Math.max(0, hiddenTail - more) }
+      far > farthestReveal
+        ? windowAround(side === 'head' ? hiddenHead - middle : count - hiddenTail + middle, count)
+        : side === 'head'
+          ? { hiddenHead: Math.max(0, hiddenHead - more), hiddenTail }
+          : { hiddenHead, hiddenTail: Math.max(0, hiddenTail - more) }
     ranges?.setRange(turnId, next)
   }
   return (
@@ -56,13 +58,16 @@ function Spacer({ side, count, onReach }: SpacerProps) {
     const spacer = ref.current
     const root = spacer && findTranscriptScroller(spacer)
     if (!spacer || !root) return undefined
-    const observer = new IntersectionObserver((entries) => {
-      const entry = entries.at(-1)
-      if (!entry?.isIntersecting) return
-      const { boundingClientRect: own, intersectionRect: seen } = entry
-      const near = side === 'tail' ? seen.top - own.top : own.bottom - seen.bottom
-      tell({ near: near / estimatedMessageHeight, far: Math.ceil((near + seen.height) / estimatedMessageHeight) })
-    }, { root, rootMargin: '100% 0px' })
+    const observer = new IntersectionObserver(
+      (entries) => {
+        const entry = entries.at(-1)
+        if (!entry?.isIntersecting) return
+        const { boundingClientRect: own, intersectionRect: seen } = entry
+        const near = side === 'tail' ? seen.top - own.top : own.bottom - seen.bottom
+        tell({ near: near / estimatedMessageHeight, far: Math.ceil((near + seen.height) / estimatedMessageHeight) })
+      },
+      { root, rootMargin: '100% 0px' },
+    )
     observer.observe(spacer)
     return () => observer.disconnect()
   }, [side, count])

@@ -32,7 +32,8 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
   const { t } = useI18n()
   const [prompt] = listPrompts([turn])
   const showReasoningTraces = useUIStore((state) => state.showReasoningTraces)
-  const isGrouped = useUIStore((state) => state.groupTurnActivity) && context.groupsActivity && hasTurnActivity({ assistantMessages }, showReasoningTraces)
+  const isGrouped =
+    useUIStore((state) => state.groupTurnActivity) && context.groupsActivity && hasTurnActivity({ assistantMessages }, showReasoningTraces)
   // An answer that was never finished, in a session at rest, is as finished as it will ever be.
   const activeId = activeStreamingMessageId ?? (sessionIsWorking ? assistantMessages.findLast(isOpenAnswer)?.info.id : undefined)
 
@@ -52,7 +53,11 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
 
   return (
     <section id={`turn-${turnId}`} data-turn-id={turnId}>
-      {prompt && <MessageHeading label={t('common.labelled', { label: t('chat.message.you'), value: prompt.preview || t('chat.timeline.noTextContent') })} />}
+      {prompt && (
+        <MessageHeading
+          label={t('common.labelled', { label: t('chat.message.you'), value: prompt.preview || t('chat.timeline.noTextContent') })}
+        />
+      )}
       {userMessage.info.role === 'user' && (
         <ChatMessage
           message={userMessage}

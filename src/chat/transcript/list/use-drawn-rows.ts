@@ -147,7 +147,10 @@ function resolveRange({ entries, entryIndexByMessageId }: TranscriptModel, drawn
 
 /** The scroller must have been given its elements in an earlier layout effect. `firstId`: the message to begin with, else the last. */
 export function useDrawnRows(
-  model: TranscriptModel, scroller: TranscriptScroller, rowsRef: RefObject<HTMLElement | null>, firstId: string | undefined,
+  model: TranscriptModel,
+  scroller: TranscriptScroller,
+  rowsRef: RefObject<HTMLElement | null>,
+  firstId: string | undefined,
 ) {
   const [drawn, setDrawn] = useState<Drawn>(firstId === undefined ? null : { firstId, lastId: firstId })
   const [drawer] = useState(() => new RowDrawer(scroller, rowsRef, setDrawn))

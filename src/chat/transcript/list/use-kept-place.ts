@@ -20,7 +20,11 @@ export function useKeptPlace(sessionId: string, scroller: TranscriptScroller): v
 }
 
 /** Holds on to the place at which the session was opened while the rows around it are drawn. */
-export function useHoldOpeningPlace(place: ReadingPlace | null, scroller: TranscriptScroller, drawer: { update(urgency: 'now'): void }): void {
+export function useHoldOpeningPlace(
+  place: ReadingPlace | null,
+  scroller: TranscriptScroller,
+  drawer: { update(urgency: 'now'): void },
+): void {
   useEffect(() => {
     if (!place) return
     void alignToAnchor(scroller, () => {

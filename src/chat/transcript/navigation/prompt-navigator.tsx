@@ -7,9 +7,7 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { PromptPreviewList } from './prompt-preview-list'
 import type { PromptItem } from './prompt-previews'
-import {
-  clamp, countPreviewRows, countTicks, drawnIndexes, edgeMask, fullRoom, startShowing, tickHeight, tickWidth,
-} from './rail-geometry'
+import { clamp, countPreviewRows, countTicks, drawnIndexes, edgeMask, fullRoom, startShowing, tickHeight, tickWidth } from './rail-geometry'
 
 const openDelay = 120
 const closeDelay = 180
@@ -62,10 +60,12 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
   const rowAt = (y: number) => clamp(Math.floor((y - (railRef.current?.getBoundingClientRect().top ?? 0)) / tickHeight), 0, ticks - 1)
   const schedule = (action?: () => void, delay = 0) => {
     clearTimeout(timer.current)
-    timer.current = action && setTimeout(() => {
-      timer.current = undefined
-      action()
-    }, delay)
+    timer.current =
+      action &&
+      setTimeout(() => {
+        timer.current = undefined
+        action()
+      }, delay)
   }
 
   // The keys go back to where they were before the rail took them.

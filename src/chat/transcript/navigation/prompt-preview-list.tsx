@@ -69,7 +69,9 @@ export function PromptPreviewList({ items, selection, activeIndex, rows, onSelec
                     index === activeIndex && 'bg-selection text-selection-foreground',
                   )}
                 >
-                  <span dir="auto" className="line-clamp-2 wrap-anywhere">{items[index]!.preview || t('chat.timeline.noTextContent')}</span>
+                  <span dir="auto" className="line-clamp-2 wrap-anywhere">
+                    {items[index]!.preview || t('chat.timeline.noTextContent')}
+                  </span>
                 </div>
               </div>
             ))}

@@ -26,12 +26,18 @@ function describe(parts: readonly PartRecord[]): Pick<PromptItem, 'text' | 'prev
   const text = partsToPlainText(parts, { user: true })
   // What the user typed says more than the quotes that came with it.
   const typed = partsToPlainText(parts.filter((part) => part.type === 'text' && !part.metadata)).trim()
-  const attached = parts.flatMap((part) => readContextPayload(part) ?? []).map(contextPayloadLabel).join(' · ')
+  const attached = parts
+    .flatMap((part) => readContextPayload(part) ?? [])
+    .map(contextPayloadLabel)
+    .join(' · ')
   return { text, preview: shorten(summarizeMarkdown(typed || attached || text)) }
 }
 
 function shorten(text: string): string {
-  const line = text.slice(0, previewLength * 4).replace(/\s+/g, ' ').trim()
+  const line = text
+    .slice(0, previewLength * 4)
+    .replace(/\s+/g, ' ')
+    .trim()
   return line.length > previewLength ? `${Array.from(line).slice(0, previewLength).join('')}…` : line
 }
 

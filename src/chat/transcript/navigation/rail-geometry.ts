@@ -31,9 +31,10 @@ export function startShowing(index: number, start: number, ticks: number, count:
 /** `previous` is null when the list opens. */
 export function previewOffset(selection: number, previous: number | null, rows: number, count: number): number {
   const viewHeight = rows * previewRowHeight
-  const offset = previous === null
-    ? selection * previewRowHeight - (viewHeight - previewRowHeight) / 2
-    : clamp(previous, (selection + 1 + previewMargin) * previewRowHeight - viewHeight, (selection - previewMargin) * previewRowHeight)
+  const offset =
+    previous === null
+      ? selection * previewRowHeight - (viewHeight - previewRowHeight) / 2
+      : clamp(previous, (selection + 1 + previewMargin) * previewRowHeight - viewHeight, (selection - previewMargin) * previewRowHeight)
   return clamp(offset, 0, count * previewRowHeight - viewHeight)
 }
 

@@ -33,10 +33,13 @@ export function TimelineDialog(props: TimelineDialogProps) {
   const hasGone = useRef(false)
   const finalFocus = () => (hasGone.current ? props.navigation.getFocusTarget() : true)
   const { onOpenChange } = props
-  const leave = useCallback((isGoing: boolean) => {
-    hasGone.current = isGoing
-    onOpenChange(false)
-  }, [onOpenChange])
+  const leave = useCallback(
+    (isGoing: boolean) => {
+      hasGone.current = isGoing
+      onOpenChange(false)
+    },
+    [onOpenChange],
+  )
   return (
     <Dialog open={props.open} onOpenChange={(open) => (open ? onOpenChange(true) : leave(false))}>
       <DialogContent finalFocus={finalFocus} className="max-h-[85dvh] max-w-2xl gap-3 sm:max-h-[70vh]">
@@ -54,7 +57,8 @@ type TimelineProps = TimelineDialogProps & {
 }
 
 function Timeline(props: TimelineProps) {
-  const { sessionId, prompts, navigation, readOnly, canLoadEarlier, isLoadingEarlier, hasFailed, onLoadEarlier, onLeave, onQueryChange } = props
+  const { sessionId, prompts, navigation, readOnly, canLoadEarlier, isLoadingEarlier, hasFailed, onLoadEarlier, onLeave, onQueryChange } =
+    props
   const { t } = useI18n()
   const id = useId()
   const isMobile = useUIStore((state) => state.isMobile)
@@ -83,15 +87,21 @@ function Timeline(props: TimelineProps) {
   useEffect(() => {
     if (isSearching && !isLoadingEarlier) onLoadEarlier()
   }, [isSearching, isLoadingEarlier, onLoadEarlier])
-  const emptyText = isSearching ? 'chat.timeline.empty.searching'
-    : hasFailed && query ? 'chat.history.loadFailed'
-    : query ? 'chat.timeline.empty.search'
-    : 'chat.timeline.empty.session'
+  const emptyText = isSearching
+    ? 'chat.timeline.empty.searching'
+    : hasFailed && query
+      ? 'chat.history.loadFailed'
+      : query
+        ? 'chat.timeline.empty.search'
+        : 'chat.timeline.empty.session'
 
   const close = useCallback(() => onLeave(false), [onLeave])
-  const jump = useCallback((turnId: string) => {
-    void navigation.scrollToMessageId(turnId).then((isReached) => isReached && onLeave(true))
-  }, [navigation, onLeave])
+  const jump = useCallback(
+    (turnId: string) => {
+      void navigation.scrollToMessageId(turnId).then((isReached) => isReached && onLeave(true))
+    },
+    [navigation, onLeave],
+  )
   const press = (event: KeyboardEvent) => {
     if (!selected || isImeComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return
     event.preventDefault()
@@ -139,7 +149,9 @@ function Timeline(props: TimelineProps) {
         className="-mx-2 min-h-24 scroll-pt-7 overflow-y-auto [overflow-anchor:none]"
       >
         {entries.length === 0 && (
-          <p role="status" className="py-9 text-center text-muted-foreground">{t(emptyText)}</p>
+          <p role="status" className="py-9 text-center text-muted-foreground">
+            {t(emptyText)}
+          </p>
         )}
         {entries.map((entry, index) => (
           <Fragment key={entry.turnId}>

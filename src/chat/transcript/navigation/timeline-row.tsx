@@ -32,7 +32,9 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
     event.stopPropagation()
     setRunning(kind)
     const action = kind === 'fork' ? forkFromMessage : revertToMessageAndReport
-    void action(sessionId, turnId).then((isDone) => isDone && onDone()).finally(() => setRunning(null))
+    void action(sessionId, turnId)
+      .then((isDone) => isDone && onDone())
+      .finally(() => setRunning(null))
   }
   const button = (kind: 'revert' | 'fork') => (
     <IconButton

@@ -34,7 +34,10 @@ it('keeps the end in view while the keyboard comes, also when the content grows'
   expect([node.scrollTop, follow.isHeld()]).toEqual([730, false])
 })
 
-it.each([[true, 440], [false, 500]])('goes with a composer that shrinks when following is %s', (canFollow, top) => {
+it.each([
+  [true, 440],
+  [false, 500],
+])('goes with a composer that shrinks when following is %s', (canFollow, top) => {
   const { node } = start(canFollow)
   send('mv:composer-morph', { phase: 'hold', delta: 60 })
   send('mv:composer-morph', { phase: 'glide', direction: 'collapse', durationMs: 100 })

@@ -33,34 +33,46 @@ export function keepFocus(node: HTMLElement, view: View, signal: AbortSignal): v
   changes.observe(node, { subtree: true, childList: true, attributeFilter: ['inert'] })
   signal.addEventListener('abort', () => changes.disconnect())
 
-  node.addEventListener('focusin', ({ target, relatedTarget }) => {
-    focused = target instanceof Element && target !== node ? target : null
-    foldingLines = focused ? findFoldingLines(node, focused) : []
-    const comesFromOutside = !(relatedTarget instanceof Node && node.contains(relatedTarget))
-    if (!focused || !comesFromOutside || lastKeyPress().key !== 'Tab' || lastKeyPress().age > 100) return
-    if (isInView(focused, node.scrollTop - view.top())) return
-    node.focus({ preventScroll: true })
-    view.scrollTo(view.top())
-  }, { signal })
-  node.addEventListener('focusout', () => {
-    // What was removed is known by then, and keeps its claim.
-    queueMicrotask(() => {
-      if (focused && !isGone(focused) && document.activeElement !== focused) focused = null
-    })
-  }, { signal })
+  node.addEventListener(
+    'focusin',
+    ({ target, relatedTarget }) => {
+      focused = target instanceof Element && target !== node ? target : null
+      foldingLines = focused ? findFoldingLines(node, focused) : []
+      const comesFromOutside = !(relatedTarget instanceof Node && node.contains(relatedTarget))
+      if (!focused || !comesFromOutside || lastKeyPress().key !== 'Tab' || lastKeyPress().age > 100) return
+      if (isInView(focused, node.scrollTop - view.top())) return
+      node.focus({ preventScroll: true })
+      view.scrollTo(view.top())
+    },
+    { signal },
+  )
+  node.addEventListener(
+    'focusout',
+    () => {
+      // What was removed is known by then, and keeps its claim.
+      queueMicrotask(() => {
+        if (focused && !isGone(focused) && document.activeElement !== focused) focused = null
+      })
+    },
+    { signal },
+  )
 
-  node.addEventListener('keydown', (event) => {
-    const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event
-    if (key !== 'Tab' || target !== node || shiftKey || ctrlKey || altKey || metaKey || event.defaultPrevented) return
-    const { top } = node.getBoundingClientRect()
-    const next = Array.from(node.querySelectorAll<HTMLElement>(controls)).find((control) => {
-      const isUsable = control.tabIndex >= 0 && !control.matches(':disabled') && !control.closest('[inert]')
-      return isUsable && control.getBoundingClientRect().bottom > top && control.checkVisibility({ visibilityProperty: true })
-    })
-    if (!next) return
-    event.preventDefault()
-    next.focus()
-  }, { signal })
+  node.addEventListener(
+    'keydown',
+    (event) => {
+      const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event
+      if (key !== 'Tab' || target !== node || shiftKey || ctrlKey || altKey || metaKey || event.defaultPrevented) return
+      const { top } = node.getBoundingClientRect()
+      const next = Array.from(node.querySelectorAll<HTMLElement>(controls)).find((control) => {
+        const isUsable = control.tabIndex >= 0 && !control.matches(':disabled') && !control.closest('[inert]')
+        return isUsable && control.getBoundingClientRect().bottom > top && control.checkVisibility({ visibilityProperty: true })
+      })
+      if (!next) return
+      event.preventDefault()
+      next.focus()
+    },
+    { signal },
+  )
 }
 
 /** The lines into which what is around the element can be folded, from the inside out. */

@@ -7,7 +7,9 @@ function createHistory(pages: number, failsAt = -1) {
     requests: 0,
     hasFailed: false,
     getSnapshot: () => ({
-      status: history.hasFailed ? 'error' as const : 'ready' as const, complete: history.loaded === pages, cursor: `${history.loaded}`,
+      status: history.hasFailed ? ('error' as const) : ('ready' as const),
+      complete: history.loaded === pages,
+      cursor: `${history.loaded}`,
     }),
     async loadOlder() {
       history.requests += 1

@@ -30,43 +30,63 @@ export function listenToReader(node: HTMLElement, intents: ReaderIntents, signal
     if (distance < 0) intents.onReadBack()
     else intents.onReadOn()
   }
-  node.addEventListener('wheel', ({ target, deltaX, deltaY, ctrlKey }) => {
-    if (ctrlKey) return
-    if (Math.abs(deltaY) > Math.abs(deltaX)) read(target, deltaY)
-    else if (isAside(deltaX, deltaY)) intents.onSwipeAside()
-  }, passive)
+  node.addEventListener(
+    'wheel',
+    ({ target, deltaX, deltaY, ctrlKey }) => {
+      if (ctrlKey) return
+      if (Math.abs(deltaY) > Math.abs(deltaX)) read(target, deltaY)
+      else if (isAside(deltaX, deltaY)) intents.onSwipeAside()
+    },
+    passive,
+  )
 
   let finger: Touch | undefined
   node.addEventListener('touchstart', ({ touches }) => (finger = touches[0]), passive)
-  node.addEventListener('touchmove', ({ target, touches }) => {
-    const [from, to] = [finger, touches[0]]
-    finger = to
-    if (!from || !to) return
-    const [across, down] = [from.clientX - to.clientX, from.clientY - to.clientY]
-    if (Math.abs(down) > Math.abs(across)) read(target, down)
-    else if (isAside(across, down)) intents.onSwipeAside()
-  }, passive)
+  node.addEventListener(
+    'touchmove',
+    ({ target, touches }) => {
+      const [from, to] = [finger, touches[0]]
+      finger = to
+      if (!from || !to) return
+      const [across, down] = [from.clientX - to.clientX, from.clientY - to.clientY]
+      if (Math.abs(down) > Math.abs(across)) read(target, down)
+      else if (isAside(across, down)) intents.onSwipeAside()
+    },
+    passive,
+  )
 
   node.addEventListener('focusin', intents.onFocusMove, passive)
-  node.addEventListener('keydown', (event) => {
-    const { key, target, shiftKey } = event
-    if (event.defaultPrevented || isTextEntryTarget(target)) return
-    if (key === 'ArrowUp' || key === 'PageUp' || (key === ' ' && shiftKey && target === node)) read(target, -1)
-    // The browser would glide through all that lies between, to an end that is only estimated.
-    if ((key === 'Home' || key === 'End') && target === node && !shiftKey) {
-      event.preventDefault()
-      intents.onJump(key === 'Home' ? 'start' : 'end')
-    }
-  }, { signal })
+  node.addEventListener(
+    'keydown',
+    (event) => {
+      const { key, target, shiftKey } = event
+      if (event.defaultPrevented || isTextEntryTarget(target)) return
+      if (key === 'ArrowUp' || key === 'PageUp' || (key === ' ' && shiftKey && target === node)) read(target, -1)
+      // The browser would glide through all that lies between, to an end that is only estimated.
+      if ((key === 'Home' || key === 'End') && target === node && !shiftKey) {
+        event.preventDefault()
+        intents.onJump(key === 'Home' ? 'start' : 'end')
+      }
+    },
+    { signal },
+  )
 
-  node.addEventListener('click', ({ target }) => {
-    const control = target instanceof Element ? target.closest(disclosures) : null
-    if (control) intents.onAttend(control)
-  }, { capture: true, signal })
-  document.addEventListener('selectionchange', () => {
-    const element = findSelectedElement(node)
-    if (element) intents.onAttend(element)
-  }, { signal })
+  node.addEventListener(
+    'click',
+    ({ target }) => {
+      const control = target instanceof Element ? target.closest(disclosures) : null
+      if (control) intents.onAttend(control)
+    },
+    { capture: true, signal },
+  )
+  document.addEventListener(
+    'selectionchange',
+    () => {
+      const element = findSelectedElement(node)
+      if (element) intents.onAttend(element)
+    },
+    { signal },
+  )
 }
 
 /** Where the text begins that is selected inside the node. */

@@ -77,22 +77,26 @@ export class TranscriptScroller {
     growth.observe(elements.rows, { subtree: true, childList: true, characterData: true })
     // Most events only tell of the last step of a glide.
     node.addEventListener('scroll', () => node.scrollTop === keeper.top || this.sync(), { passive: true, signal: stopped.signal })
-    listenToReader(node, {
-      onInput: () => this.#signal('input'),
-      onReadBack: () => {
-        if (node.scrollTop > 0) this.releaseAutoFollow()
-        this.#signal('read-back')
+    listenToReader(
+      node,
+      {
+        onInput: () => this.#signal('input'),
+        onReadBack: () => {
+          if (node.scrollTop > 0) this.releaseAutoFollow()
+          this.#signal('read-back')
+        },
+        onReadOn: () => {
+          if (!this.state.getState().isAtEnd) return
+          this.#pin()
+          this.sync()
+        },
+        onSwipeAside: this.#sideSwipe.note,
+        onFocusMove: this.#focusMove.note,
+        onAttend: (element) => this.#attend(element),
+        onJump: (to) => (to === 'end' ? this.goToBottom('instant') : this.#goToStart()),
       },
-      onReadOn: () => {
-        if (!this.state.getState().isAtEnd) return
-        this.#pin()
-        this.sync()
-      },
-      onSwipeAside: this.#sideSwipe.note,
-      onFocusMove: this.#focusMove.note,
-      onAttend: (element) => this.#attend(element),
-      onJump: (to) => (to === 'end' ? this.goToBottom('instant') : this.#goToStart()),
-    }, stopped.signal)
+      stopped.signal,
+    )
     keepFocus(node, { top: () => keeper.top, scrollTo: (top) => keeper.scrollTo(top) }, stopped.signal)
     enterPositionHold(node, (element, top) => this.#hold(element, top))
     this.#set({ node })

@@ -16,11 +16,22 @@ export type MessageActivity = {
 }
 
 const countedActivities = {
-  edit: 'editing', patch: 'editing', write: 'editing', read: 'reading', shell: 'running', subagent: 'delegating',
+  edit: 'editing',
+  patch: 'editing',
+  write: 'editing',
+  read: 'reading',
+  shell: 'running',
+  subagent: 'delegating',
 } as const
 const plainActivities = {
-  grep: 'searching', glob: 'searching', websearch: 'researching', codesearch: 'researching', webfetch: 'fetching',
-  execute: 'scripting', morvalen_render: 'drawing', todo: 'planning',
+  grep: 'searching',
+  glob: 'searching',
+  websearch: 'researching',
+  codesearch: 'researching',
+  webfetch: 'fetching',
+  execute: 'scripting',
+  morvalen_render: 'drawing',
+  todo: 'planning',
 } as const
 
 /** What the agent is doing, by the last part of its answer that has not ended. */
@@ -30,9 +41,10 @@ export function describeMessageActivity(parts: readonly PartRecord[], t: Transla
   const isWaitingForUser = tools.some(({ tool, state }) => getHtmlQuestionCardState(tool, state)?.ask.kind === 'waiting')
   if (isWaitingForUser) return { statusText: t('chat.statusRow.activity.asking'), isGenericStatus: false, isWaitingForUser, canBackground }
   const active = parts.findLast(isActivePart)
-  const statusText = active?.type === 'tool'
-    ? describeTool(active, tools, t)
-    : t(`chat.statusRow.activity.${!active ? 'working' : active.type === 'reasoning' ? 'thinking' : 'composing'}`)
+  const statusText =
+    active?.type === 'tool'
+      ? describeTool(active, tools, t)
+      : t(`chat.statusRow.activity.${!active ? 'working' : active.type === 'reasoning' ? 'thinking' : 'composing'}`)
   return { statusText, isGenericStatus: !active, isWaitingForUser, canBackground }
 }
 

@@ -3,7 +3,11 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord, SessionRecord } from '../../../runtime/opencode/records'
 import { isSameContent } from '../../../sync/same-content'
 import {
-  useSessionForms, useSessionMessagesSelector, useSessionPermissions, useSessionRecordSelector, useSessionStatus,
+  useSessionForms,
+  useSessionMessagesSelector,
+  useSessionPermissions,
+  useSessionRecordSelector,
+  useSessionStatus,
 } from '../../../sync/sync-hooks'
 
 const selectOutcome = (session: SessionRecord | undefined) => session?.outcome
@@ -30,5 +34,9 @@ export function RunAnnouncement({ sessionId, directory }: { sessionId: string; d
     if (outcome !== 'failed' && !error) return t('chat.announcement.finished')
     return t('chat.announcement.failed', { reason: error?.message || t('chat.sessionError.noDetails') })
   }
-  return <p aria-live="polite" className="sr-only">{hasRun && describe()}</p>
+  return (
+    <p aria-live="polite" className="sr-only">
+      {hasRun && describe()}
+    </p>
+  )
 }

@@ -46,7 +46,11 @@ function IdleSessionCard({ sessionId, directory }: SessionErrorCardProps & { ses
           {t(titleKeys[trouble.kind])}
         </p>
         <LongErrorText text={error?.name ? `${error.name}: ${reason}` : reason}>
-          {(text) => <p dir="auto" className="whitespace-pre-wrap wrap-anywhere text-muted-foreground">{text}</p>}
+          {(text) => (
+            <p dir="auto" className="whitespace-pre-wrap wrap-anywhere text-muted-foreground">
+              {text}
+            </p>
+          )}
         </LongErrorText>
         {error?.responseBody && <ErrorDetails body={error.responseBody} />}
       </div>
@@ -56,10 +60,13 @@ function IdleSessionCard({ sessionId, directory }: SessionErrorCardProps & { ses
 
 function useSessionOutcomeFacts(sessionId: string, directory: string | null | undefined) {
   const session = useSessionRecord(sessionId, directory)
-  const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
-    const parentParts = () => (state?.message[session?.parentID ?? ''] ?? []).flatMap(({ id }) => state?.part[id] ?? [])
-    return readOutcomeFacts(session, messages, parentParts)
-  }, [session])
+  const select = useCallback(
+    (messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+      const parentParts = () => (state?.message[session?.parentID ?? ''] ?? []).flatMap(({ id }) => state?.part[id] ?? [])
+      return readOutcomeFacts(session, messages, parentParts)
+    },
+    [session],
+  )
   return useSessionMessagesSelector(sessionId, directory, select, isSameContent, session?.parentID !== undefined)
 }
 
@@ -71,10 +78,13 @@ function useConfirmedSilence(sessionId: string, directory: string, since: number
     let isWanted = true
     const confirm = () => {
       // Without an answer of the server nobody knows whether one of the agent came.
-      refreshSessionMessages(sessionId).then(() => {
-        const isSending = getMessageLoader()?.isSending({ directory, sessionID: sessionId })
-        if (isWanted && !isSending) setConfirmed(since)
-      }, () => {})
+      refreshSessionMessages(sessionId).then(
+        () => {
+          const isSending = getMessageLoader()?.isSending({ directory, sessionID: sessionId })
+          if (isWanted && !isSending) setConfirmed(since)
+        },
+        () => {},
+      )
     }
     const timer = setTimeout(confirm, Math.min(noReplyDelay, Math.max(0, since + noReplyDelay - Date.now())) + 50)
     return () => {

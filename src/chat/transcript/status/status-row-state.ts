@@ -42,11 +42,14 @@ export function useStatusRowState(): SessionWorkingRecord | null {
   const isAborted = useSessionUiStore((state) => state.sessionAbortFlags.get(sessionId ?? '')?.acknowledged === false)
   const sessionModel = useSessionRecordSelector(sessionId, directory, selectModel, isSameContent)
   // Asked at every piece of text, and the same as before for nearly all of them.
-  const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
-    const { assistant, model } = findStatusAssistant(messages, sessionModel)
-    const open = assistant?.time.completed === undefined ? assistant : null
-    return { activity: describeMessageActivity((open && state?.part[open.id]) || [], t), model, retry: open?.retry ?? null }
-  }, [sessionModel, t])
+  const select = useCallback(
+    (messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+      const { assistant, model } = findStatusAssistant(messages, sessionModel)
+      const open = assistant?.time.completed === undefined ? assistant : null
+      return { activity: describeMessageActivity((open && state?.part[open.id]) || [], t), model, retry: open?.retry ?? null }
+    },
+    [sessionModel, t],
+  )
   const { activity, model, retry } = useSessionMessagesSelector(sessionId, directory, select, isSameContent, isWorking)
   const provider = useConfigStore((state) => state.providers.find(({ id }) => id === model?.providerId))
 

@@ -1,6 +1,12 @@
 import { hasPendingReply } from '../../../runtime/opencode/message-roles'
 import type { SessionStatus } from '../../../runtime/opencode/records'
-import { useSessionForms, useSessionMessagesSelector, useSessionPermissions, useSessionStatus, useSessionStatusReady } from '../../../sync/sync-hooks'
+import {
+  useSessionForms,
+  useSessionMessagesSelector,
+  useSessionPermissions,
+  useSessionStatus,
+  useSessionStatusReady,
+} from '../../../sync/sync-hooks'
 
 export type SessionWorkingState = { phase: SessionStatus['type']; isWorking: boolean; isBusy: boolean }
 

@@ -44,7 +44,13 @@ function toContextPart(info: SyntheticMessage): TextPart | null {
   if (!contextParts.has(info)) {
     const { id, sessionID, text, metadata, time } = info
     const part: TextPart = {
-      id: `${id}:context`, sessionID, messageID: id, type: 'text', text, metadata, time: { start: time.created, end: time.created },
+      id: `${id}:context`,
+      sessionID,
+      messageID: id,
+      type: 'text',
+      text,
+      metadata,
+      time: { start: time.created, end: time.created },
     }
     contextParts.set(info, readContextPayload(part) ? part : null)
   }

@@ -61,7 +61,10 @@ describe('the rows of a transcript', () => {
   it('shows context with the prompt it came with, from before and from after it', () => {
     const shown = model([quote('2'), user('3'), quote('1'), answer('4'), quote('5'), user('6')])
     const sources = shown.projection.turns.map(({ userMessage }) => userMessage.parts.map(({ messageID }) => messageID))
-    expect(sources).toEqual([['1', '2', '3'], ['5', '6']])
+    expect(sources).toEqual([
+      ['1', '2', '3'],
+      ['5', '6'],
+    ])
   })
 
   it('keeps every row that did not change when the end grows or history arrives', () => {

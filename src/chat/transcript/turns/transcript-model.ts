@@ -53,7 +53,9 @@ function withoutRepeats(messages: readonly MessageWithParts[]): readonly Message
 
 /** `hasStart`: there are no older messages. */
 export function useTranscriptModel(
-  messages: readonly MessageWithParts[], retryOverlay: RetryOverlay | null, hasStart: boolean,
+  messages: readonly MessageWithParts[],
+  retryOverlay: RetryOverlay | null,
+  hasStart: boolean,
 ): TranscriptModel {
   const showTurnChangedFiles = useUIStore((state) => state.showTurnChangedFiles)
   const groupsActivity = useUIStore((state) => state.activityRenderMode !== 'summary')

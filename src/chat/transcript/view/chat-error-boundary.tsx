@@ -42,11 +42,17 @@ function RecoveryCard({ sessionId, error, onReset }: { sessionId: string | null;
         </CardHeader>
         <CardContent className="flex flex-col gap-3 text-center text-meta text-muted-foreground">
           <p className="text-balance">{t('chat.errorBoundary.description')}</p>
-          {sessionId && <p className="text-micro">{t('chat.errorBoundary.sessionLabel')}: <bdi>{sessionId}</bdi></p>}
+          {sessionId && (
+            <p className="text-micro">
+              {t('chat.errorBoundary.sessionLabel')}: <bdi>{sessionId}</bdi>
+            </p>
+          )}
           {Boolean(error) && (
             <details className="rounded-lg bg-muted p-3 text-start font-mono">
               <summary className="rounded-sm hover:text-foreground">{t('chat.errorBoundary.detailsSummary')}</summary>
-              <pre dir="ltr" tabIndex={0} className="mt-2 max-h-48 overflow-auto whitespace-pre-wrap wrap-anywhere">{String(error)}</pre>
+              <pre dir="ltr" tabIndex={0} className="mt-2 max-h-48 overflow-auto whitespace-pre-wrap wrap-anywhere">
+                {String(error)}
+              </pre>
             </details>
           )}
           <Button variant="outline" onClick={onReset}>

@@ -86,14 +86,17 @@ export function ChatViewBody(props: ChatViewBodyProps) {
   useShortcutActions(pinned ? {} : { open_timeline_dialog: () => active && onTimelineOpenChange(true) })
 
   const header = useMemo(() => <HistoryHeader pager={pager} canLoadEarlier={canLoadEarlier} />, [pager, canLoadEarlier])
-  const footer = useMemo(() => (
-    <>
-      <WaitingMessages sessionId={sessionId} />
-      <SessionErrorCard sessionId={sessionId} directory={directory} />
-      {!hasComposer && <RequestCards sessionId={sessionId} directory={directory} />}
-      <div aria-hidden="true" className="mv-transcript-tail" />
-    </>
-  ), [sessionId, directory, hasComposer])
+  const footer = useMemo(
+    () => (
+      <>
+        <WaitingMessages sessionId={sessionId} />
+        <SessionErrorCard sessionId={sessionId} directory={directory} />
+        {!hasComposer && <RequestCards sessionId={sessionId} directory={directory} />}
+        <div aria-hidden="true" className="mv-transcript-tail" />
+      </>
+    ),
+    [sessionId, directory, hasComposer],
+  )
 
   return (
     <div ref={rootRef} data-prompt-rail={hasRail ? '' : undefined} className="mv-chat-body">
@@ -112,7 +115,9 @@ export function ChatViewBody(props: ChatViewBodyProps) {
         listFooter={footer}
       />
       {model.entries.length === 0 && !canLoadEarlier && !isWorking && !isAnyWaiting && (
-        <div className="pointer-events-none absolute inset-x-0 top-0 bottom-(--chat-composer-inset)"><ChatEmptyState /></div>
+        <div className="pointer-events-none absolute inset-x-0 top-0 bottom-(--chat-composer-inset)">
+          <ChatEmptyState />
+        </div>
       )}
       <div aria-hidden="true" className="mv-chat-top-fade" />
       <div aria-hidden="true" className="mv-chat-end-fade" />
@@ -153,7 +158,11 @@ function HistoryHeader({ pager, canLoadEarlier }: { pager: HistoryPager; canLoad
   if (!canLoadEarlier) return <div className="h-3" />
   return (
     <div className="flex h-12 items-center justify-center gap-3">
-      {hasFailed && <span role="alert" className="text-meta text-error">{t('chat.history.loadFailed')}</span>}
+      {hasFailed && (
+        <span role="alert" className="text-meta text-error">
+          {t('chat.history.loadFailed')}
+        </span>
+      )}
       {/* Not disabled, which would take the focus away. */}
       <Button variant="secondary" size="xs" aria-disabled={isLoadingOlder} onClick={pager.loadEarlier}>
         {isLoadingOlder && <Spinner className="size-3.5" />}

@@ -23,7 +23,9 @@ export function DeletedSpaceNotice({ name }: { name: string }) {
   const [isCopied, copy] = useCopyText()
   return (
     <div className="chat-input-column flex flex-col gap-2 rounded-xl border bg-background px-3.5 py-2.5 text-muted-foreground">
-      <p role="status" className="text-center text-balance">{t('spaces.strip.deleted', { name })}</p>
+      <p role="status" className="text-center text-balance">
+        {t('spaces.strip.deleted', { name })}
+      </p>
       {text !== '' && (
         <div className="flex items-center gap-2 border-t pt-2">
           <p className="line-clamp-3 min-w-0 grow wrap-anywhere whitespace-pre-wrap text-foreground">{text}</p>

@@ -25,9 +25,7 @@ export function DraftTitle() {
   })
   const name = project && projectName(project)
   return (
-    <div
-      className={mergeClassNames('mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5', hiddenWhenLow)}
-    >
+    <div className={mergeClassNames('mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5', hiddenWhenLow)}>
       <h1 className="text-center text-title font-semibold tracking-tight text-balance wrap-anywhere">
         {name ? t('chat.emptyState.draftTitleWithProject', { project: name }) : t('chat.emptyState.draftTitle')}
       </h1>
@@ -39,7 +37,12 @@ export function DraftBeginnings() {
   const { t } = useI18n()
   const needsProject = useProjectsStore((state) => state.hasServerSnapshot && state.projects.length === 0) && !isVSCodeWebView()
   return (
-    <div className={mergeClassNames('mv-draft-beginnings chat-input-column flex flex-col items-center gap-6 pb-4 in-[.mv-keyboard-open]:hidden', hiddenWhenLow)}>
+    <div
+      className={mergeClassNames(
+        'mv-draft-beginnings chat-input-column flex flex-col items-center gap-6 pb-4 in-[.mv-keyboard-open]:hidden',
+        hiddenWhenLow,
+      )}
+    >
       {needsProject && (
         <div className="flex flex-col items-center gap-2.5 pt-2 text-center text-muted-foreground">
           <p>{t('chat.start.noProjects')}</p>

@@ -26,7 +26,11 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
   useEffect(() => (shownCount > 0 ? traceFirstMessageVisible(props.sessionId, shownCount) : undefined), [props.sessionId, shownCount])
 
   // Whoever does not see them writes them again.
-  const waitingMessages = <div className="absolute inset-x-0 bottom-(--chat-composer-inset)"><WaitingMessages sessionId={props.sessionId} /></div>
+  const waitingMessages = (
+    <div className="absolute inset-x-0 bottom-(--chat-composer-inset)">
+      <WaitingMessages sessionId={props.sessionId} />
+    </div>
+  )
   if (stage === 'waiting' && history.status === 'error' && !isReady) {
     return (
       <>
@@ -37,7 +41,13 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
       </>
     )
   }
-  if (stage === 'waiting') return <><MessageSkeletons />{waitingMessages}</>
+  if (stage === 'waiting')
+    return (
+      <>
+        <MessageSkeletons />
+        {waitingMessages}
+      </>
+    )
   return (
     <ChatViewBody
       {...props}
@@ -54,7 +64,13 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
 /** Most sessions are there sooner, and show no placeholders at all. */
 const skeletonDelay = 200
 const skeletons = [
-  { toolRows: [[64, 180], [48, 240]], textWidths: ['96%', '88%', '52%'] },
+  {
+    toolRows: [
+      [64, 180],
+      [48, 240],
+    ],
+    textWidths: ['96%', '88%', '52%'],
+  },
   { toolRows: [[56, 140]], textWidths: ['92%', '70%'] },
 ]
 
@@ -77,7 +93,9 @@ function MessageSkeletons() {
               <Skeleton style={{ width: detailWidth }} />
             </div>
           ))}
-          {textWidths.map((width) => <Skeleton key={width} style={{ width }} />)}
+          {textWidths.map((width) => (
+            <Skeleton key={width} style={{ width }} />
+          ))}
         </div>
       ))}
     </div>

@@ -87,7 +87,12 @@ test.each([
 
 test.each([
   ['taken', null, { kind: 'connected' }, false],
-  ['refused with the first request', 'Incorrect API key provided: s3cret', { kind: 'refused', reason: 'Incorrect API key provided: …' }, true],
+  [
+    'refused with the first request',
+    'Incorrect API key provided: s3cret',
+    { kind: 'refused', reason: 'Incorrect API key provided: …' },
+    true,
+  ],
   ['good without credit', 'Your credit is used up', { kind: 'doubtful', reason: 'Your credit is used up' }, false],
 ] as const)('a key that is %s', async (_name, complaint, outcome, isTakenBack) => {
   const old = { type: 'credential', id: 'old', label: 'Old' }
@@ -97,7 +102,8 @@ test.each([
     connections.push({ ...old, id: 'new' })
     return null
   }
-  server.answers['POST /api/small-model/generate'] = () => (complaint ? Response.json({ error: complaint }, { status: 502 }) : { text: 'ready' })
+  server.answers['POST /api/small-model/generate'] = () =>
+    complaint ? Response.json({ error: complaint }, { status: 502 }) : { text: 'ready' }
   server.answers['DELETE /api/credential/new'] = null
   expect(await connectWithKey({ providerId: 'mill', integrationID: 'mill', key: 's3cret' })).toEqual(outcome)
   expect(server.calls().filter((call) => call.startsWith('DELETE'))).toEqual(isTakenBack ? ['DELETE /api/credential/new'] : [])
@@ -109,7 +115,10 @@ test('MCP servers and search services are no model providers, unless they have m
   server.answers['GET /api/provider'] = answer([{ id: 'finder', name: 'Finder', activation: 'auto' }])
   server.answers['GET /api/integration'] = answer(['mill', 'tickets', 'atlas', 'finder'].map(integration))
   server.answers['GET /api/mcp'] = answer([{ name: 'Tickets', status: { status: 'needs_auth' }, integrationID: 'tickets' }])
-  server.answers['GET /api/websearch/provider'] = answer([{ id: 'atlas', name: 'Atlas' }, { id: 'finder', name: 'Finder' }])
+  server.answers['GET /api/websearch/provider'] = answer([
+    { id: 'atlas', name: 'Atlas' },
+    { id: 'finder', name: 'Finder' },
+  ])
   await loadIntegrations('/')
   expect(useIntegrationsStore.getState().integrations?.map(({ id }) => id)).toEqual(['mill', 'finder'])
 })
@@ -131,7 +140,9 @@ test.each([
   beginCustomProvider()
   const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://mill.test' }, models: {} }
   expect(await saveCustomProvider({ providerID: 'mill', name: 'Mill', icon: null, apiKey: 's3cret', config })).toBe(true)
-  const writes = server.sent.filter(({ call }) => call === 'PUT /api/provider').map(({ body }) => body as { config: typeof config & { settings: { apiKey?: string } } })
+  const writes = server.sent
+    .filter(({ call }) => call === 'PUT /api/provider')
+    .map(({ body }) => body as { config: typeof config & { settings: { apiKey?: string } } })
   expect(writes.map((body) => body.config.settings.apiKey)).toEqual(written)
   expect(server.calls().filter((call) => call === `POST ${mill}/connect/key`)).toHaveLength(given)
 })

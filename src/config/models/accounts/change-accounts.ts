@@ -17,17 +17,23 @@ export async function refreshProviders(): Promise<void> {
 }
 
 export async function renameAccount(credentialID: string, label: string): Promise<void> {
-  await runOpenCodeOperation('credential.update', () => opencodeClient.clientFor(getAccountsDirectory()).credential.update({ credentialID, label }))
+  await runOpenCodeOperation('credential.update', () =>
+    opencodeClient.clientFor(getAccountsDirectory()).credential.update({ credentialID, label }),
+  )
   await loadIntegrations()
 }
 
 export async function removeAccount(credentialID: string): Promise<void> {
-  await runOpenCodeOperation('credential.remove', () => opencodeClient.clientFor(getAccountsDirectory()).credential.remove({ credentialID }))
+  await runOpenCodeOperation('credential.remove', () =>
+    opencodeClient.clientFor(getAccountsDirectory()).credential.remove({ credentialID }),
+  )
   await refreshProviders()
 }
 
 export async function activateAccount(credentialID: string): Promise<void> {
-  await runOpenCodeOperation('credential.activate', () => opencodeClient.clientFor(getAccountsDirectory()).credential.activate({ credentialID }))
+  await runOpenCodeOperation('credential.activate', () =>
+    opencodeClient.clientFor(getAccountsDirectory()).credential.activate({ credentialID }),
+  )
   await refreshProviders()
 }
 
@@ -35,7 +41,8 @@ export async function activateAccount(credentialID: string): Promise<void> {
 
 export async function setProviderDisabled(providerId: string, disabled: boolean): Promise<void> {
   await requestConfig(`/api/provider/${encodeURIComponent(providerId)}/disabled`, {
-    method: 'PUT', body: { disabled },
+    method: 'PUT',
+    body: { disabled },
   })
   await refreshProviders()
 }

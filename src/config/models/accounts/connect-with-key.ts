@@ -73,12 +73,18 @@ const pauseForModels = 1_000
 /** Asks a small model of this provider for one word. Answers what the provider has against it; null: nothing, or nobody can tell. */
 export async function tryProvider(providerId: string, directory: string | null): Promise<string | null> {
   const body = {
-    system: '', prompt: 'Answer with the word "ready".', preferredProviderID: providerId, restrictToPreferredProvider: true,
+    system: '',
+    prompt: 'Answer with the word "ready".',
+    preferredProviderID: providerId,
+    restrictToPreferredProvider: true,
   }
   for (let tries = 1; ; tries += 1) {
     try {
       await requestConfig('/api/small-model/generate', {
-        method: 'POST', body, directory, signal: AbortSignal.timeout(longestTrial),
+        method: 'POST',
+        body,
+        directory,
+        signal: AbortSignal.timeout(longestTrial),
       })
       return null
     } catch (error) {

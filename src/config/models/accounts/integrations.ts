@@ -1,6 +1,13 @@
 import type {
-  ConnectionCredentialInfo, ConnectionEnvInfo, IntegrationCommandMethod, IntegrationEnvMethod, IntegrationExternalMethod, IntegrationInfo,
-  IntegrationKeyMethod, IntegrationOAuthMethod, ProviderInfo,
+  ConnectionCredentialInfo,
+  ConnectionEnvInfo,
+  IntegrationCommandMethod,
+  IntegrationEnvMethod,
+  IntegrationExternalMethod,
+  IntegrationInfo,
+  IntegrationKeyMethod,
+  IntegrationOAuthMethod,
+  ProviderInfo,
 } from '@opencode/client'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
@@ -35,8 +42,14 @@ export async function listModelIntegrations(
   const client = opencodeClient.clientFor(directory)
   const [integrations, servers, searchServices] = await Promise.all([
     listIntegrations(directory),
-    client.mcp.list().then(({ data }) => data, () => []),
-    client.websearch.providers().then(({ data }) => data, () => []),
+    client.mcp.list().then(
+      ({ data }) => data,
+      () => [],
+    ),
+    client.websearch.providers().then(
+      ({ data }) => data,
+      () => [],
+    ),
   ])
   const withModels = new Set(providers.flatMap(({ id, integrationID }) => [id, integrationID]))
   return integrations.filter(({ id, metadata }) => {

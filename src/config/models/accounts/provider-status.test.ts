@@ -3,11 +3,22 @@ import { isAboutKey } from './connect-with-key'
 import type { IntegrationConnection } from './integrations'
 import { deriveProviderCardStatus } from './provider-status'
 
-const account = (id: string, status?: IntegrationConnection['status']): IntegrationConnection => ({ type: 'credential', id, label: id, method: 'oauth', status })
+const account = (id: string, status?: IntegrationConnection['status']): IntegrationConnection => ({
+  type: 'credential',
+  id,
+  label: id,
+  method: 'oauth',
+  status,
+})
 const variable: IntegrationConnection = { type: 'env', name: 'MILL_KEY' }
 
 test.each([
-  ['a sign-in that has run out, before anything else', [account('a'), account('b', { status: 'needs_auth', message: 'Expired' })], {}, { kind: 'reauthNeeded' }],
+  [
+    'a sign-in that has run out, before anything else',
+    [account('a'), account('b', { status: 'needs_auth', message: 'Expired' })],
+    {},
+    { kind: 'reauthNeeded' },
+  ],
   ['several accounts', [account('a'), account('b')], {}, { kind: 'accounts', count: 2 }],
   ['an account beside a variable', [variable, account('a')], {}, { kind: 'connected' }],
   ['a key in the configuration', undefined, { optionsApiKey: ' key ' }, { kind: 'connected' }],

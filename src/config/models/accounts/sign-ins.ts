@@ -108,7 +108,12 @@ async function follow(run: Run, attempt: SignInAttempt): Promise<void> {
     }
     if (attempt.mode === 'code') continue
     // One question without an answer says nothing about the sign-in: the next one may have it.
-    const status: IntegrationCommandAttemptStatus | null = await callsOf(run).status({ integrationID, attemptID }).then(({ data }) => data, () => null)
+    const status: IntegrationCommandAttemptStatus | null = await callsOf(run)
+      .status({ integrationID, attemptID })
+      .then(
+        ({ data }) => data,
+        () => null,
+      )
     if (!isCurrent(run)) return
     // What the program has to say, such as where to agree.
     if (status?.status === 'pending' && status.message) {
@@ -133,7 +138,11 @@ export async function submitSignInCode(integrationID: string, code: string): Pro
     if (isCurrent(run)) succeed(run)
   } catch (error) {
     if (!isCurrent(run)) return
-    show(run, { ...phase, isSubmitting: false, problem: messageOf(error) || translateNow('settings.providers.page.toast.oauthCompleteFailed') })
+    show(run, {
+      ...phase,
+      isSubmitting: false,
+      problem: messageOf(error) || translateNow('settings.providers.page.toast.oauthCompleteFailed'),
+    })
   }
 }
 
@@ -148,7 +157,9 @@ export async function cancelSignIn(integrationID: string): Promise<void> {
 
 /** Without it OpenCode gives up a little later. */
 async function cancelAttempt(run: Run, { attemptID }: SignInAttempt): Promise<void> {
-  await callsOf(run).cancel({ integrationID: run.integrationID, attemptID }).catch(() => {})
+  await callsOf(run)
+    .cancel({ integrationID: run.integrationID, attemptID })
+    .catch(() => {})
 }
 
 function succeed(run: Run): void {

@@ -1,7 +1,11 @@
 import { type CustomProvider, providerId } from '../../../contract/config'
 import type { TranslationKey } from '../../../i18n/translate'
 import {
-  type CustomHeaderRow, type CustomModelRow, type CustomProviderForm, type CustomProviderSaveRequest, isServiceAddress,
+  type CustomHeaderRow,
+  type CustomModelRow,
+  type CustomProviderForm,
+  type CustomProviderSaveRequest,
+  isServiceAddress,
 } from './provider-form'
 import { defaultVariantSettings, packageOf, type Protocol } from './protocols'
 

@@ -6,8 +6,15 @@ import { blankHeaderRow, blankModelRow, type CustomProviderForm, customProviderF
 
 const model = { ...blankModelRow(), id: 'granite', name: 'Granite' }
 const form: CustomProviderForm = {
-  providerID: 'quarry', name: 'Quarry', icon: null, scope: 'user', protocol: 'anthropic', baseURL: 'https://quarry.example/v1', apiKey: 'secret',
-  models: [model], headers: [blankHeaderRow()],
+  providerID: 'quarry',
+  name: 'Quarry',
+  icon: null,
+  scope: 'user',
+  protocol: 'anthropic',
+  baseURL: 'https://quarry.example/v1',
+  apiKey: 'secret',
+  models: [model],
+  headers: [blankHeaderRow()],
 }
 
 function check(change: Partial<CustomProviderForm>, more: Partial<Parameters<typeof validateCustomProviderForm>[0]> = {}): FormCheck {
@@ -21,7 +28,11 @@ test.each<[string, Partial<CustomProviderForm>, Partial<FormCheck>]>([
   ['an id that stands for all providers', { providerID: '*' }, { err: { providerID: `${error}.providerID.format` } }],
   ['the id of another provider', { providerID: ' taken ' }, { err: { providerID: `${error}.providerID.exists` } }],
   ['an address of this page', { baseURL: 'javascript:alert(1)' }, { err: { baseURL: `${error}.baseURL.format` } }],
-  ['two models that differ by blanks only', { models: [model, { ...model, id: ' granite ' }] }, { models: [{}, { id: `${error}.duplicate` }] }],
+  [
+    'two models that differ by blanks only',
+    { models: [model, { ...model, id: ' granite ' }] },
+    { models: [{}, { id: `${error}.duplicate` }] },
+  ],
   ['a context of nothing', { models: [{ ...model, contextWindow: '0' }] }, { models: [{ contextWindow: `${error}.positiveInteger` }] }],
   [
     'two headers that differ by case only',
@@ -48,7 +59,8 @@ test('what is saved fits the server, holds no key, and reads back as the same fo
   expect(result).not.toHaveProperty('apiKey')
   expect(config).toMatchObject({ env: ['QUARRY_KEY'], models: { granite: { limit: { context: 1000 } } } })
   expect(config.models.granite?.variants).toEqual([
-    { id: 'low', settings: { thinking: { type: 'enabled', budgetTokens: 4000 } } }, { id: 'high', settings: { own: 1 } },
+    { id: 'low', settings: { thinking: { type: 'enabled', budgetTokens: 4000 } } },
+    { id: 'high', settings: { own: 1 } },
   ])
   const again = customProviderFormFromConfig('quarry', config)
   expect(again).toMatchObject({ name: 'Quarry', protocol: 'anthropic', apiKey: '{env:QUARRY_KEY}', baseURL: form.baseURL })
@@ -59,7 +71,10 @@ test('what is saved fits the server, holds no key, and reads back as the same fo
 
 test('all headers of a provider show, wherever they stand', () => {
   const entry = { settings: { headers: { 'x-team': 'a', 'x-old': 'b' } }, headers: { 'x-team': 'c' } }
-  expect(customProviderFormFromConfig('quarry', entry).headers).toMatchObject([{ key: 'x-team', value: 'c' }, { key: 'x-old', value: 'b' }])
+  expect(customProviderFormFromConfig('quarry', entry).headers).toMatchObject([
+    { key: 'x-team', value: 'c' },
+    { key: 'x-old', value: 'b' },
+  ])
 })
 
 test.each([
@@ -73,7 +88,12 @@ test.each([
 test('of a discovered model the service knows more than the catalogue', () => {
   const metadata = { name: 'Granite 8B', limit: { context: 5, output: 7 }, capabilities: { input: ['image'], tools: false } }
   expect(customModelRowFromDiscovery({ id: 'granite', name: 'granite', limit: { context: 9 }, metadata })).toMatchObject({
-    name: 'Granite 8B', contextWindow: '9', maxOutputTokens: '7', inputCapabilities: ['image'], tools: false, metadataSource: 'provider-api',
+    name: 'Granite 8B',
+    contextWindow: '9',
+    maxOutputTokens: '7',
+    inputCapabilities: ['image'],
+    tools: false,
+    metadataSource: 'provider-api',
   })
   expect(customModelRowFromDiscovery({ id: 'granite', metadata }).metadataSource).toBe('catalogue')
 })

@@ -24,7 +24,9 @@ export type CustomProviderDraft = {
 export const useCustomProviderDraft = create<{ draft: CustomProviderDraft | null }>()(() => ({ draft: null }))
 
 export function beginCustomProvider(form = blankProviderForm(), edited: EditedProvider | null = null): void {
-  useCustomProviderDraft.setState({ draft: { directory: getAccountsDirectory(), form, initialForm: form, edited, isSaving: false, keyProblem: null } })
+  useCustomProviderDraft.setState({
+    draft: { directory: getAccountsDirectory(), form, initialForm: form, edited, isSaving: false, keyProblem: null },
+  })
 }
 
 export function changeDraft(change: Partial<CustomProviderDraft>): void {

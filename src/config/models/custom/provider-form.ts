@@ -47,8 +47,16 @@ export type CustomProviderForm = {
 
 export function blankModelRow(): CustomModelRow {
   return {
-    row: randomId(), id: '', name: '', contextWindow: '', maxOutputTokens: '', variants: '',
-    inputCapabilities: ['text'], outputCapabilities: ['text'], tools: true, capabilitiesKnown: false,
+    row: randomId(),
+    id: '',
+    name: '',
+    contextWindow: '',
+    maxOutputTokens: '',
+    variants: '',
+    inputCapabilities: ['text'],
+    outputCapabilities: ['text'],
+    tools: true,
+    capabilitiesKnown: false,
   }
 }
 
@@ -60,8 +68,15 @@ export const isBlankModelRow = ({ id, name }: CustomModelRow) => !id.trim() && !
 
 export function blankProviderForm(): CustomProviderForm {
   return {
-    providerID: '', name: '', icon: null, scope: 'user', protocol: 'openai-compatible', baseURL: '', apiKey: '',
-    models: [blankModelRow()], headers: [blankHeaderRow()],
+    providerID: '',
+    name: '',
+    icon: null,
+    scope: 'user',
+    protocol: 'openai-compatible',
+    baseURL: '',
+    apiKey: '',
+    models: [blankModelRow()],
+    headers: [blankHeaderRow()],
   }
 }
 
@@ -72,7 +87,9 @@ type ProviderEntry = Readonly<Record<string, unknown>>
 
 export function customProviderFormFromConfig(id: string, entry: ProviderEntry): CustomProviderForm {
   const settings = recordOf(entry.settings)
-  const headers = Object.entries({ ...recordOf(settings.headers), ...recordOf(entry.headers) }).filter((pair): pair is [string, string] => typeof pair[1] === 'string')
+  const headers = Object.entries({ ...recordOf(settings.headers), ...recordOf(entry.headers) }).filter(
+    (pair): pair is [string, string] => typeof pair[1] === 'string',
+  )
   const models = listModels(entry.models)
   const [variable] = Array.isArray(entry.env) ? entry.env.filter(isFilled) : []
   return {

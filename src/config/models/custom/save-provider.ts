@@ -34,7 +34,8 @@ export async function saveCustomProvider(request: CustomProviderSaveRequest): Pr
     const complaint = apiKey ? await giveKey(request, apiKey, place) : needsRestart ? null : await tryProvider(providerID, directory)
     runtime.assertCurrent()
     await refreshProviders()
-    if (complaint) toast.warning(translateNow('settings.providers.page.toast.firstRequestFailed', { provider: name }), { description: complaint })
+    if (complaint)
+      toast.warning(translateNow('settings.providers.page.toast.firstRequestFailed', { provider: name }), { description: complaint })
     else toast.success(translateNow('settings.providers.page.toast.customProviderSaved', { provider: name }))
     discardDraft()
     return true
@@ -86,7 +87,8 @@ async function giveKey(request: CustomProviderSaveRequest, apiKey: string, place
 async function findKeyKeeper(providerId: string, directory: string | null): Promise<string | null> {
   const client = opencodeClient.clientFor(directory)
   const [{ data: providers }, integrations] = await Promise.all([
-    runOpenCodeOperation('provider.list', () => client.provider.list()), listIntegrations(directory),
+    runOpenCodeOperation('provider.list', () => client.provider.list()),
+    listIntegrations(directory),
   ])
   const provider = providers.find(({ id }) => id === providerId)
   // A key that stands there already would go on counting.

@@ -4,7 +4,8 @@ import type { PageTools } from './page-tools'
 export function clickElement(tools: PageTools, { selector, text }: { selector: string; text: string }) {
   const findByText = () => {
     const wanted = tools.squeeze(text).toLowerCase()
-    const clickable = 'a, button, [role="button"], [role="link"], [role="tab"], [role="menuitem"], input[type="submit"], input[type="button"], summary, label'
+    const clickable =
+      'a, button, [role="button"], [role="link"], [role="tab"], [role="menuitem"], input[type="submit"], input[type="button"], summary, label'
     const candidates = [...document.querySelectorAll(clickable)].filter(tools.isVisible)
     const labels = candidates.map((element) => tools.squeeze(tools.labelOf(element)).toLowerCase())
     const exact = labels.indexOf(wanted)
@@ -61,7 +62,8 @@ export function typeIntoField(tools: PageTools, { selector, value, submit }: { s
   const isInput = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
   const isEditable = (field as HTMLElement).isContentEditable
   const withoutText = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio', 'reset', 'submit']
-  if (!isEditable && !isList && (!isInput || withoutText.includes(field.type))) return { ok: false, error: `${selector} is not a text field` }
+  if (!isEditable && !isList && (!isInput || withoutText.includes(field.type)))
+    return { ok: false, error: `${selector} is not a text field` }
   if ((isInput && field.readOnly) || ((isInput || isList) && tools.isDisabled(field))) return { ok: false, error: 'Field is not editable' }
   const wanted = tools.squeeze(value).toLowerCase()
   const options = isList ? [...field.options].filter((option) => !tools.isDisabled(option)) : []
@@ -90,7 +92,8 @@ export function typeIntoField(tools: PageTools, { selector, value, submit }: { s
     field.dispatchEvent(new KeyboardEvent('keyup', enter))
     // Where the page answers the key itself, it has sent already.
     const form = isLeft && field instanceof HTMLInputElement && field.isConnected ? field.form : null
-    const button = form && ([...form.elements].find((element) => element.matches('[type="submit"], [type="image"], button:not([type])')) as HTMLElement)
+    const button =
+      form && ([...form.elements].find((element) => element.matches('[type="submit"], [type="image"], button:not([type])')) as HTMLElement)
     if (button) button.click()
     else form?.requestSubmit()
   }
@@ -99,18 +102,19 @@ export function typeIntoField(tools: PageTools, { selector, value, submit }: { s
 
 export function scrollPage(tools: PageTools, { selector, direction }: { selector: string; direction: string }) {
   const last = () => Math.max(0, document.documentElement.scrollHeight - innerHeight)
-  const settle = (extra: object) => new Promise((resolve) => {
-    let isDone = false
-    const finish = () => {
-      if (isDone) return
-      isDone = true
-      const place = { scrollY: Math.round(scrollY), maxScrollY: Math.round(last()), atTop: scrollY <= 1, atBottom: scrollY >= last() - 1 }
-      resolve({ ok: true, ...place, ...extra })
-    }
-    requestAnimationFrame(() => requestAnimationFrame(finish))
-    // A page that nobody sees gets no frames.
-    setTimeout(finish, 100)
-  })
+  const settle = (extra: object) =>
+    new Promise((resolve) => {
+      let isDone = false
+      const finish = () => {
+        if (isDone) return
+        isDone = true
+        const place = { scrollY: Math.round(scrollY), maxScrollY: Math.round(last()), atTop: scrollY <= 1, atBottom: scrollY >= last() - 1 }
+        resolve({ ok: true, ...place, ...extra })
+      }
+      requestAnimationFrame(() => requestAnimationFrame(finish))
+      // A page that nobody sees gets no frames.
+      setTimeout(finish, 100)
+    })
   if (selector) {
     const element = tools.find(selector)
     if (tools.isFailure(element)) return element

@@ -29,7 +29,11 @@ export function createPageTools() {
   const labelOf = (element: Element) => {
     const full = attribute(element, 'aria-label')
     // A list to choose from reads as all that is in it.
-    const short = (element.localName === 'select' ? '' : renderedText(element)) || textOfLabel(element) || valueOf(element) || attribute(element, 'placeholder')
+    const short =
+      (element.localName === 'select' ? '' : renderedText(element)) ||
+      textOfLabel(element) ||
+      valueOf(element) ||
+      attribute(element, 'placeholder')
     return full.slice(0, 200) || short.slice(0, longestLabel)
   }
 
@@ -37,8 +41,13 @@ export function createPageTools() {
     const labelledBy = attribute(element, 'aria-labelledby').split(/\s+/)[0]
     const label = labelledBy && document.getElementById(labelledBy)
     return Boolean(
-      attribute(element, 'aria-label') || (label && renderedText(label)) || textOfLabel(element) ||
-        attribute(element, 'title') || attribute(element, 'alt') || renderedText(element) || valueOf(element),
+      attribute(element, 'aria-label') ||
+      (label && renderedText(label)) ||
+      textOfLabel(element) ||
+      attribute(element, 'title') ||
+      attribute(element, 'alt') ||
+      renderedText(element) ||
+      valueOf(element),
     )
   }
 

@@ -13,9 +13,13 @@ export function readPage(tools: PageTools, { selector }: { selector: string }) {
     '[contenteditable]:not([contenteditable="false"])'
   const describeChoice = (element: Element) => {
     if (!(element instanceof HTMLSelectElement)) return {}
-    const [chosen, options] = [element.selectedOptions, element.options].map((list) => [...list].map(({ label }) => tools.squeeze(label).slice(0, 80)))
+    const [chosen, options] = [element.selectedOptions, element.options].map((list) =>
+      [...list].map(({ label }) => tools.squeeze(label).slice(0, 80)),
+    )
     return {
-      value: chosen!.join(', '), options: options!.slice(0, mostOptions), ...(options!.length > mostOptions && { optionsInList: options!.length }),
+      value: chosen!.join(', '),
+      options: options!.slice(0, mostOptions),
+      ...(options!.length > mostOptions && { optionsInList: options!.length }),
     }
   }
   const visible = [...found.querySelectorAll(controls)].filter(tools.isVisible)
@@ -58,8 +62,28 @@ export function inspectElement(tools: PageTools, { selector }: { selector: strin
   if (tools.isFailure(element)) return element
   const computed = getComputedStyle(element)
   const styles = [
-    'display', 'position', 'color', 'background-color', 'font-family', 'font-size', 'font-weight', 'line-height', 'width', 'height', 'margin',
-    'padding', 'border', 'border-radius', 'opacity', 'visibility', 'overflow', 'z-index', 'flex', 'grid-template-columns', 'gap', 'transform',
+    'display',
+    'position',
+    'color',
+    'background-color',
+    'font-family',
+    'font-size',
+    'font-weight',
+    'line-height',
+    'width',
+    'height',
+    'margin',
+    'padding',
+    'border',
+    'border-radius',
+    'opacity',
+    'visibility',
+    'overflow',
+    'z-index',
+    'flex',
+    'grid-template-columns',
+    'gap',
+    'transform',
   ]
   const attributes = [...element.attributes].filter(({ name }) => name !== 'value' || !tools.isSecret(element))
   const { x, y, width, height } = element.getBoundingClientRect()

@@ -73,7 +73,10 @@ type HiddenPorts = { byServer: Record<string, readonly number[]> }
 const storage = createWindowStorage<HiddenPorts>({ byServer: joinEntries })
 const useStoredPorts = create<HiddenPorts>()(
   persist((): HiddenPorts => ({ byServer: {} }), {
-    name: 'morvalen.hidden-ports', version: 1, storage, onRehydrateStorage: () => (state) => state && storage.markSaved(state),
+    name: 'morvalen.hidden-ports',
+    version: 1,
+    storage,
+    onRehydrateStorage: () => (state) => state && storage.markSaved(state),
   }),
 )
 const none: readonly number[] = []

@@ -37,9 +37,15 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
             <h3 className="px-2 pb-1 text-meta text-muted-foreground">
               {t(announced.length > 0 ? 'contextPanel.browser.devServers.justStarted' : 'contextPanel.browser.devServers.title')}
             </h3>
-            {!isReachable && <p className="px-2 pb-2 text-meta text-muted-foreground">{t(isInSpace ? 'contextPanel.browser.devServers.spaceOnly' : 'contextPanel.browser.devServers.remoteOnly')}</p>}
+            {!isReachable && (
+              <p className="px-2 pb-2 text-meta text-muted-foreground">
+                {t(isInSpace ? 'contextPanel.browser.devServers.spaceOnly' : 'contextPanel.browser.devServers.remoteOnly')}
+              </p>
+            )}
             <ul>
-              {shown.map((server) => <ServerRow key={server.port} directory={directory} server={server} isReachable={isReachable} onOpen={onOpen} />)}
+              {shown.map((server) => (
+                <ServerRow key={server.port} directory={directory} server={server} isReachable={isReachable} onOpen={onOpen} />
+              ))}
             </ul>
           </section>
         )}
@@ -49,7 +55,9 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
           </LinkButton>
         )}
         {servers.length === 0 && discovery.state === 'unavailable' && (
-          <p className="mt-4 text-meta text-muted-foreground">{t(isInSpace ? 'contextPanel.browser.devServers.spaceUnavailable' : 'contextPanel.browser.devServers.unavailable')}</p>
+          <p className="mt-4 text-meta text-muted-foreground">
+            {t(isInSpace ? 'contextPanel.browser.devServers.spaceUnavailable' : 'contextPanel.browser.devServers.unavailable')}
+          </p>
         )}
       </div>
     </div>
@@ -70,7 +78,9 @@ function ServerRow({ directory, server: { url, port, isAnnounced }, isReachable,
         onClick={isReachable ? () => onOpen(url) : undefined}
       >
         <Icon name={mark?.icon ?? (isReachable ? 'global' : 'server')} className="size-4 shrink-0 text-muted-foreground" />
-        <span dir="ltr" className="truncate">{previewUrlHost(url)}</span>
+        <span dir="ltr" className="truncate">
+          {previewUrlHost(url)}
+        </span>
         {mark && <span className="min-w-0 truncate text-meta text-muted-foreground">{mark.label}</span>}
       </button>
       {!isAnnounced && (

@@ -14,15 +14,27 @@ export function PreviewButton({ directory }: { directory: string }) {
   useEffect(() => {
     if (!place) return
     let isCurrent = true
-    findPreviewCommand(place).then((found) => isCurrent && setPreview(found), () => {})
+    findPreviewCommand(place).then(
+      (found) => isCurrent && setPreview(found),
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
   }, [place])
-  return place && preview && (
-    <Button variant="outline" size="sm" className="mt-3 max-w-full" title={preview.command} onClick={() => void runPreview(place, preview, t)}>
-      <Icon name="play" />
-      <span className="truncate">{t('contextPanel.browser.startPreview', { command: preview.name })}</span>
-    </Button>
+  return (
+    place &&
+    preview && (
+      <Button
+        variant="outline"
+        size="sm"
+        className="mt-3 max-w-full"
+        title={preview.command}
+        onClick={() => void runPreview(place, preview, t)}
+      >
+        <Icon name="play" />
+        <span className="truncate">{t('contextPanel.browser.startPreview', { command: preview.name })}</span>
+      </Button>
+    )
   )
 }

@@ -63,8 +63,16 @@ type PageTabOptions = {
 export class PageTab {
   readonly view: PageView = createPageView()
   readonly state = createStore<PageState>()(() => ({
-    url: '', title: '', isLoading: false, failure: null, canGoBack: false, canGoForward: false, viewport: null, hasDeviceBar: false,
-    colorScheme: 'system', zoom: 100,
+    url: '',
+    title: '',
+    isLoading: false,
+    failure: null,
+    canGoBack: false,
+    canGoForward: false,
+    viewport: null,
+    hasDeviceBar: false,
+    colorScheme: 'system',
+    zoom: 100,
   }))
   /** What the page has complained about in its console. */
   problems: string[] = []

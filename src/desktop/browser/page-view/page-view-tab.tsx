@@ -29,16 +29,19 @@ const longestKept = 8_000
 
 /** Lives as long as the view. */
 function usePageTab({ directory, tabId, initialUrl, ownerSessionId, visible }: BrowserTabPlace): PageTab {
-  const [tab] = useState(() => new PageTab({
-    initialUrl,
-    onVisit(url, title) {
-      if (url.length <= longestKept) useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
-      if (ownerSessionId === null) recordVisit(directory, url, title)
-    },
-    findPage: (url) => openDevTunnelUrl(url, directory),
-    isMistaken: (url) => isOfWrongMachine(url, directory),
-    onIcon: (url, icon, webContentsId) => void keepFavicon(url, icon, webContentsId),
-  }))
+  const [tab] = useState(
+    () =>
+      new PageTab({
+        initialUrl,
+        onVisit(url, title) {
+          if (url.length <= longestKept) useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
+          if (ownerSessionId === null) recordVisit(directory, url, title)
+        },
+        findPage: (url) => openDevTunnelUrl(url, directory),
+        isMistaken: (url) => isOfWrongMachine(url, directory),
+        onIcon: (url, icon, webContentsId) => void keepFavicon(url, icon, webContentsId),
+      }),
+  )
   useEffect(() => {
     tab.begin()
     const live = { work: createWorkInPage(tab), readTitle: () => tab.state.getState().title }
@@ -104,7 +107,11 @@ export function PageViewTab(place: BrowserTabPlace) {
           {obstacle && <ObstacleNotice obstacle={obstacle} address={url} />}
           {failure && !obstacle && (
             <LoadFailure
-              title={failure.hasCrashed ? t('contextPanel.browser.crashed.title') : t('contextPanel.browser.failed.title', { url: previewUrlHost(failure.url) })}
+              title={
+                failure.hasCrashed
+                  ? t('contextPanel.browser.crashed.title')
+                  : t('contextPanel.browser.failed.title', { url: previewUrlHost(failure.url) })
+              }
               onTryAgain={() => tab.reload()}
             >
               {failure.isTriedAgain ? t('contextPanel.browser.failed.starting') : failure.description}

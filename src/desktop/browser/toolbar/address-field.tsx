@@ -71,7 +71,12 @@ export function AddressField({ directory, address, mark, onOpen }: AddressFieldP
       }}
     >
       {mark && (
-        <span title={mark.label} role="img" aria-label={mark.label} className="absolute inset-y-0 start-2 z-10 flex items-center text-muted-foreground">
+        <span
+          title={mark.label}
+          role="img"
+          aria-label={mark.label}
+          className="absolute inset-y-0 start-2 z-10 flex items-center text-muted-foreground"
+        >
           <Icon name={mark.icon} className="size-3.5" />
         </span>
       )}
@@ -143,7 +148,9 @@ function Suggestion({ id, page: { url, title }, isMarked, onMark, onOpen, onForg
       <Icon name="global" className="size-3.5 shrink-0 text-muted-foreground" />
       <span className="min-w-0 flex-1">
         <span className="block truncate">{title || previewUrlHost(url)}</span>
-        <span dir="ltr" className="block truncate text-meta text-muted-foreground">{url}</span>
+        <span dir="ltr" className="block truncate text-meta text-muted-foreground">
+          {url}
+        </span>
       </span>
       <IconButton
         icon="close"

@@ -42,13 +42,18 @@ export function DeviceBar({ viewport, onViewportChange, colorScheme, onColorSche
           <SelectItem value="">{t('contextPanel.browser.device.responsive')}</SelectItem>
           {viewportPresets.map(({ id, labelKey, width, height }) => (
             <SelectItem key={id} value={id}>
-              {t(labelKey)} <span className="text-muted-foreground">{width} × {height}</span>
+              {t(labelKey)}{' '}
+              <span className="text-muted-foreground">
+                {width} × {height}
+              </span>
             </SelectItem>
           ))}
         </SelectContent>
       </Select>
       {sideField('width')}
-      <span aria-hidden className="text-muted-foreground">×</span>
+      <span aria-hidden className="text-muted-foreground">
+        ×
+      </span>
       {sideField('height')}
       <IconButton
         icon="refresh"

@@ -4,7 +4,13 @@ import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { openExternalLink } from '../../../ui/external-link'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../../ui/popups/dropdown-menu'
 import { toast } from '../../../ui/toast'
 import { openDevTunnelUrl } from '../dev-tunnels'
 import type { PageTab } from '../page-view/page-tab'

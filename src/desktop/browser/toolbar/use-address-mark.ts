@@ -8,5 +8,8 @@ export function useAddressMark(directory: string, address: string): { icon: 'box
   const { t } = useI18n()
   const space = useSessionSpace(directory)
   if (!spaceIdOfDirectory(directory) || !isLoopbackUrl(address)) return null
-  return { icon: 'box-3', label: space ? t('contextPanel.browser.spaceAddressOf', { name: space.name }) : t('contextPanel.browser.spaceAddress') }
+  return {
+    icon: 'box-3',
+    label: space ? t('contextPanel.browser.spaceAddressOf', { name: space.name }) : t('contextPanel.browser.spaceAddress'),
+  }
 }

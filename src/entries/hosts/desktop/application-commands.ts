@@ -21,7 +21,10 @@ export const applicationCommands: Commands = {
   desktop_get_installed_apps: command({ apps: z.array(z.string()), force: z.literal(true).optional() }, ({ apps }) => {
     const installed = installedApps.filter((name) => apps.includes(name))
     setTimeout(() => {
-      sendHostEvent('morvalen:installed-apps-updated', installed.map((name) => ({ name, iconDataUrl: iconFor(name) })))
+      sendHostEvent(
+        'morvalen:installed-apps-updated',
+        installed.map((name) => ({ name, iconDataUrl: iconFor(name) })),
+      )
     }, 1000)
     return { apps: installed.map((name) => ({ name })), hasCache: true, isCacheStale: true }
   }),

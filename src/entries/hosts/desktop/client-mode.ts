@@ -20,6 +20,8 @@ export async function endClientModeAtHome(): Promise<void> {
   if (!isClientMode() || (defaultHostId !== null && defaultHostId !== 'local')) return
   writeHostState('clientMode', null)
   await platformFetch('/api/config/settings', {
-    method: 'PUT', headers: { 'content-type': 'application/json', ...windowHeaders('') }, body: JSON.stringify({ desktopClientMode: false }),
+    method: 'PUT',
+    headers: { 'content-type': 'application/json', ...windowHeaders('') },
+    body: JSON.stringify({ desktopClientMode: false }),
   })
 }

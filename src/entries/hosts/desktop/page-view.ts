@@ -83,7 +83,9 @@ function toPageView(view: PageView, frame: HTMLIFrameElement): PageView {
     isLoading = false
     tell('did-navigate', { url })
     tell('dom-ready')
-    const icons = page ? [...page.document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(({ href }) => href) : (heard?.icons ?? [])
+    const icons = page
+      ? [...page.document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(({ href }) => href)
+      : (heard?.icons ?? [])
     tell('page-title-updated', { title: page?.document.title ?? heard?.title ?? url, explicitSet: true })
     if (icons.length > 0) tell('page-favicon-updated', { favicons: icons })
     if (page) {

@@ -21,7 +21,11 @@ async function findStatus({ url, clientToken, requestHeaders, expectedServerId }
   const answer: unknown = await health.json().catch(() => null)
   if (!health.ok || !isRecord(answer) || typeof answer.serverId !== 'string') return 'wrong-service'
   if (expectedServerId && answer.serverId !== expectedServerId) return 'wrong-service'
-  const session = await ask(url, '/auth/session', { ...requestHeaders, [windowHeader]: '1', ...(clientToken && { authorization: `Bearer ${clientToken}` }) })
+  const session = await ask(url, '/auth/session', {
+    ...requestHeaders,
+    [windowHeader]: '1',
+    ...(clientToken && { authorization: `Bearer ${clientToken}` }),
+  })
   if (session.status === 401 || session.status === 403) return 'auth'
   return session.ok ? 'ok' : 'unreachable'
 }
@@ -31,9 +35,17 @@ function ask(url: string, path: string, headers: Record<string, string> = {}): P
   return platformFetch(joinServerPath(url, path), { headers, credentials: 'omit', signal: AbortSignal.timeout(patience) })
 }
 
-export async function signInWithPassword(
-  { url, password, trustDevice, requestHeaders }: { url: string; password: string; trustDevice: boolean; requestHeaders: Record<string, string> },
-): Promise<{ token?: string; status: number }> {
+export async function signInWithPassword({
+  url,
+  password,
+  trustDevice,
+  requestHeaders,
+}: {
+  url: string
+  password: string
+  trustDevice: boolean
+  requestHeaders: Record<string, string>
+}): Promise<{ token?: string; status: number }> {
   const answer = await platformFetch(joinServerPath(url, '/auth/session'), {
     method: 'POST',
     credentials: 'omit',

@@ -7,7 +7,10 @@ import { headersSchema } from './command'
 const relaySchema = z.strictObject({ relayUrl: z.string(), serverId: z.string(), hostEncPubJwk: z.looseObject({ kty: z.string() }) })
 
 export const savedHostSchema = z.strictObject({
-  id: z.string().min(1).refine((id) => id !== 'local', 'The local server is not saved'),
+  id: z
+    .string()
+    .min(1)
+    .refine((id) => id !== 'local', 'The local server is not saved'),
   label: z.string().min(1),
   url: z.string().min(1),
   apiUrl: z.string().optional(),

@@ -31,7 +31,11 @@ const stepTime = 600
 
 /** An SSH command with one of these texts in it fails with it, such as `ssh home "address already in use"`. */
 const failures = [
-  'requires a ui password', 'address already in use', 'neither bun nor npm', 'opencode cli is not installed', 'preferred remote morvalen port',
+  'requires a ui password',
+  'address already in use',
+  'neither bun nor npm',
+  'opencode cli is not installed',
+  'preferred remote morvalen port',
 ]
 
 const statuses = new Map<string, Status>()
@@ -50,7 +54,9 @@ const byId = { id: z.string() }
 export const sshCommands: Commands = {
   desktop_ssh_list: command({}, () => ({ instances: readInstances() })),
   desktop_ssh_status: command({ id: z.string().optional() }, ({ id }) => ({
-    statuses: readInstances().filter((instance) => !id || instance.id === id).map((instance) => statuses.get(instance.id) ?? resting(instance.id)),
+    statuses: readInstances()
+      .filter((instance) => !id || instance.id === id)
+      .map((instance) => statuses.get(instance.id) ?? resting(instance.id)),
   })),
   desktop_ssh_connect: command(byId, ({ id }) => {
     connect(findInstance(id))
@@ -69,7 +75,10 @@ export const sshCommands: Commands = {
   }),
   desktop_ssh_remove: command(byId, ({ id }) => {
     disconnect(id)
-    writeHostState('ssh', readInstances().filter((instance) => instance.id !== id))
+    writeHostState(
+      'ssh',
+      readInstances().filter((instance) => instance.id !== id),
+    )
     const config = readHostConfig()
     writeHostConfig({ ...config, hosts: config.hosts.filter((host) => host.id !== id) })
     return null
@@ -91,9 +100,17 @@ function localAddress({ remoteMorvalen }: Instance): string {
 /** Every SSH instance stands among the saved servers, too. */
 function saveHostOf(instance: Instance): void {
   const config = readHostConfig()
-  const host = { id: instance.id, label: instance.nickname ?? instance.sshCommand, url: localAddress(instance), sshForwarded: true as const }
+  const host = {
+    id: instance.id,
+    label: instance.nickname ?? instance.sshCommand,
+    url: localAddress(instance),
+    sshForwarded: true as const,
+  }
   const isKnown = config.hosts.some(({ id }) => id === host.id)
-  writeHostConfig({ ...config, hosts: isKnown ? config.hosts.map((known) => (known.id === host.id ? host : known)) : [...config.hosts, host] })
+  writeHostConfig({
+    ...config,
+    hosts: isKnown ? config.hosts.map((known) => (known.id === host.id ? host : known)) : [...config.hosts, host],
+  })
 }
 
 function connect(instance: Instance): void {
@@ -106,7 +123,10 @@ function connect(instance: Instance): void {
     const phase = steps[step]
     if (phase) {
       report({ phase })
-      timers.set(id, setTimeout(() => take(step + 1), stepTime))
+      timers.set(
+        id,
+        setTimeout(() => take(step + 1), stepTime),
+      )
       return
     }
     timers.delete(id)

@@ -17,20 +17,39 @@ const endpointFields = {
 }
 
 const trayFields = {
-  sessions: z.array(z.strictObject({
-    id: z.string(), title: z.string(), status: z.enum(['busy', 'retry', 'idle']), branch: z.string().nullable(), unseen: z.int(),
-    hasError: z.boolean(), directory: z.string(), subtitle: z.string(),
-  })),
-  approvals: z.array(z.strictObject({
-    kind: z.enum(['permission', 'form']), id: z.string(), sessionId: z.string(), sessionTitle: z.string(), label: z.string(),
-    directory: z.string(), canSave: z.boolean(),
-  })),
+  sessions: z.array(
+    z.strictObject({
+      id: z.string(),
+      title: z.string(),
+      status: z.enum(['busy', 'retry', 'idle']),
+      branch: z.string().nullable(),
+      unseen: z.int(),
+      hasError: z.boolean(),
+      directory: z.string(),
+      subtitle: z.string(),
+    }),
+  ),
+  approvals: z.array(
+    z.strictObject({
+      kind: z.enum(['permission', 'form']),
+      id: z.string(),
+      sessionId: z.string(),
+      sessionTitle: z.string(),
+      label: z.string(),
+      directory: z.string(),
+      canSave: z.boolean(),
+    }),
+  ),
   instanceName: z.string(),
   usage: z.strictObject({
     mode: z.enum(['usage', 'remaining']),
-    groups: z.array(z.strictObject({
-      provider: z.string(), rows: z.array(z.strictObject({ label: z.string(), value: z.string() })), status: z.string().nullable(),
-    })),
+    groups: z.array(
+      z.strictObject({
+        provider: z.string(),
+        rows: z.array(z.strictObject({ label: z.string(), value: z.string() })),
+        status: z.string().nullable(),
+      }),
+    ),
   }),
   dockBadgeCount: z.int(),
 }
@@ -68,10 +87,12 @@ export const windowCommands: Commands = {
   }),
   // A small window was opened by the main one, which then shows what was asked for.
   desktop_focus_main_window(args) {
-    const target = z.union([
-      z.strictObject({ sessionId: z.string(), directory: z.string(), runtimeKey: z.string() }),
-      z.strictObject({ mode: z.literal('draft'), directory: z.string(), projectId: z.string().nullable(), runtimeKey: z.string() }),
-    ]).parse(args)
+    const target = z
+      .union([
+        z.strictObject({ sessionId: z.string(), directory: z.string(), runtimeKey: z.string() }),
+        z.strictObject({ mode: z.literal('draft'), directory: z.string(), projectId: z.string().nullable(), runtimeKey: z.string() }),
+      ])
+      .parse(args)
     const main = window.opener as Window | null
     if (!main || main.closed) return { focused: false }
     const event = 'mode' in target ? 'morvalen:open-draft-session' : 'morvalen:open-session'
@@ -98,7 +119,11 @@ export const windowCommands: Commands = {
   desktop_set_locale: command({ locale: z.string() }, nothing),
   desktop_set_theme: command(
     {
-      themeMode: z.string(), variant: z.string(), splashBgLight: z.string(), splashFgLight: z.string(), splashBgDark: z.string(),
+      themeMode: z.string(),
+      variant: z.string(),
+      splashBgLight: z.string(),
+      splashFgLight: z.string(),
+      splashBgDark: z.string(),
       splashFgDark: z.string(),
     },
     nothing,

@@ -79,12 +79,15 @@ export const phonePlugins: Plugins = {
   },
   FileExport: { save: saveFile, share: saveFile },
   HomeScreen: {
-    update: method({
-      runtimeKey: z.string(),
-      attentionCount: z.int(),
-      recentSessions: z.array(z.strictObject({ id: z.string(), title: z.string(), unread: z.boolean(), project: z.string().nullable() })),
-      projects: z.array(z.strictObject({ id: z.string(), label: z.string() })),
-    }, nothing),
+    update: method(
+      {
+        runtimeKey: z.string(),
+        attentionCount: z.int(),
+        recentSessions: z.array(z.strictObject({ id: z.string(), title: z.string(), unread: z.boolean(), project: z.string().nullable() })),
+        projects: z.array(z.strictObject({ id: z.string(), label: z.string() })),
+      },
+      nothing,
+    ),
   },
   PushKey: { get: method({}, () => ({ key: pushKey })) },
 }

@@ -4,12 +4,19 @@ export type VimMapping = { context: VimContext; lhs: string; rhs: string; recurs
 const everywhere: VimContext[] = ['normal', 'visual', 'operatorPending']
 
 const commands = new Map<string, { contexts: VimContext[]; recursive: boolean }>(
-  ([['', everywhere], ['n', ['normal']], ['i', ['insert']], ['v', ['visual']], ['x', ['visual']], ['o', ['operatorPending']]] as const).flatMap(
-    ([letter, contexts]) => [
-      [`${letter}map`, { contexts: [...contexts], recursive: true }],
-      [`${letter}noremap`, { contexts: [...contexts], recursive: false }],
-    ],
-  ),
+  (
+    [
+      ['', everywhere],
+      ['n', ['normal']],
+      ['i', ['insert']],
+      ['v', ['visual']],
+      ['x', ['visual']],
+      ['o', ['operatorPending']],
+    ] as const
+  ).flatMap(([letter, contexts]) => [
+    [`${letter}map`, { contexts: [...contexts], recursive: true }],
+    [`${letter}noremap`, { contexts: [...contexts], recursive: false }],
+  ]),
 )
 /** Known, but without a meaning here. */
 const modifiers = ['<silent>', '<nowait>', '<buffer>', '<unique>']
@@ -32,7 +39,10 @@ function parseLine(line: string): VimMapping[] | null {
   // The keys may look like a modifier: these are taken only as long as two words follow.
   const [, name = '', given = '', lhs = '', rhs = ''] = /^([a-z]+)((?:\s+<[a-z]+>)*)\s+(\S+)\s+(.+)$/i.exec(line) ?? []
   const command = commands.get(name)
-  const areKnown = given.toLowerCase().split(/\s+/).every((modifier) => !modifier || modifiers.includes(modifier))
+  const areKnown = given
+    .toLowerCase()
+    .split(/\s+/)
+    .every((modifier) => !modifier || modifiers.includes(modifier))
   if (!command || !areKnown || lhs.startsWith(':')) return null
   return command.contexts.map((context) => ({ context, lhs, rhs: rhs.trim(), recursive: command.recursive }))
 }

@@ -33,7 +33,8 @@ export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOp
       for (const image of container.querySelectorAll<HTMLImageElement>('img[data-file-src]')) void showImage(image, folder, images.load)
       for (const element of container.querySelectorAll<HTMLElement>('[data-file-srcset]')) void showSources(element, folder, images.load)
       // Elsewhere such links lead nowhere, and don't look like links (markdown.css).
-      for (const link of container.querySelectorAll('a.external-link')) if (leadsIntoWorkspace(link, folder)) link.classList.remove('external-link')
+      for (const link of container.querySelectorAll('a.external-link'))
+        if (leadsIntoWorkspace(link, folder)) link.classList.remove('external-link')
       applyColorScheme(container)
     }
     const changes = new MutationObserver(scan)
@@ -121,7 +122,11 @@ function createImageLoader(workspaceRoot: string): { load: LoadImage; renew(): P
     },
     close() {
       closed.abort()
-      for (const load of loads.values()) load.then(({ url }) => URL.revokeObjectURL(url), () => {})
+      for (const load of loads.values())
+        load.then(
+          ({ url }) => URL.revokeObjectURL(url),
+          () => {},
+        )
     },
   }
 }
@@ -184,5 +189,9 @@ function handleClick(event: MouseEvent, container: HTMLElement, folder: string, 
 }
 
 function slugOf({ textContent }: Element): string {
-  return (textContent ?? '').trim().toLowerCase().replace(/[^\p{L}\p{N}\s-]/gu, '').replace(/\s+/g, '-')
+  return (textContent ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}\s-]/gu, '')
+    .replace(/\s+/g, '-')
 }

@@ -31,7 +31,13 @@ export function MarkdownPreview({ path, directory, text }: { path: string; direc
   })
   return (
     // A region that scrolls needs the focus to be scrolled without a mouse.
-    <div ref={setContainer} tabIndex={0} role="region" aria-label={pathBaseName(path)} className="min-h-0 grow overflow-auto px-6 py-5 -outline-offset-2">
+    <div
+      ref={setContainer}
+      tabIndex={0}
+      role="region"
+      aria-label={pathBaseName(path)}
+      className="min-h-0 grow overflow-auto px-6 py-5 -outline-offset-2"
+    >
       <div className="mx-auto max-w-[46rem]" data-long-document={wholeText.length > longDocument ? '' : undefined}>
         {isCut && (
           <p className="mb-4 rounded-md border bg-muted px-3 py-2 text-ui">

@@ -34,8 +34,11 @@ function Viewer({ src, name, sizeBytes }: ImageFileViewerProps) {
   const [area, setArea] = useState<Size | null>(null)
   const fitScale = scaleToFit(natural, area)
   const scale = chosenScale ?? fitScale
-  const isOverflowing = chosenScale !== null && natural !== null && area !== null
-    && (natural.width * scale + 2 * imagePadding > area.width || natural.height * scale + 2 * imagePadding > area.height)
+  const isOverflowing =
+    chosenScale !== null &&
+    natural !== null &&
+    area !== null &&
+    (natural.width * scale + 2 * imagePadding > area.width || natural.height * scale + 2 * imagePadding > area.height)
   const { isDragging, handlers } = useDragScrolling(isOverflowing)
 
   useEffect(() => {

@@ -2,7 +2,15 @@ import { expect, it } from 'vitest'
 import { parseDelimitedText } from './parse-delimited-text'
 
 it.each<[name: string, text: string, records: string[][]]>([
-  ['a byte order mark and both line ends', '\uFEFFa,b\r\n1,2\r3,4\n', [['a', 'b'], ['1', '2'], ['3', '4']]],
+  [
+    'a byte order mark and both line ends',
+    '\uFEFFa,b\r\n1,2\r3,4\n',
+    [
+      ['a', 'b'],
+      ['1', '2'],
+      ['3', '4'],
+    ],
+  ],
   ['empty lines, and lines that only look empty', 'a\n\n,\n""\n\n', [['a'], ['', ''], ['']]],
   ['quotes around everything', '"a,1","line\nbreak","say ""hi"""\n', [['a,1', 'line\nbreak', 'say "hi"']]],
   ['quotes within a field', 'a"b,c"d,e', [['ab,cd', 'e']]],

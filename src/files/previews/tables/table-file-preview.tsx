@@ -22,7 +22,10 @@ export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewP
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar
         items={[
-          t(byCount(totalRows, 'filesView.artifact.table.rowsSingle', 'filesView.artifact.table.rowsPlural'), { rows: totalRows, columns: columnCount }),
+          t(byCount(totalRows, 'filesView.artifact.table.rowsSingle', 'filesView.artifact.table.rowsPlural'), {
+            rows: totalRows,
+            columns: columnCount,
+          }),
           truncated && t('filesView.artifact.table.truncated', { shown: rows.length, total: totalRows }),
           formatFileSize(sizeBytes),
         ]}
@@ -56,9 +59,15 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
   const [before, after] = [shown[0]?.start ?? 0, list.getTotalSize() - (shown.at(-1)?.end ?? 0)]
   return (
     <div ref={scroller} dir="ltr" tabIndex={0} role="region" aria-label={label} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
-      <table aria-rowcount={rows.length + 1} className="table-fixed border-separate border-spacing-0 font-mono text-meta" style={{ width: 0 }}>
+      <table
+        aria-rowcount={rows.length + 1}
+        className="table-fixed border-separate border-spacing-0 font-mono text-meta"
+        style={{ width: 0 }}
+      >
         <colgroup>
-          {columns.map((column) => <col key={column} style={{ width: `calc(${widths[column]}ch + 1.75rem)` }} />)}
+          {columns.map((column) => (
+            <col key={column} style={{ width: `calc(${widths[column]}ch + 1.75rem)` }} />
+          ))}
         </colgroup>
         <thead>
           <tr aria-rowindex={1} className="h-7">
@@ -79,7 +88,9 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
           {shown.map(({ index }) => (
             <tr key={index} aria-rowindex={index + 2} className={index % 2 === 1 ? 'h-7 bg-muted' : 'h-7'}>
               {columns.map((column) => (
-                <td key={column} title={rows[index]![column]} className="truncate px-3">{rows[index]![column]}</td>
+                <td key={column} title={rows[index]![column]} className="truncate px-3">
+                  {rows[index]![column]}
+                </td>
               ))}
             </tr>
           ))}

@@ -16,7 +16,10 @@ const mostLetters = 20_000
 type Kept = 'mine' | 'theirs' | 'both'
 
 class TheirLines extends WidgetType {
-  constructor(private readonly file: OpenFile, private readonly lines: string) {
+  constructor(
+    private readonly file: OpenFile,
+    private readonly lines: string,
+  ) {
     super()
   }
 
@@ -77,11 +80,13 @@ const setDecision = StateEffect.define<Decision>()
 /** Whoever undoes a decision is asked again: their older text would else be saved over what others wrote. */
 function decisions(file: OpenFile): Extension {
   return [
-    invertedEffects.of(({ effects }) => effects.flatMap((effect) => {
-      if (!effect.is(setDecision)) return []
-      const { before, after, version } = effect.value
-      return setDecision.of({ before: after, after: before, version })
-    })),
+    invertedEffects.of(({ effects }) =>
+      effects.flatMap((effect) => {
+        if (!effect.is(setDecision)) return []
+        const { before, after, version } = effect.value
+        return setDecision.of({ before: after, after: before, version })
+      }),
+    ),
     EditorView.updateListener.of(({ transactions }) => {
       for (const effect of transactions.flatMap(({ effects }) => effects)) if (effect.is(setDecision)) file.settle(effect.value)
     }),

@@ -40,7 +40,9 @@ export function DocumentSymbolPicker({ view, language, onClose }: DocumentSymbol
       <Command loop shouldFilter={false} label={t('filesView.symbols.placeholder')} className="h-auto shadow-popup">
         <CommandInput autoFocus value={query} placeholder={t('filesView.symbols.placeholder')} onValueChange={setQuery} />
         <CommandList className="max-h-[min(20rem,100dvh-16rem)] p-1">
-          {symbols && <CommandEmpty>{t(symbols.length === 0 ? 'filesView.symbols.noneInFile' : 'filesView.symbols.noMatches')}</CommandEmpty>}
+          {symbols && (
+            <CommandEmpty>{t(symbols.length === 0 ? 'filesView.symbols.noneInFile' : 'filesView.symbols.noMatches')}</CommandEmpty>
+          )}
           {found.map(({ name, kind, line, from, depth }) => (
             <CommandItem
               key={from}
@@ -51,7 +53,9 @@ export function DocumentSymbolPicker({ view, language, onClose }: DocumentSymbol
               }}
             >
               <Icon name={icons[kind]} className="size-3.5 text-muted-foreground" />
-              <span dir="auto" className="min-w-0 grow truncate" style={{ paddingInlineStart: wanted ? 0 : depth * 12 }}>{name}</span>
+              <span dir="auto" className="min-w-0 grow truncate" style={{ paddingInlineStart: wanted ? 0 : depth * 12 }}>
+                {name}
+              </span>
               <span className="text-meta text-muted-foreground tabular-nums">{line}</span>
             </CommandItem>
           ))}

@@ -18,8 +18,10 @@ export type DocumentSymbol = {
 // The languages call the same things by different names.
 const headingNode = /^(?:ATX|Setext)Heading([1-6])$/
 const functionNode = /^(?:Function|Method|Constructor|Macro)(?:Declaration|Definition|Decl|Item)$/
-const typeNode = /^(?:Class|Interface|TypeAlias|Type|Enum|Namespace|Module|Mod|Struct|Union|Trait|Impl)(?:Declaration|Definition|Item|Specifier|Spec)$/
-const nameNode = /^(?:(?:Variable|Type|Property|PrivateProperty)?Definition|(?:Variable|Def|Field)?Name|(?:Bound|Type|Field|Scoped)?Identifier)$/
+const typeNode =
+  /^(?:Class|Interface|TypeAlias|Type|Enum|Namespace|Module|Mod|Struct|Union|Trait|Impl)(?:Declaration|Definition|Item|Specifier|Spec)$/
+const nameNode =
+  /^(?:(?:Variable|Type|Property|PrivateProperty)?Definition|(?:Variable|Def|Field)?Name|(?:Bound|Type|Field|Scoped)?Identifier)$/
 
 /** What a text consists of, in its order. None when its language is not known. */
 export function collectDocumentSymbols(state: EditorState, timeBudgetMs = 200): DocumentSymbol[] {

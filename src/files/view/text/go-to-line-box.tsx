@@ -59,7 +59,9 @@ export function GoToLineBox({ view, onClose }: GoToLineBoxProps) {
               commit()
             }}
           />
-          <Button variant="outline" size="sm" disabled={line === null} onClick={commit}>{t('goToLineDialog.actions.go')}</Button>
+          <Button variant="outline" size="sm" disabled={line === null} onClick={commit}>
+            {t('goToLineDialog.actions.go')}
+          </Button>
         </div>
         <p role="status" className="px-0.5 text-meta text-muted-foreground">
           {line === null

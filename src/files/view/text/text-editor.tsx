@@ -31,11 +31,13 @@ const isShortcut = (event: KeyboardEvent, name: ShortcutActionId) =>
 /** The ways back to the chat. The editor would have another use for their keys. */
 function leaving(quote: (view: EditorView) => boolean): Extension {
   return Prec.highest(
-    keymap.of([{
-      any: (view, event) =>
-        (isShortcut(event, 'add_selection_to_chat') && quote(view)) ||
-        (isShortcut(event, 'focus_input') && shortcutActionRegistry.invoke('focus_input')),
-    }]),
+    keymap.of([
+      {
+        any: (view, event) =>
+          (isShortcut(event, 'add_selection_to_chat') && quote(view)) ||
+          (isShortcut(event, 'focus_input') && shortcutActionRegistry.invoke('focus_input')),
+      },
+    ]),
   )
 }
 
@@ -75,7 +77,15 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     return [leaving(quote), EditorView.updateListener.of(tell)]
   }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices(file), isSmall ? [gitGutter, folding] : [], wrapsLines ? EditorView.lineWrapping : []],
+    () => [
+      past,
+      quoting,
+      language,
+      highlightActiveLineGutter(),
+      clashChoices(file),
+      isSmall ? [gitGutter, folding] : [],
+      wrapsLines ? EditorView.lineWrapping : [],
+    ],
     [past, quoting, language, file, isSmall, wrapsLines],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])

@@ -11,7 +11,10 @@ import type { OpenFile } from '../../../kit/files/open-file'
 import { readGitLineMarks, showGitLineMarks } from './git-gutter'
 
 /** Keeps the marks in the margin as git sees the file on the disk. */
-export function useGitGutter(view: EditorView | null, { path, directory, file }: { path: string; directory: string; file: OpenFile }): void {
+export function useGitGutter(
+  view: EditorView | null,
+  { path, directory, file }: { path: string; directory: string; file: OpenFile },
+): void {
   // The file's own folder, not the workspace: there may be a repository inside that one, or several.
   const folder = isPathWithin(path, directory) ? parentDirectory(path) : null
   const version = useStore(file.store, (state) => state.version && `${state.version.size} ${state.version.mtimeMs}`)

@@ -18,7 +18,17 @@ import { offsetOfPlace, showPlace } from './show-place'
 type Lines = { start: number; end: number }
 
 /** The comments on a file in the editor, each below its lines. */
-export function useLineComments({ path, file, view, visible }: { path: string; file: OpenFile; view: EditorView | null; visible: boolean }) {
+export function useLineComments({
+  path,
+  file,
+  view,
+  visible,
+}: {
+  path: string
+  file: OpenFile
+  view: EditorView | null
+  visible: boolean
+}) {
   const target = useCommentTarget()
   const fileLabel = relativePath(path, target.directory)
   const controller = useInlineCommentController(target, { source: 'file', fileLabel, language: getLanguageForPath(path) ?? '' })
@@ -34,7 +44,10 @@ export function useLineComments({ path, file, view, visible }: { path: string; f
   const follow = useEffectEvent(() => followLines(places, controller))
   useEffect(() => follow(), [version])
 
-  const read = useCallback((lines: Lines) => readCommentedLines([{ start: 1, lines: file.store.getState().text.split('\n') }], lines), [file])
+  const read = useCallback(
+    (lines: Lines) => readCommentedLines([{ start: 1, lines: file.store.getState().text.split('\n') }], lines),
+    [file],
+  )
   const lineNumbersConfig = useMemo(() => {
     const { begin, extend, cancel, open } = controller
     const written = open.findLast(({ savedText }) => savedText === undefined)
@@ -67,7 +80,9 @@ export function useLineComments({ path, file, view, visible }: { path: string; f
     /** The comments whose lines are gone. */
     above: lost.length > 0 && (
       <div className="flex max-h-[40%] shrink-0 flex-col gap-3 overflow-y-auto border-b p-2">
-        {lost.map((place) => <PlacedComment key={place.comment.id} place={place} reason="changed" controller={controller} />)}
+        {lost.map((place) => (
+          <PlacedComment key={place.comment.id} place={place} reason="changed" controller={controller} />
+        ))}
       </div>
     ),
     /** On the lines that are selected, or the one with the cursor. */

@@ -24,7 +24,11 @@ export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: Acc
   // With the others, fetch and push would fail.
   const valid = accounts.filter(({ account }) => account.status === 'valid')
   const chosen = value && accounts.find((listed) => keyOf(listed) === keyOf(value))
-  const shown = chosen ? accountLabel(chosen, chosen.account) : value ? hostNameOf(value) : t('settings.gitIdentities.editor.field.chooseAccount')
+  const shown = chosen
+    ? accountLabel(chosen, chosen.account)
+    : value
+      ? hostNameOf(value)
+      : t('settings.gitIdentities.editor.field.chooseAccount')
   const choose = (key: string) => {
     const next = accounts.find((listed) => keyOf(listed) === key)
     if (next) onChange(refOf(next))
@@ -32,9 +36,15 @@ export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: Acc
   return (
     <div className="flex flex-col gap-1.5">
       <Select value={value ? keyOf(value) : ''} disabled={valid.length === 0} onValueChange={choose}>
-        <SelectTrigger id={id} className="w-full" aria-invalid={isInvalid || undefined}><SelectValue>{shown}</SelectValue></SelectTrigger>
+        <SelectTrigger id={id} className="w-full" aria-invalid={isInvalid || undefined}>
+          <SelectValue>{shown}</SelectValue>
+        </SelectTrigger>
         <SelectContent>
-          {valid.map((listed) => <SelectItem key={keyOf(listed)} value={keyOf(listed)}>{accountLabel(listed, listed.account)}</SelectItem>)}
+          {valid.map((listed) => (
+            <SelectItem key={keyOf(listed)} value={keyOf(listed)}>
+              {accountLabel(listed, listed.account)}
+            </SelectItem>
+          ))}
         </SelectContent>
       </Select>
       {failure && <RetryNote problem={failure} onRetry={reload} />}

@@ -47,17 +47,22 @@ function Identities() {
     const title = t('settings.gitIdentities.page.deleteDialog.title', { name: identity.name })
     const message = t('settings.gitIdentities.page.deleteDialog.description')
     if (!(await confirmQuestion.ask({ title, message, action: t('settings.common.actions.delete'), destructive: true }))) return false
-    return removeIdentity(identity.id).then(() => true, (error: Error) => {
-      toast.failure(t('settings.gitIdentities.page.toast.deleteProfileFailed', { name: identity.name }), error)
-      return false
-    })
+    return removeIdentity(identity.id).then(
+      () => true,
+      (error: Error) => {
+        toast.failure(t('settings.gitIdentities.page.toast.deleteProfileFailed', { name: identity.name }), error)
+        return false
+      },
+    )
   }
   const problemOf = (identity: GitIdentity) => {
     if (!isIdentityComplete(identity)) return t('settings.gitIdentities.page.incomplete')
     return isAccountGone(identity, accountsFailure ? null : hosts) ? t('settings.gitIdentities.page.accountGone') : null
   }
   const newButton = (
-    <Button variant="outline" size="sm" onClick={() => setEditing({ identity: null })}>{t('settings.gitIdentities.page.new')}</Button>
+    <Button variant="outline" size="sm" onClick={() => setEditing({ identity: null })}>
+      {t('settings.gitIdentities.page.new')}
+    </Button>
   )
   return (
     <>
@@ -68,7 +73,11 @@ function Identities() {
         settingsItem="git.identities"
         headerEnd={known && newButton}
       >
-        {!known && !failure && <p className="px-3.5 py-3"><Spinner className="size-4 text-muted-foreground" /></p>}
+        {!known && !failure && (
+          <p className="px-3.5 py-3">
+            <Spinner className="size-4 text-muted-foreground" />
+          </p>
+        )}
         {known && <GlobalIdentityRow author={known.global} isDefault={!defaultId || defaultId === globalIdentityId} />}
         {known?.identities.map((identity) => (
           <IdentityRow
@@ -81,7 +90,9 @@ function Identities() {
             onDelete={() => void remove(identity)}
           />
         ))}
-        {known?.identities.length === 0 && <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.gitIdentities.page.empty')}</p>}
+        {known?.identities.length === 0 && (
+          <p className="px-3.5 py-3 text-ui text-muted-foreground">{t('settings.gitIdentities.page.empty')}</p>
+        )}
       </SettingsCard>
       <IdentityEditorDialog editing={editing} onDelete={remove} onClose={() => setEditing(null)} />
     </>

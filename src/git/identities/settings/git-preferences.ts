@@ -4,7 +4,9 @@ export const gitPreferences: PreferenceSection = {
   title: 'settings.git.preferences.title',
   rows: [
     {
-      id: 'git.changes-view-mode', control: 'choice', setting: 'gitChangesViewMode',
+      id: 'git.changes-view-mode',
+      control: 'choice',
+      setting: 'gitChangesViewMode',
       label: 'settings.git.preferences.changes',
       keywords: 'git changed files folders tree flat list',
       options: [
@@ -13,13 +15,17 @@ export const gitPreferences: PreferenceSection = {
       ],
     },
     {
-      id: 'git.gitmoji', control: 'own',
-      label: 'settings.git.preferences.gitmoji', description: 'settings.git.preferences.gitmojiInfo',
+      id: 'git.gitmoji',
+      control: 'own',
+      label: 'settings.git.preferences.gitmoji',
+      description: 'settings.git.preferences.gitmojiInfo',
       keywords: 'commit message emoji picker',
     },
     {
-      id: 'git.gitignored-files', control: 'own',
-      label: 'settings.git.preferences.ignored', description: 'settings.git.preferences.ignoredInfo',
+      id: 'git.gitignored-files',
+      control: 'own',
+      label: 'settings.git.preferences.ignored',
+      description: 'settings.git.preferences.ignoredInfo',
       keywords: 'gitignore ignored files tree hidden',
     },
   ],

@@ -6,7 +6,9 @@ export const gitSettings: SettingsPage = {
   load: () => import('./git-page').then((module) => module.GitIdentitiesPage),
   loadItems: async () => [
     {
-      id: 'git.identities', titleKey: 'settings.gitIdentities.page.section.title', descriptionKey: 'settings.gitIdentities.page.section.description',
+      id: 'git.identities',
+      titleKey: 'settings.gitIdentities.page.section.title',
+      descriptionKey: 'settings.gitIdentities.page.section.description',
       keywords: 'git author user name email ssh key signing gpg account profile',
     },
     ...itemsOf([gitPreferences]),

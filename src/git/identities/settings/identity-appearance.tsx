@@ -10,11 +10,14 @@ type Look = { color: string; icon: string }
 export function AppearanceButton({ look, onChange }: { look: Look; onChange: (change: Partial<Look>) => void }) {
   const { t } = useI18n()
   const label = t('settings.gitIdentities.editor.appearance.aria')
-  const choiceClasses = 'grid size-8 place-items-center rounded-md hover:bg-hover aria-pressed:bg-active aria-pressed:ring-1 aria-pressed:ring-border-strong'
+  const choiceClasses =
+    'grid size-8 place-items-center rounded-md hover:bg-hover aria-pressed:bg-active aria-pressed:ring-1 aria-pressed:ring-border-strong'
   return (
     <Popover>
       <PopoverTrigger asChild>
-        <Button variant="outline" aria-label={label} title={label} className="w-8 px-0 pointer-coarse:size-touch"><IdentityIcon look={look} /></Button>
+        <Button variant="outline" aria-label={label} title={label} className="w-8 px-0 pointer-coarse:size-touch">
+          <IdentityIcon look={look} />
+        </Button>
       </PopoverTrigger>
       <PopoverContent aria-label={label} className="flex flex-col gap-2">
         <div role="group" aria-label={t('settings.gitIdentities.editor.field.color')} className="grid grid-cols-7 gap-1">

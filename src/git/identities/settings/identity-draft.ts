@@ -6,7 +6,15 @@ import { newIdentityLook } from '../identity-looks'
 export type IdentityDraft = Omit<GitIdentity, 'id' | 'signingKey'> & { signingKey: string }
 
 const empty: IdentityDraft = {
-  name: '', userName: '', userEmail: '', transport: 'system', account: null, sshCredentialId: null, signCommits: false, signingKey: '', ...newIdentityLook,
+  name: '',
+  userName: '',
+  userEmail: '',
+  transport: 'system',
+  account: null,
+  sshCredentialId: null,
+  signCommits: false,
+  signingKey: '',
+  ...newIdentityLook,
 }
 
 export function draftOf(identity: GitIdentity | null): IdentityDraft {

@@ -51,7 +51,9 @@ export function IdentityEditorDialog({ editing, onDelete, onClose }: IdentityEdi
     <Dialog open={editing !== null} onOpenChange={(isOpen) => !isOpen && void close()}>
       <DialogContent showCloseButton={false}>
         <DialogHeader>
-          <DialogTitle>{t(shown?.identity ? 'settings.gitIdentities.editor.title.editIdentity' : 'settings.gitIdentities.editor.title.newIdentity')}</DialogTitle>
+          <DialogTitle>
+            {t(shown?.identity ? 'settings.gitIdentities.editor.title.editIdentity' : 'settings.gitIdentities.editor.title.newIdentity')}
+          </DialogTitle>
         </DialogHeader>
         {shown && (
           <IdentityForm
@@ -70,10 +72,11 @@ export function IdentityEditorDialog({ editing, onDelete, onClose }: IdentityEdi
 
 const transports = ['system', 'ssh', 'account', 'anonymous'] as const
 
-type IdentityFormProps = IdentityEditing & Pick<IdentityEditorDialogProps, 'onDelete' | 'onClose'> & {
-  formRef: RefObject<HTMLFormElement | null>
-  onConnectAccount: () => void
-}
+type IdentityFormProps = IdentityEditing &
+  Pick<IdentityEditorDialogProps, 'onDelete' | 'onClose'> & {
+    formRef: RefObject<HTMLFormElement | null>
+    onConnectAccount: () => void
+  }
 
 function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }: IdentityFormProps) {
   const { t } = useI18n()
@@ -104,14 +107,23 @@ function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }
     }
   }
   const fieldOf = (field: NonNullable<typeof problem>) => ({
-    id: `${id}${field}`, 'aria-invalid': problem === field || undefined, 'aria-describedby': problem === field ? `${id}problem` : undefined,
+    id: `${id}${field}`,
+    'aria-invalid': problem === field || undefined,
+    'aria-describedby': problem === field ? `${id}problem` : undefined,
   })
   const textOf = (field: 'userName' | 'userEmail' | 'signingKey') => ({
-    value: draft[field], onChange: (event: { target: { value: string } }) => change({ [field]: event.target.value }),
+    value: draft[field],
+    onChange: (event: { target: { value: string } }) => change({ [field]: event.target.value }),
   })
   const { transport } = draft
   return (
-    <form ref={formRef} noValidate data-unsaved={isChanged(initial, draft)} className="flex flex-col gap-4" onSubmit={(event) => void save(event)}>
+    <form
+      ref={formRef}
+      noValidate
+      data-unsaved={isChanged(initial, draft)}
+      className="flex flex-col gap-4"
+      onSubmit={(event) => void save(event)}
+    >
       <fieldset disabled={isSaving} className="contents">
         <div className="flex gap-2">
           <AppearanceButton look={draft} onChange={change} />
@@ -165,11 +177,19 @@ function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }
           </Field>
         )}
         <div className="flex items-center justify-between gap-4">
-          <Field id={`${id}sign`} label={t('settings.gitIdentities.editor.field.signCommits')} hint={t('settings.gitIdentities.editor.field.signCommitsHint')} />
+          <Field
+            id={`${id}sign`}
+            label={t('settings.gitIdentities.editor.field.signCommits')}
+            hint={t('settings.gitIdentities.editor.field.signCommitsHint')}
+          />
           <ToggleSwitch id={`${id}sign`} checked={draft.signCommits} onCheckedChange={(signCommits) => change({ signCommits })} />
         </div>
         {draft.signCommits && (
-          <Field id={`${id}signingKey`} label={t('settings.gitIdentities.editor.field.signingKey')} hint={t('settings.gitIdentities.editor.field.signingKeyHint')}>
+          <Field
+            id={`${id}signingKey`}
+            label={t('settings.gitIdentities.editor.field.signingKey')}
+            hint={t('settings.gitIdentities.editor.field.signingKeyHint')}
+          >
             <Input {...fieldOf('signingKey')} {...textOf('signingKey')} dir="ltr" className="font-mono text-code" />
           </Field>
         )}
@@ -190,7 +210,9 @@ function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }
             {t('settings.gitIdentities.page.actions.delete')}
           </Button>
         )}
-        <Button variant="outline" disabled={isSaving} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
+        <Button variant="outline" disabled={isSaving} onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
         <Button type="submit" disabled={isSaving}>
           {isSaving && <Spinner />}
           {t(identity ? 'settings.gitIdentities.editor.actions.save' : 'settings.gitIdentities.editor.actions.create')}
@@ -204,7 +226,13 @@ function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }
 function Field({ id, label, hint, children }: { id?: string; label: string; hint?: string; children?: ReactNode }) {
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      {id ? <label htmlFor={id} className="text-ui font-medium">{label}</label> : <span className="text-ui font-medium">{label}</span>}
+      {id ? (
+        <label htmlFor={id} className="text-ui font-medium">
+          {label}
+        </label>
+      ) : (
+        <span className="text-ui font-medium">{label}</span>
+      )}
       {children}
       {hint && <p className="text-meta text-muted-foreground">{hint}</p>}
     </div>

@@ -5,7 +5,11 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/popups/context-menu'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
 } from '../../../ui/popups/dropdown-menu'
 import { IdentityIcon } from '../identity-icon'
 import { globalIdentityLook } from '../identity-looks'
@@ -25,14 +29,18 @@ export function IdentityRow({ identity, problem, isDefault, onEdit, onToggleDefa
   const { name, transport } = identity
   const entries = (
     <>
-      <DropdownMenuItem onClick={onEdit}><Icon name="edit" />{t('settings.gitIdentities.page.actions.edit')}</DropdownMenuItem>
+      <DropdownMenuItem onClick={onEdit}>
+        <Icon name="edit" />
+        {t('settings.gitIdentities.page.actions.edit')}
+      </DropdownMenuItem>
       <DropdownMenuItem onClick={onToggleDefault}>
         <Icon name="star" />
         {t(isDefault ? 'settings.gitIdentities.page.actions.unsetDefault' : 'settings.gitIdentities.page.actions.setAsDefault')}
       </DropdownMenuItem>
       <DropdownMenuSeparator />
       <DropdownMenuItem variant="destructive" onClick={onDelete}>
-        <Icon name="delete-bin" />{t('settings.gitIdentities.page.actions.delete')}
+        <Icon name="delete-bin" />
+        {t('settings.gitIdentities.page.actions.delete')}
       </DropdownMenuItem>
     </>
   )
@@ -45,11 +53,15 @@ export function IdentityRow({ identity, problem, isDefault, onEdit, onToggleDefa
             <bdi className="truncate text-ui font-medium">{name}</bdi>
             {isDefault && <StatusBadge>{t('settings.gitIdentities.page.badge.default')}</StatusBadge>}
           </span>
-          {problem
-            ? <span className="text-meta text-warning">{problem}</span>
-            : <bdi className="truncate text-meta text-muted-foreground">{describeAuthor(identity)}</bdi>}
+          {problem ? (
+            <span className="text-meta text-warning">{problem}</span>
+          ) : (
+            <bdi className="truncate text-meta text-muted-foreground">{describeAuthor(identity)}</bdi>
+          )}
         </span>
-        <span className="hidden shrink-0 text-meta text-muted-foreground @xl:inline">{t(`settings.gitIdentities.editor.auth.${transport}`)}</span>
+        <span className="hidden shrink-0 text-meta text-muted-foreground @xl:inline">
+          {t(`settings.gitIdentities.editor.auth.${transport}`)}
+        </span>
       </button>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>

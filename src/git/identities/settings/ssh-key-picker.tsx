@@ -42,7 +42,11 @@ export function SshKeyPicker({ id, value, onChange, isInvalid, describedBy }: Ss
   }
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <Select value={chosen ? chosen.id : ''} disabled={keys.length + found.length === 0} onValueChange={(next) => isBusy || void choose(next)}>
+      <Select
+        value={chosen ? chosen.id : ''}
+        disabled={keys.length + found.length === 0}
+        onValueChange={(next) => isBusy || void choose(next)}
+      >
         <SelectTrigger id={id} className="w-full" aria-invalid={isInvalid || undefined} aria-describedby={describedBy}>
           <SelectValue>{chosen ? <bdi>{chosen.label}</bdi> : t('settings.sourceControl.ssh.choose')}</SelectValue>
           {isBusy && <Spinner className="size-3.5" />}
@@ -70,9 +74,18 @@ export function SshKeyPicker({ id, value, onChange, isInvalid, describedBy }: Ss
           )}
         </SelectContent>
       </Select>
-      {(failure || isGone) && <p role="alert" className="text-meta text-error wrap-anywhere">{failure ?? t('settings.sourceControl.ssh.gone')}</p>}
+      {(failure || isGone) && (
+        <p role="alert" className="text-meta text-error wrap-anywhere">
+          {failure ?? t('settings.sourceControl.ssh.gone')}
+        </p>
+      )}
       <p className="text-meta text-muted-foreground">
-        {describe()} {(lists || failure) && <LinkButton disabled={isBusy} onClick={() => void look()}>{t('settings.sourceControl.ssh.lookAgain')}</LinkButton>}
+        {describe()}{' '}
+        {(lists || failure) && (
+          <LinkButton disabled={isBusy} onClick={() => void look()}>
+            {t('settings.sourceControl.ssh.lookAgain')}
+          </LinkButton>
+        )}
       </p>
     </div>
   )
@@ -81,8 +94,15 @@ export function SshKeyPicker({ id, value, onChange, isInvalid, describedBy }: Ss
 function KeyLine({ label, fingerprint, problem }: { label: string; fingerprint?: string; problem?: string | null }) {
   return (
     <span className="flex min-w-0 flex-col">
-      <bdi className="truncate">{label}{problem && ` · ${problem}`}</bdi>
-      {fingerprint && <span dir="ltr" className="truncate font-mono text-micro text-muted-foreground">{fingerprint}</span>}
+      <bdi className="truncate">
+        {label}
+        {problem && ` · ${problem}`}
+      </bdi>
+      {fingerprint && (
+        <span dir="ltr" className="truncate font-mono text-micro text-muted-foreground">
+          {fingerprint}
+        </span>
+      )}
     </span>
   )
 }
@@ -106,11 +126,12 @@ function useSshKeys() {
   }
   const look = () => run(async () => setLists(await readLists()))
   /** Answers the id that it has from then on. */
-  const add = (key: FoundSshKey) => run(async () => {
-    const { importedId, ...kept } = await importSshKey(key)
-    setLists((known) => known && { ...known, kept })
-    return importedId
-  })
+  const add = (key: FoundSshKey) =>
+    run(async () => {
+      const { importedId, ...kept } = await importSshKey(key)
+      setLists((known) => known && { ...known, kept })
+      return importedId
+    })
   useEffect(() => void readLists().then(setLists, (error: unknown) => setFailure(explainFailure(error))), [])
   return { lists, failure, isBusy, look, add }
 }

@@ -44,11 +44,15 @@ export const composer = {
   'chat.chatInput.toast.diskFull': 'The message was not sent because the server’s disk is full. Free some space, then send it again.',
   'chat.chatInput.toast.serverChanged': 'The message was not sent because you switched servers. It waits in its chat on the other server.',
   'chat.chatInput.toast.agentSilent': 'The message was not sent because OpenCode does not answer. Check that it runs, then send it again.',
-  'chat.chatInput.toast.commandUnconfirmed': 'The server did not confirm the command. See whether the agent works at it before you send it again.',
-  'chat.chatInput.toast.unreachable': 'The server did not confirm the message. Check the connection and send it again; it will not arrive twice.',
-  'chat.chatInput.toast.sessionNotCreated': 'The session could not be started. Check the connection and the folder, then send the message again.',
+  'chat.chatInput.toast.commandUnconfirmed':
+    'The server did not confirm the command. See whether the agent works at it before you send it again.',
+  'chat.chatInput.toast.unreachable':
+    'The server did not confirm the message. Check the connection and send it again; it will not arrive twice.',
+  'chat.chatInput.toast.sessionNotCreated':
+    'The session could not be started. Check the connection and the folder, then send the message again.',
   'chat.chatInput.toast.unsentRecovered': 'A message had not gone out when the page closed. It is back in the message field.',
-  'chat.chatInput.toast.otherServer': 'Another server answers here now. Your message has not been sent to it and is back in the message field.',
+  'chat.chatInput.toast.otherServer':
+    'Another server answers here now. Your message has not been sent to it and is back in the message field.',
   'chat.chatInput.toast.waitedTooLong': 'OpenCode was away for long. Your message has not been sent and is back in the message field.',
   'chat.chatInput.toast.arrivedAfterAll': 'The unconfirmed message arrived after all. There is no need to send it again.',
   'chat.chatInput.toast.followsArrived': 'The unconfirmed message arrived after all. This one follows it as a new message.',

@@ -62,7 +62,8 @@ export const messages = {
   'chat.messageBody.actions.forkAria': 'Fork from this message',
   'chat.messageBody.actions.revert': 'Revert to here',
   'chat.messageBody.actions.revertAria': 'Revert to this message',
-  'chat.messageBody.actions.revertHint': 'Takes back this message, all that follows, and its changes to files. You can restore it until you send again.',
+  'chat.messageBody.actions.revertHint':
+    'Takes back this message, all that follows, and its changes to files. You can restore it until you send again.',
   'chat.messageBody.actions.startNewSession': 'Start a new session from this answer',
   'chat.messageBody.toast.copied': 'Copied',
   'chat.messageBody.toast.linkCopied': 'Link copied',

@@ -33,7 +33,8 @@ export const parallel = {
   'chat.parallel.settings.setupTitle': 'Commands before they begin',
   'chat.parallel.settings.setupHint': 'Run in each new worktree, one a line. They begin as those of the project.',
   'chat.parallel.settings.fusionTitle': 'Make one result of all',
-  'chat.parallel.settings.fusionHint': 'As soon as the last one is done, a model makes the best of all attempts. You can also do that later.',
+  'chat.parallel.settings.fusionHint':
+    'As soon as the last one is done, a model makes the best of all attempts. You can also do that later.',
   'chat.parallel.settings.judgeTitle': 'By',
   'chat.parallel.settings.addVariant': 'Add another prompt',
   'chat.parallel.settings.variantsHint': 'Compares wordings: each prompt has models of its own.',

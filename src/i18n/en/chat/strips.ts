@@ -25,7 +25,8 @@ export const strips = {
   'chat.queuedMessage.reorderAria': 'Move in the queue',
   'chat.queuedMessage.toast.removed': 'Removed from the queue',
   'chat.queuedMessage.toast.queueFailed': 'The message could not be queued. It is back in the message field, so you can try again.',
-  'chat.queuedMessage.toast.full': 'A queue holds {limit} messages, so the oldest one left it. Arrow Up in the message field finds it again.',
+  'chat.queuedMessage.toast.full':
+    'A queue holds {limit} messages, so the oldest one left it. Arrow Up in the message field finds it again.',
   'chat.queuedMessage.toast.takenElsewhere': 'This message has left the queue: it was sent, or another window has taken it.',
   'chat.queuedMessage.toast.takeFailed': 'The message could not be taken from the queue. It stays there, unless it is on its way already.',
 
@@ -81,7 +82,8 @@ export const strips = {
   'chat.autoReview.transfer.done': 'Passed on',
   'chat.autoReview.transfer.again': 'This answer was passed on before',
   'chat.autoReview.transfer.working': 'The other agent is still at work. Try again when it has ended its turn.',
-  'chat.autoReview.transfer.reverted': 'The other session has messages that were taken back, and the next one would delete them. Restore them first, or write there yourself.',
+  'chat.autoReview.transfer.reverted':
+    'The other session has messages that were taken back, and the next one would delete them. Restore them first, or write there yourself.',
   'chat.autoReview.transfer.gone': 'The other session is gone',
   'chat.autoReview.transfer.failed': 'The answer could not be passed on',
 
@@ -117,8 +119,10 @@ export const strips = {
   'chat.readback.question': 'Which one do you mean?',
   'chat.readback.singleIntro': 'This is how your prompt reads:',
   'chat.readback.unreadable': 'Nothing came back. Send again for another try, or turn off “Repeat my task first”.',
-  'chat.readback.unconfigured': 'No model is chosen that repeats your task. Choose one in the settings, or turn off “Repeat my task first”.',
-  'chat.readback.unavailable': 'The model that repeats your task is not available. Choose another one in the settings, or turn off “Repeat my task first”.',
+  'chat.readback.unconfigured':
+    'No model is chosen that repeats your task. Choose one in the settings, or turn off “Repeat my task first”.',
+  'chat.readback.unavailable':
+    'The model that repeats your task is not available. Choose another one in the settings, or turn off “Repeat my task first”.',
   'chat.readback.failed': 'Your task could not be repeated. Send again for another try, or turn off “Repeat my task first”.',
   'chat.readback.sendAsTyped': 'Send as typed',
   'chat.readback.regenerate': 'Read again',

@@ -39,7 +39,8 @@ export const workStatus = {
   'chat.workStatus.context.unknown': 'The first answer tells how full the context is.',
   'chat.workStatus.cost.label': 'Cost',
   'chat.workStatus.cost.breakdown': '{session} here, {subagents} by subagents',
-  'chat.workStatus.cost.unknown': 'OpenCode has counted no cost yet. It never does for free models and for those whose price it does not know.',
+  'chat.workStatus.cost.unknown':
+    'OpenCode has counted no cost yet. It never does for free models and for those whose price it does not know.',
 
   'chat.workStatus.git.changedFileSingle': '{count} changed file',
   'chat.workStatus.git.changedFilePlural': '{count} changed files',

@@ -16,7 +16,8 @@ export const about = {
   'settings.morvalen.about.state.failed': 'Could not check for updates: {reason}',
   'settings.morvalen.about.actions.checkForUpdates': 'Check for updates',
   'settings.morvalen.about.actions.updateToVersion': 'Update to {version}',
-  'settings.morvalen.about.manualInstallUpdate': 'This server was installed by hand. Install version {version} the same way, then start it again.',
+  'settings.morvalen.about.manualInstallUpdate':
+    'This server was installed by hand. Install version {version} the same way, then start it again.',
   'settings.morvalen.about.serviceManagerUpdate': 'Install version {version} with this command:',
   'settings.morvalen.about.section.addresses': 'Where to open it',
   'settings.morvalen.about.field.thisComputer': 'On this machine',

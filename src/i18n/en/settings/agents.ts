@@ -24,7 +24,8 @@ export const agents = {
 
   'settings.agents.page.title.new': 'New agent',
   'settings.agents.page.loadFailed': 'The definition of {name} could not be read',
-  'settings.agents.page.elsewhere': 'OpenCode has it from a place that isn’t read here, such as a plugin or a folder in an older format. It can be renamed and deleted only there.',
+  'settings.agents.page.elsewhere':
+    'OpenCode has it from a place that isn’t read here, such as a plugin or a folder in an older format. It can be renamed and deleted only there.',
   'settings.agents.page.disabled.title': '{name} is switched off',
   'settings.agents.page.empty.title': 'Choose an agent',
   'settings.agents.page.empty.description': 'Or write one of your own, for reviews, texts, or anything you do often.',
@@ -51,7 +52,8 @@ export const agents = {
   'settings.agents.page.field.steps.hint': 'After this many steps it stops and reports.',
 
   'settings.agents.page.section.toolPermissions': 'Permissions',
-  'settings.agents.page.permissionsEditor.sectionInfo': 'What it may do by itself, and what it asks you for. + adds a rule for single files, commands or addresses.',
+  'settings.agents.page.permissionsEditor.sectionInfo':
+    'What it may do by itself, and what it asks you for. + adds a rule for single files, commands or addresses.',
   'settings.agents.page.permissionsEditor.defaultLabel': 'Everything else',
   'settings.agents.page.permission.read': 'Read files',
   'settings.agents.page.permission.edit': 'Change files',

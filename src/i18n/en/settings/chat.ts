@@ -72,7 +72,8 @@ export const chat = {
   'settings.morvalen.visual.field.inputHistoryLimitUnit': 'messages',
 
   'settings.readback.title': 'Repeat my task first',
-  'settings.readback.description': 'A small model says how it understands your message before it is sent. The button is below the message field.',
+  'settings.readback.description':
+    'A small model says how it understands your message before it is sent. The button is below the message field.',
   'settings.readback.modelLabel': 'Model',
   'settings.readback.modelDescription': 'Leave it empty to use the small model of your provider.',
   'settings.readback.contextTitle': 'What it reads',
@@ -87,14 +88,16 @@ export const chat = {
   'settings.morvalen.visual.section.sessionAssistance': 'Help around a session',
   'settings.morvalen.visual.field.draftStartersVisible': 'Suggestions below a new session',
   'settings.morvalen.visual.field.sessionRecap': 'Recaps',
-  'settings.chat.recap.description': 'A sentence on where a session stands: when you point at it, and above the message field after a minute.',
+  'settings.chat.recap.description':
+    'A sentence on where a session stands: when you point at it, and above the message field after a minute.',
   'settings.morvalen.visual.field.sessionSuggestion': 'A next step above the message field',
   'settings.chat.suggestion.description': 'Written by the small model when the agent has finished.',
   'settings.morvalen.visual.field.sessionReviewOffer': 'Offer a review of finished work',
   'settings.chat.reviewOffer.description': 'Above the message field, once the small model takes the work for finished.',
 
   'settings.morvalen.visual.goal.sectionTitle': 'Goals',
-  'settings.morvalen.visual.goal.description': 'The agent goes on by itself until its goal is reached. The button is below the message field.',
+  'settings.morvalen.visual.goal.description':
+    'The agent goes on by itself until its goal is reached. The button is below the message field.',
   'settings.morvalen.visual.field.sessionGoal': 'Offer goals',
   'settings.morvalen.visual.goal.checkerLabel': 'Who judges the work',
   'settings.morvalen.visual.goal.checkerInfo': 'It is asked after each turn whether the goal is reached.',

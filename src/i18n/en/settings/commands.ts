@@ -17,10 +17,12 @@ export const commands = {
   'settings.commands.page.toast.templateRequired': 'A command without a prompt does nothing.',
   'settings.commands.page.empty.title': 'Choose a command',
   'settings.commands.page.empty.description': 'Or write one, for a prompt that you use again and again.',
-  'settings.commands.page.foreign': 'OpenCode has it from a place that can’t be changed here: a plugin, an MCP server, or a folder in an older format. To change it, make a copy of your own.',
+  'settings.commands.page.foreign':
+    'OpenCode has it from a place that can’t be changed here: a plugin, an MCP server, or a folder in an older format. To change it, make a copy of your own.',
   'settings.commands.page.section.identity': 'What it is for',
   'settings.commands.page.nameCovered': 'The chat has a command /{name} of its own, which comes first.',
-  'settings.commands.page.covered': 'This command never runs: the chat has a command /{name} of its own, which comes first. Rename yours to use it.',
+  'settings.commands.page.covered':
+    'This command never runs: the chat has a command /{name} of its own, which comes first. Rename yours to use it.',
   'settings.commands.page.field.name.hint': 'You type /{name} in a message.',
   'settings.commands.page.field.descriptionPlaceholder': 'Reviews what is not committed yet',
   'settings.commands.page.section.template': 'Prompt',

@@ -15,11 +15,13 @@ export const desktop = {
   'settings.morvalen.desktopNetwork.field.miniChatGlobalShortcut': 'Open a mini chat',
   'settings.morvalen.desktopNetwork.field.miniChatGlobalShortcutDescription': 'A small window for a question in between.',
   'settings.morvalen.desktopNetwork.field.quakeMode': 'Drop-down window',
-  'settings.morvalen.desktopNetwork.field.quakeModeDescription': 'Morvalen comes down from the upper edge of the screen, and goes back there.',
+  'settings.morvalen.desktopNetwork.field.quakeModeDescription':
+    'Morvalen comes down from the upper edge of the screen, and goes back there.',
   'settings.morvalen.desktopNetwork.field.quakeModeShortcut': 'Show or hide it',
   'settings.morvalen.desktopNetwork.field.quakeModeShortcutDescription': 'The same keys do both.',
   'settings.morvalen.desktopNetwork.field.quakeModeHeight': 'Height, as a part of the screen',
-  'settings.morvalen.desktopNetwork.field.shortcutInactive': 'The system has not given these keys to Morvalen. Another program may have them.',
+  'settings.morvalen.desktopNetwork.field.shortcutInactive':
+    'The system has not given these keys to Morvalen. Another program may have them.',
   'settings.morvalen.desktopNetwork.actions.chooseKeys': 'Choose keys',
   'settings.morvalen.desktopNetwork.error.keysUnsupported': 'The system does not allow these keys. Choose others.',
   'settings.morvalen.desktopNetwork.error.notChanged': 'The desktop application could not change this.',
@@ -36,13 +38,17 @@ export const desktop = {
   'settings.morvalen.desktopPassword.fixed': 'MORVALEN_UI_PASSWORD sets it. Start Morvalen without that to choose one here.',
   'settings.morvalen.desktopPassword.removed': 'The password will be removed.',
   'settings.morvalen.desktopNetwork.field.allowLanAccess': 'Let in devices of this network',
-  'settings.morvalen.desktopNetwork.field.warning': 'Whoever knows the password can then work with your files and agents. Only for networks you trust.',
+  'settings.morvalen.desktopNetwork.field.warning':
+    'Whoever knows the password can then work with your files and agents. Only for networks you trust.',
   'settings.morvalen.desktopNetwork.field.passwordRequiredWarning': 'Set a password first.',
   'settings.morvalen.desktopNetwork.field.enterpriseBlocked': 'Your organization has switched this off.',
-  'settings.morvalen.desktopNetwork.field.portTaken': 'Another program has the port in this network, so only this computer gets in. Restart once that has ended.',
+  'settings.morvalen.desktopNetwork.field.portTaken':
+    'Another program has the port in this network, so only this computer gets in. Restart once that has ended.',
   'settings.morvalen.desktopClient.field.enabled': 'Work only with another server',
-  'settings.morvalen.desktopClient.field.host': 'With {host}, where new windows begin. No server is started on this computer: its agents, schedules and linked devices rest until you choose “This computer” again.',
-  'settings.morvalen.desktopClient.field.noHost': 'First mark the server in which new windows begin, with the star under “Devices and servers”.',
+  'settings.morvalen.desktopClient.field.host':
+    'With {host}, where new windows begin. No server is started on this computer: its agents, schedules and linked devices rest until you choose “This computer” again.',
+  'settings.morvalen.desktopClient.field.noHost':
+    'First mark the server in which new windows begin, with the star under “Devices and servers”.',
   'settings.morvalen.desktopClient.field.needsHeaders': '{host} needs headers that only the server of this computer can add.',
   'settings.morvalen.desktopNetwork.hint.openAfterRestart': 'After the restart, open this address there:',
   'settings.morvalen.desktopNetwork.hint.openNow': 'Open this address there:',

@@ -2,7 +2,8 @@ export const extensions = {
   'settings.page.extensions.title': 'Extensions',
   'settings.extensions.description': 'What others have written for Morvalen. An extension gets no more than what you approve.',
   'settings.extensions.add.title': 'Add an extension',
-  'settings.extensions.add.description': 'The address of a repository, or the path of a folder or zip archive on the machine of the server. You can also drop an archive here.',
+  'settings.extensions.add.description':
+    'The address of a repository, or the path of a folder or zip archive on the machine of the server. You can also drop an archive here.',
   'settings.extensions.add.action': 'Install',
   'settings.extensions.add.busy': 'Installing…',
   'settings.extensions.add.archive': 'Choose archive',
@@ -25,13 +26,16 @@ export const extensions = {
   'settings.extensions.unreadable.hint': 'This version of Morvalen can’t read it.',
   'settings.extensions.removal.title': 'Remove {name}?',
   'settings.extensions.removal.message': 'All that it has kept here goes, too. The folder or repository it came from stays.',
-  'settings.extensions.removal.withSignIn': 'All that it has kept here goes, and so does its sign-in. The folder or repository it came from stays.',
+  'settings.extensions.removal.withSignIn':
+    'All that it has kept here goes, and so does its sign-in. The folder or repository it came from stays.',
   'settings.extensions.replace.title': '{name} is installed already',
-  'settings.extensions.replace.message': 'The new package takes its place. If it comes from somewhere else, it begins with nothing: what the old one has kept is deleted.',
+  'settings.extensions.replace.message':
+    'The new package takes its place. If it comes from somewhere else, it begins with nothing: what the old one has kept is deleted.',
   'settings.extensions.replace.action': 'Replace',
   'settings.extensions.dialog.approveTitle': 'What {name} may do',
   'settings.extensions.dialog.approveDescription': 'It was made by others, and asks for these rights. It runs only with all of them.',
-  'settings.extensions.dialog.updateDescription': 'Its new version asks for more than you have approved. Until you approve it, the one that you have goes on.',
+  'settings.extensions.dialog.updateDescription':
+    'Its new version asks for more than you have approved. Until you approve it, the one that you have goes on.',
   'settings.extensions.dialog.version': 'Version',
   'settings.extensions.dialog.source': 'Source',
   'settings.extensions.dialog.uploaded': 'An archive that was uploaded',
@@ -54,7 +58,8 @@ export const extensions = {
   'settings.extensions.toast.folderNeedsZip': 'A browser can’t hand over folders. Pack it into a zip archive, or type its path.',
   'settings.extensions.toast.noArchive': 'Only zip archives can be installed this way.',
   'settings.extensions.capability.sessions': 'See and start sessions',
-  'settings.extensions.capability.sessionsDetail': 'The names of your projects, worktrees and sessions, and what they are doing. Not what is written in them.',
+  'settings.extensions.capability.sessionsDetail':
+    'The names of your projects, worktrees and sessions, and what they are doing. Not what is written in them.',
   'settings.extensions.capability.prompt': 'Write to the agent',
   'settings.extensions.capability.promptDetail': 'Send messages in your name, to which the agent then works.',
   'settings.extensions.capability.conversation': 'Read conversations',
@@ -72,7 +77,8 @@ export const extensions = {
   'settings.extensions.capability.network': 'Work with your account',
   'settings.extensions.capability.networkDetail': 'As whoever you sign in there. It never learns your token:',
   'settings.extensions.capability.service': 'Run a program',
-  'settings.extensions.capability.serviceDetail': 'On the machine of the server. Nothing limits it: it can do all that you can, also with your files. It is started as:',
+  'settings.extensions.capability.serviceDetail':
+    'On the machine of the server. Nothing limits it: it can do all that you can, also with your files. It is started as:',
 
   'settings.extensions.account': 'It works with {name}. You sign in there under “Accounts”.',
   'settings.extensions.accountOpen': 'Open',
@@ -82,7 +88,8 @@ export const extensions = {
   'settings.integrations.guests.field.clientId': 'Client ID',
   'settings.integrations.guests.field.clientSecret': 'Client secret',
   'settings.integrations.guests.field.clientKept': 'Saved',
-  'settings.integrations.guests.field.redirectUri': 'Register Morvalen at {name}, with this address to come back to, and enter what you get there.',
+  'settings.integrations.guests.field.redirectUri':
+    'Register Morvalen at {name}, with this address to come back to, and enter what you get there.',
   'settings.integrations.guests.actions.copyRedirect': 'Copy',
   'settings.integrations.guests.actions.connect': 'Connect',
   'settings.integrations.guests.actions.disconnect': 'Disconnect',

@@ -1,7 +1,8 @@
 export const general = {
   'settings.layout.general.files.title': 'Files',
   'settings.morvalen.visual.field.autoSaveEnabled': 'Save automatically',
-  'settings.morvalen.visual.field.autoSaveEnabledInfo': 'When you leave a file or the window. Never over changes that somebody else has made.',
+  'settings.morvalen.visual.field.autoSaveEnabledInfo':
+    'When you leave a file or the window. Never over changes that somebody else has made.',
   'settings.morvalen.defaults.field.openFilesPreview': 'Open documents in preview',
   'settings.morvalen.defaults.field.openFilesPreviewInfo': 'For Markdown, web pages, tables and drawings.',
   'settings.morvalen.visual.field.fileEditorKeymap': 'File editor keys',
@@ -38,7 +39,8 @@ export const general = {
   'settings.morvalen.visual.field.showDotfiles': 'Show hidden files',
   'settings.morvalen.visual.field.showDotfilesInfo': 'Files and folders whose names begin with a dot.',
   'settings.layout.general.agentTools.title': 'Tools for the agent',
-  'settings.layout.general.agentTools.description': 'What agents may do in Morvalen, besides their own tools. Open sessions keep what they have.',
+  'settings.layout.general.agentTools.description':
+    'What agents may do in Morvalen, besides their own tools. Open sessions keep what they have.',
   'settings.agentTools.control.label': 'Start and read other sessions',
   'settings.agentTools.control.description': 'The agent can hand work to sessions of its own, and show you files.',
   'settings.agentTools.web.label': 'Work in web pages',

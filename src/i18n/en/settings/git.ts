@@ -27,7 +27,8 @@ export const git = {
   'settings.gitIdentities.page.actions.setAsDefault': 'Use for new projects',
   'settings.gitIdentities.page.actions.unsetDefault': 'Don’t use for new projects',
   'settings.gitIdentities.page.deleteDialog.title': 'Delete “{name}”?',
-  'settings.gitIdentities.page.deleteDialog.description': 'Repositories that use it keep its name and sign-in until you choose another identity there.',
+  'settings.gitIdentities.page.deleteDialog.description':
+    'Repositories that use it keep its name and sign-in until you choose another identity there.',
   'settings.gitIdentities.page.toast.deleteProfileFailed': '“{name}” was not deleted',
 
   'settings.gitIdentities.editor.title.newIdentity': 'New identity',
@@ -57,7 +58,8 @@ export const git = {
   'settings.gitIdentities.editor.field.signCommits': 'Sign commits',
   'settings.gitIdentities.editor.field.signCommitsHint': 'So that others can see that they are really yours.',
   'settings.gitIdentities.editor.field.signingKey': 'Signing key',
-  'settings.gitIdentities.editor.field.signingKeyHint': 'The id of a GPG key, or the path of an SSH key on the server’s machine. It must work without a passphrase prompt.',
+  'settings.gitIdentities.editor.field.signingKeyHint':
+    'The id of a GPG key, or the path of an SSH key on the server’s machine. It must work without a passphrase prompt.',
   'settings.gitIdentities.editor.actions.create': 'Create',
   'settings.gitIdentities.editor.actions.save': 'Save',
   'settings.gitIdentities.editor.problem.userName': 'Enter the name for your commits.',

@@ -1,7 +1,8 @@
 export const integrations = {
   'settings.page.integrations.title': 'Accounts',
   'settings.integrations.repositories': 'GitHub and GitLab',
-  'settings.page.integrations.description': 'Repositories push and pull with accounts of GitHub and GitLab where you choose so, and wherever the server’s machine has no sign-in of its own.',
+  'settings.page.integrations.description':
+    'Repositories push and pull with accounts of GitHub and GitLab where you choose so, and wherever the server’s machine has no sign-in of its own.',
   'settings.integrations.connected': 'Connected to {host}.',
   'settings.integrations.none': 'No account yet. Git uses the sign-in of the server’s machine.',
   'settings.integrations.unreachable': '{host} can’t be reached.',
@@ -35,7 +36,8 @@ export const integrations = {
   'settings.integrations.linear.add': 'Add workspace',
   'settings.integrations.linear.none': 'No workspace yet. With one, its issues can be read here and given to agents.',
   'settings.integrations.linear.sessionComments.label': 'Comment on issues that sessions work on',
-  'settings.integrations.linear.sessionComments.info': 'An issue that you attach to a message gets a comment with a link to the session, once. Everybody in the workspace can read it.',
+  'settings.integrations.linear.sessionComments.info':
+    'An issue that you attach to a message gets a comment with a link to the session, once. Everybody in the workspace can read it.',
   'settings.integrations.linear.key': 'API key',
   'settings.integrations.linear.keyHint': 'It stays on the server and is sent to Linear only.',
   'settings.integrations.linear.withPage': 'Sign in at Linear',

@@ -7,7 +7,8 @@ export const isolatedSpaces = {
   'settings.morvalen.spaces.turnOff.title': 'Switch isolated spaces off?',
   'settings.morvalen.spaces.turnOff.stopsSingle': 'One space is running. It is stopped, and an agent at work there interrupted.',
   'settings.morvalen.spaces.turnOff.stopsPlural': '{count} spaces are running. They are stopped, and agents at work there interrupted.',
-  'settings.morvalen.spaces.turnOff.unknown': 'Nobody can tell whether spaces are running. Those that do are stopped, and agents at work there interrupted.',
+  'settings.morvalen.spaces.turnOff.unknown':
+    'Nobody can tell whether spaces are running. Those that do are stopped, and agents at work there interrupted.',
   'settings.morvalen.spaces.turnOff.confirm': 'Switch off',
   'settings.morvalen.spaces.turnOff.cancel': 'Keep them on',
   'settings.morvalen.spaces.turnOff.stillRunning': '“{name}” could not be stopped: {reason}',
@@ -25,12 +26,15 @@ export const isolatedSpaces = {
   'settings.morvalen.spaces.places.lastSeenPlural': '{count} spaces are there:',
   'settings.morvalen.spaces.machine.title': 'Another machine',
   'settings.morvalen.spaces.machine.label': 'Address',
-  'settings.morvalen.spaces.machine.info': 'Spaces can run on it, too, if it has Docker or Podman. Write it as for ssh, such as ada@workshop.',
+  'settings.morvalen.spaces.machine.info':
+    'Spaces can run on it, too, if it has Docker or Podman. Write it as for ssh, such as ada@workshop.',
   'settings.morvalen.spaces.machine.check': 'Use it',
   'settings.morvalen.spaces.machine.remove': 'Remove',
   'settings.morvalen.spaces.machine.leave': 'Stop using {machine}?',
-  'settings.morvalen.spaces.machine.stopsSingle': 'One space is running there. It is stopped, and an agent at work there interrupted. It waits until you name the machine again.',
-  'settings.morvalen.spaces.machine.stopsPlural': '{count} spaces are running there. They are stopped, and agents at work there interrupted. They wait until you name the machine again.',
+  'settings.morvalen.spaces.machine.stopsSingle':
+    'One space is running there. It is stopped, and an agent at work there interrupted. It waits until you name the machine again.',
+  'settings.morvalen.spaces.machine.stopsPlural':
+    '{count} spaces are running there. They are stopped, and agents at work there interrupted. They wait until you name the machine again.',
   'settings.morvalen.spaces.machine.confirm': 'Stop them',
   'settings.morvalen.spaces.machine.cancel': 'Cancel',
   'settings.morvalen.spaces.image.label': 'Image that spaces are made from',
@@ -45,12 +49,14 @@ export const isolatedSpaces = {
   'settings.morvalen.spaces.disk.label': 'Taken by your spaces',
   'settings.morvalen.spaces.disk.reading': 'Looking at the disk…',
   'settings.morvalen.spaces.disk.failed': 'The disk could not be looked at: {reason}',
-  'settings.morvalen.spaces.forgotten.info': 'This server has lost track of these containers, as when its data comes back from a backup. They are stopped. What was done there may be nowhere else.',
+  'settings.morvalen.spaces.forgotten.info':
+    'This server has lost track of these containers, as when its data comes back from a backup. They are stopped. What was done there may be nowhere else.',
   'settings.morvalen.spaces.forgotten.made': 'Made {time}, as {container}',
   'settings.morvalen.spaces.forgotten.delete': 'Delete',
   'settings.morvalen.spaces.forgotten.deleteAria': 'Delete {name}',
   'settings.morvalen.spaces.forgotten.deleteTitle': 'Delete “{name}”?',
-  'settings.morvalen.spaces.forgotten.deleteInfo': 'Its files and chats are deleted for good, with all that was not brought into the project.',
+  'settings.morvalen.spaces.forgotten.deleteInfo':
+    'Its files and chats are deleted for good, with all that was not brought into the project.',
   'settings.morvalen.spaces.forgotten.keep': 'Keep',
   'settings.morvalen.spaces.forgotten.failed': 'It could not be deleted',
   'settings.morvalen.spaces.withoutProject.title': 'Spaces of closed projects',

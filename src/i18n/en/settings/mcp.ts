@@ -66,7 +66,8 @@ export const mcp = {
   'settings.mcp.page.entries.paste': 'Paste .env',
   'settings.mcp.page.entries.pasteTitle': 'Paste KEY=VALUE lines from clipboard',
   'settings.mcp.page.entries.plainText': 'Values are kept as plain text in OpenCode’s configuration.',
-  'settings.mcp.page.entries.shared': 'Everybody who gets the project’s files can read these values. {env:NAME} takes one from your own environment instead.',
+  'settings.mcp.page.entries.shared':
+    'Everybody who gets the project’s files can read these values. {env:NAME} takes one from your own environment instead.',
   'settings.mcp.page.entries.noPairs': 'There are no KEY=VALUE lines in the clipboard',
   'settings.mcp.page.entries.clipboardFailed': 'The clipboard can’t be read. Allow it in your browser, or type the variables.',
 

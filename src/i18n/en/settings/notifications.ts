@@ -6,12 +6,14 @@ export const notifications = {
   'settings.notifications.page.delivery.unsupported': 'This browser has no notifications on this address.',
   'settings.notifications.page.delivery.permissionDenied': 'Blocked by the browser. Allow them in its settings for this page.',
   'settings.notifications.page.delivery.phoneBlocked': 'The phone blocks them. Allow them for Morvalen in its settings.',
-  'settings.notifications.page.delivery.phoneUnreachable': 'None will come: this server has no way to reach phones yet. Whoever runs it can set one up.',
+  'settings.notifications.page.delivery.phoneUnreachable':
+    'None will come: this server has no way to reach phones yet. Whoever runs it can set one up.',
   'settings.notifications.page.delivery.focusedLabel': 'Also while this window is in front',
   'settings.notifications.page.delivery.testAction': 'Send a test',
   'settings.notifications.page.push.enableLabel': 'Also while Morvalen is closed',
   'settings.notifications.page.push.supportedHint': 'The server sends them through your browser’s push service, which can’t read them.',
-  'settings.notifications.page.push.unsupportedHint': 'This browser can’t do that here. It needs https or localhost; on an iPhone, add Morvalen to the home screen first.',
+  'settings.notifications.page.push.unsupportedHint':
+    'This browser can’t do that here. It needs https or localhost; on an iPhone, add Morvalen to the home screen first.',
   'settings.notifications.page.push.loadingAria': 'One moment',
   'settings.notifications.page.push.unknownHint': 'The server could not be asked whether it knows this browser.',
   'settings.notifications.page.delivery.badgeLabel': 'Count sessions with news on the icon of the application',
@@ -35,8 +37,10 @@ export const notifications = {
   'settings.notifications.page.toast.requestPermissionFailed': 'The browser could not be asked',
   'settings.notifications.page.toast.notificationsApiUnavailable': 'Notifications are not available here',
   'settings.notifications.page.toast.enableBackgroundFailed': 'Notifications stay off while Morvalen is closed',
-  'settings.notifications.page.toast.enableBackgroundFailedHint': 'The browser’s push service or the server did not answer. Try again later.',
-  'settings.notifications.page.toast.disableBackgroundFailed': 'The browser did not end the notifications while Morvalen is closed. Try again.',
+  'settings.notifications.page.toast.enableBackgroundFailedHint':
+    'The browser’s push service or the server did not answer. Try again later.',
+  'settings.notifications.page.toast.disableBackgroundFailed':
+    'The browser did not end the notifications while Morvalen is closed. Try again.',
   'settings.notifications.page.toast.testNotificationSent': 'Test sent',
   'settings.notifications.page.toast.testNotificationFailed': 'The test could not be shown',
 } as const

@@ -2,7 +2,8 @@ export const passkeys = {
   'settings.morvalen.passkeys.title': 'Signing in',
   'settings.morvalen.passkeys.field.currentDevice': 'Passkey for this device',
   'settings.morvalen.passkeys.field.currentDeviceInfo': 'Sign in with your fingerprint, face or device code in place of the password.',
-  'settings.morvalen.passkeys.field.unsupported': 'Passkeys need a page that came from this server itself, over https or on its own computer.',
+  'settings.morvalen.passkeys.field.unsupported':
+    'Passkeys need a page that came from this server itself, over https or on its own computer.',
   'settings.morvalen.passkeys.actions.add': 'Add',
   'settings.morvalen.passkeys.actions.cancelSetup': 'Cancel',
   'settings.morvalen.passkeys.actions.removing': 'Deleting…',
@@ -10,7 +11,8 @@ export const passkeys = {
   'settings.morvalen.passkeys.actions.signOutEverywhere': 'Sign out everywhere',
   'settings.morvalen.passkeys.actions.signingOut': 'Signing out…',
   'settings.morvalen.passkeys.signOut.title': 'Signed-in browsers',
-  'settings.morvalen.passkeys.signOut.description': 'For when a device was lost. Whoever knows the password can come back: change it, too, if that is somebody else.',
+  'settings.morvalen.passkeys.signOut.description':
+    'For when a device was lost. Whoever knows the password can come back: change it, too, if that is somebody else.',
   'settings.morvalen.passkeys.signOut.question': 'Sign out everywhere?',
   'settings.morvalen.passkeys.signOut.message':
     'Every browser has to sign in again, this one too. Paired devices stay connected: remove those under Devices. Agents go on working.',

@@ -15,7 +15,8 @@ export const plugins = {
   'settings.plugins.page.section.plugin': 'Plugin',
   'settings.plugins.page.field.kind': 'Kind',
   'settings.plugins.page.field.spec': 'Package or path',
-  'settings.plugins.page.field.specInfo': 'An npm package, with a version if you like, the address of a git repository, or the path of a file or folder.',
+  'settings.plugins.page.field.specInfo':
+    'An npm package, with a version if you like, the address of a git repository, or the path of a file or folder.',
   'settings.plugins.page.field.spec.placeholder': 'package-name@1.0.0',
   'settings.plugins.page.field.options': 'Options',
   'settings.plugins.page.field.optionsInfo': 'As JSON, if the plugin takes any.',

@@ -84,7 +84,8 @@ export const providers = {
   'settings.providers.accounts.failed': 'The account could not be changed',
 
   'settings.providers.page.auth.apiKeyLabel': 'API key',
-  'settings.providers.page.auth.apiKeyTooltip': 'OpenCode keeps the key where it runs; it is never shown again. One short request tells whether the provider takes it.',
+  'settings.providers.page.auth.apiKeyTooltip':
+    'OpenCode keeps the key where it runs; it is never shown again. One short request tells whether the provider takes it.',
   'settings.providers.page.auth.apiKeyPlaceholder': 'Paste the key',
   'settings.providers.page.auth.refused': '{provider} does not take this key',
   'settings.providers.page.auth.doubtful': 'The key is saved, but a first request failed',
@@ -140,7 +141,8 @@ export const providers = {
   'settings.providers.disconnect.action': 'Disconnect',
   'settings.providers.disconnect.question': 'Disconnect {provider}?',
   'settings.providers.disconnect.message': 'Its accounts are removed. To use it again, you have to connect it again.',
-  'settings.providers.disconnect.messageSwitchOff': 'It is also set up in the configuration or on this machine. So its accounts are removed and it is switched off; you can switch it on again below the list of providers.',
+  'settings.providers.disconnect.messageSwitchOff':
+    'It is also set up in the configuration or on this machine. So its accounts are removed and it is switched off; you can switch it on again below the list of providers.',
   'settings.providers.page.toast.providerDisconnected': '{provider} is disconnected',
   'settings.providers.page.toast.providerDisconnectFailed': 'The provider could not be disconnected',
 
@@ -199,7 +201,8 @@ export const providers = {
   'settings.providers.page.custom.models.contextWindow': 'Context, in tokens',
   'settings.providers.page.custom.models.maxOutputTokens': 'Longest possible answer, in tokens',
   'settings.providers.page.custom.models.variantsLabel': 'Thinking variants',
-  'settings.providers.page.custom.models.variantsInfo': 'How hard the model can be asked to think, such as low and high. Separate them with commas.',
+  'settings.providers.page.custom.models.variantsInfo':
+    'How hard the model can be asked to think, such as low and high. Separate them with commas.',
   'settings.providers.page.custom.models.variantsPlaceholder': 'low, medium, high',
   'settings.providers.page.custom.models.inputCapabilities': 'Takes',
   'settings.providers.page.custom.models.outputCapabilities': 'Gives',

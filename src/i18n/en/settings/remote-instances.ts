@@ -51,7 +51,8 @@ export const remoteInstances = {
   'settings.remoteInstances.addDevice.expired': 'This link is not valid any more',
   'settings.remoteInstances.addDevice.failed': 'No link could be made',
   'settings.remoteInstances.addDevice.unreachable': 'No other device can reach this server yet',
-  'settings.remoteInstances.addDevice.unreachableDescription': 'A tunnel gives it an address on the internet. For your own network alone, start the server with HOST=0.0.0.0 and a password, or switch on “Let in devices of this network” in the desktop application.',
+  'settings.remoteInstances.addDevice.unreachableDescription':
+    'A tunnel gives it an address on the internet. For your own network alone, start the server with HOST=0.0.0.0 and a password, or switch on “Let in devices of this network” in the desktop application.',
   'settings.remoteInstances.addDevice.setUpTunnel': 'Set up a tunnel',
   'settings.remoteInstances.addDevice.again': 'Make a new link',
   'settings.remoteInstances.addDevice.done': 'The device is connected',
@@ -70,9 +71,11 @@ export const remoteInstances = {
   'settings.remoteInstances.direct.remove.message': 'Nothing changes on the server. To work with it again you have to add it anew.',
   'settings.remoteInstances.direct.remove.messageCurrent':
     'This window works with it and stays there until it is closed. To come back later you have to add it anew.',
-  'settings.remoteInstances.direct.error.invalidConnectLink': 'This is no link of a server, or it is too old. Make a new one there. If that does not help, check the clock of this device.',
+  'settings.remoteInstances.direct.error.invalidConnectLink':
+    'This is no link of a server, or it is too old. Make a new one there. If that does not help, check the clock of this device.',
   'settings.remoteInstances.direct.error.invalidAddress': 'This is no address of a server.',
-  'settings.remoteInstances.direct.error.unreachable': 'The server of this link does not answer. Both have to be in the same network, or use a relay.',
+  'settings.remoteInstances.direct.error.unreachable':
+    'The server of this link does not answer. Both have to be in the same network, or use a relay.',
   'settings.remoteInstances.direct.error.notSaved': 'The change could not be saved',
   'settings.remoteInstances.ssh.title': 'Over SSH',
   'settings.remoteInstances.ssh.description': 'Morvalen starts its server there and connects to it.',
@@ -127,7 +130,8 @@ export const remoteInstances = {
   'settings.remoteInstances.ssh.toast.disconnectFailed': '{name} could not be disconnected',
   'settings.remoteInstances.ssh.toast.openFailed': '{name} could not be opened',
   'settings.remoteInstances.ssh.toast.removeFailed': '{name} could not be deleted',
-  'settings.remoteInstances.page.confirm.bindAllInterfaces': 'Everybody in the network of this computer can then reach the server over there.',
+  'settings.remoteInstances.page.confirm.bindAllInterfaces':
+    'Everybody in the network of this computer can then reach the server over there.',
   'settings.remoteInstances.page.toast.sshCommandRequired': 'Enter the command with which you log in there.',
   'settings.remoteInstances.page.toast.saveFailed': 'The machine could not be saved',
   'settings.remoteInstances.page.toast.openLocalEndpointFailed': 'The address could not be opened',

@@ -22,7 +22,8 @@ export const routing = {
   'settings.classification.source.custom.missing': 'A model on this machine, or any service with OpenAI-compatible chat completions.',
   'settings.classification.source.custom.setUp': 'Set up',
   'settings.classification.source.custom.change': 'Change',
-  'settings.classification.status.none': 'It can’t be reached this way at the moment. Messages go to the fallback model, and requests wait for you.',
+  'settings.classification.status.none':
+    'It can’t be reached this way at the moment. Messages go to the fallback model, and requests wait for you.',
   'settings.classification.status.fallback': 'It can’t be reached this way at the moment. {provider} stands in for it.',
 
   'settings.classification.custom.pinned': 'Your organization has set {model} at {url}.',

@@ -12,12 +12,14 @@ export const sessions = {
   'settings.sessions.permissions.mode.auto': 'Allow',
   'settings.sessions.permissions.explain.ask': 'Every request waits for you.',
   'settings.sessions.permissions.explain.safety': 'A small model looks at each request. What it finds harmless goes through.',
-  'settings.sessions.permissions.explain.safetyVia': 'A small model at {provider} looks at each request. What it finds harmless goes through.',
+  'settings.sessions.permissions.explain.safetyVia':
+    'A small model at {provider} looks at each request. What it finds harmless goes through.',
   'settings.sessions.permissions.explain.auto': 'The agent does everything it asks for, also what can’t be undone.',
   'settings.sessions.permissions.judgeLink': 'Who judges them',
   'settings.sessions.permissions.agentPermissionsLink': 'Rules of the agent',
   'settings.morvalen.defaults.field.sessionWarming': 'Keep recent sessions warm',
-  'settings.morvalen.defaults.field.sessionWarmingInfo': 'OpenCode sends a small request now and then, so that the model still knows the conversation. It costs a little.',
+  'settings.morvalen.defaults.field.sessionWarmingInfo':
+    'OpenCode sends a small request now and then, so that the model still knows the conversation. It costs a little.',
   'settings.morvalen.defaults.sessionWarming.unread': 'OpenCode didn’t say whether it does.',
   'settings.layout.sessions.helperModels.title': 'Small model',
   'settings.morvalen.defaults.smallModel.useDefault': 'Choose it automatically',
@@ -27,8 +29,10 @@ export const sessions = {
   'settings.morvalen.defaults.walkthroughModel.description': 'It explains changes. Without a choice, the small model does.',
   'settings.layout.sessions.sidebar.title': 'In the sidebar',
   'settings.layout.sessions.worktrees.title': 'Worktrees',
-  'settings.morvalen.defaults.field.mergedWorktreeCleanup': 'Clear up after merged {provider, select, gitlab {merge} other {pull}} requests',
-  'settings.morvalen.defaults.field.mergedWorktreeCleanupInfo': 'Once nobody works in its worktree any more, the sessions there are archived. The worktree goes with its branch, unless something in it is nowhere else.',
+  'settings.morvalen.defaults.field.mergedWorktreeCleanup':
+    'Clear up after merged {provider, select, gitlab {merge} other {pull}} requests',
+  'settings.morvalen.defaults.field.mergedWorktreeCleanupInfo':
+    'Once nobody works in its worktree any more, the sessions there are archived. The worktree goes with its branch, unless something in it is nowhere else.',
   'settings.morvalen.defaults.field.showChats': 'Chats without a project',
   'settings.morvalen.sessionWork.field.enabled': 'Mark sessions as open work',
   'settings.morvalen.sessionWork.info': 'Marked sessions stay together at the top until you mark them as done.',

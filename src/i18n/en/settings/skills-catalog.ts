@@ -14,7 +14,8 @@ export const skillsCatalog = {
   'settings.skills.catalog.page.source.addOwnDescription': 'Any git repository with skills',
   'settings.skills.catalog.page.error.catalogTitle': 'The catalogs could not be loaded',
   'settings.skills.catalog.page.error.sourceTitle': '{name} could not be read',
-  'settings.skills.catalog.page.error.signIn': 'Choose a git identity for it that may read it, or have git on Morvalen’s machine sign in without asking.',
+  'settings.skills.catalog.page.error.signIn':
+    'Choose a git identity for it that may read it, or have git on Morvalen’s machine sign in without asking.',
   'settings.skills.catalog.page.actions.editCatalog': 'Edit catalog',
   'settings.skills.catalog.page.actions.refreshTitle': 'Look for new versions',
   'settings.skills.catalog.page.actions.removeCatalogTitle': 'Remove catalog',
@@ -60,7 +61,8 @@ export const skillsCatalog = {
   'settings.skills.catalog.add.field.catalogName': 'Name',
   'settings.skills.catalog.add.field.catalogNamePlaceholder': 'As the repository',
   'settings.skills.catalog.add.field.repository': 'Repository',
-  'settings.skills.catalog.add.field.repositoryHint': 'On GitHub owner/repository is enough. Elsewhere an https or ssh address, or the path of a folder.',
+  'settings.skills.catalog.add.field.repositoryHint':
+    'On GitHub owner/repository is enough. Elsewhere an https or ssh address, or the path of a folder.',
   'settings.skills.catalog.add.field.optionalSubpath': 'Only this folder',
   'settings.skills.catalog.add.field.optionalSubpathHint': 'Leave it empty for the whole repository.',
   'settings.skills.catalog.add.scanResult': '{count} skills found: {names}',
@@ -78,7 +80,8 @@ export const skillsCatalog = {
   'settings.skills.catalog.installFromRepo.actions.selectAll': 'Select all',
   'settings.skills.catalog.installFromRepo.actions.installSelected': 'Install…',
   'settings.skills.catalog.installSkill.title': 'Install {name}',
-  'settings.skills.catalog.installSkill.description': 'From {source}. Agents follow what a skill says and may run its scripts: look at it first.',
+  'settings.skills.catalog.installSkill.description':
+    'From {source}. Agents follow what a skill says and may run its scripts: look at it first.',
   'settings.skills.catalog.installSkill.field.destination': 'Install for',
   'settings.skills.catalog.installSkill.field.project': 'Project',
   'settings.skills.catalog.installSkill.field.noProjects': 'There is no project yet.',

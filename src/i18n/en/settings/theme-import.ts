@@ -7,7 +7,8 @@ export const themeImport = {
   'settings.themeImport.search': 'Search themes',
   'settings.themeImport.empty': 'No themes found. You can also use a theme file.',
   'settings.themeImport.offline': 'The catalog on the internet can’t be reached. These come with Morvalen.',
-  'settings.themeImport.noRegistry': 'Only themes that come with Morvalen can be found. Others come with a theme file, or from a catalog: start Morvalen with MORVALEN_THEME_REGISTRY=…',
+  'settings.themeImport.noRegistry':
+    'Only themes that come with Morvalen can be found. Others come with a theme file, or from a catalog: start Morvalen with MORVALEN_THEME_REGISTRY=…',
   'settings.themeImport.catalogError': 'The catalog can’t be reached. Check the connection, or use a theme file.',
   'settings.themeImport.packageError': 'These themes could not be read. Try again later, or choose another one.',
   'settings.themeImport.paste': 'Text of a theme file',

@@ -67,8 +67,10 @@ export const tunnel = {
   'settings.morvalen.tunnel.toast.tokenNotSaved': 'The token was not saved',
   'settings.morvalen.tunnel.toast.linkReady': 'The tunnel is up, and the link is ready',
   'settings.morvalen.tunnel.toast.replacedTunnelSingleSingle': 'The former tunnel has ended, with one link and one session',
-  'settings.morvalen.tunnel.toast.replacedTunnelSingleManySessions': 'The former tunnel has ended, with one link and {invalidatedSessionCount} sessions',
-  'settings.morvalen.tunnel.toast.replacedTunnelManyLinksSingleSession': 'The former tunnel has ended, with {revokedBootstrapCount} links and one session',
+  'settings.morvalen.tunnel.toast.replacedTunnelSingleManySessions':
+    'The former tunnel has ended, with one link and {invalidatedSessionCount} sessions',
+  'settings.morvalen.tunnel.toast.replacedTunnelManyLinksSingleSession':
+    'The former tunnel has ended, with {revokedBootstrapCount} links and one session',
   'settings.morvalen.tunnel.toast.replacedTunnelManyMany':
     'The former tunnel has ended, with {revokedBootstrapCount} links and {invalidatedSessionCount} sessions',
 } as const

@@ -1,6 +1,7 @@
 export const usage = {
   'settings.page.usage.title': 'Provider limits',
-  'settings.page.usage.description': 'How much your providers still allow you, and when your limits renew. They are asked only while this page or the work status shows them.',
+  'settings.page.usage.description':
+    'How much your providers still allow you, and when your limits renew. They are asked only while this page or the work status shows them.',
   'settings.usage.display.label': 'What to show',
   'settings.usage.display.usage': 'Used',
   'settings.usage.display.remaining': 'Left',
@@ -18,10 +19,12 @@ export const usage = {
   'settings.usage.access.save': 'Save',
   'settings.usage.access.saveFailed': 'The key could not be saved.',
   'settings.usage.access.keyHint': 'It stays on the server and is sent to {provider} only.',
-  'settings.usage.access.copilotHint': 'It stays on the server and is sent to GitHub only. “gh auth token” in a terminal prints one that works.',
+  'settings.usage.access.copilotHint':
+    'It stays on the server and is sent to GitHub only. “gh auth token” in a terminal prints one that works.',
   'settings.usage.access.fromEnvironment': 'Asked with the key in {name}.',
   'settings.usage.access.useSignIn': 'Use the sign-in of “{program}”',
-  'settings.usage.access.signInHint': 'Reads the sign-in that the program “{program}” keeps on the server’s machine, and sends it to {provider} only.',
+  'settings.usage.access.signInHint':
+    'Reads the sign-in that the program “{program}” keeps on the server’s machine, and sends it to {provider} only.',
   'settings.usage.access.forgetKey': 'Remove the key of {provider}',
   'settings.usage.access.forgetSignIn': 'Stop using the sign-in of {provider}',
 
@@ -42,8 +45,10 @@ export const usage = {
   'settings.usage.limit.none': '{provider} reports no limits for this account.',
 
   'settings.usage.failure.refusedKey': '{provider} refuses this key. Make a new one there, then change it in the settings.',
-  'settings.usage.failure.refusedSignIn': '{provider} refuses this sign-in. Sign in again with “{program}” in a terminal of the server, then refresh.',
-  'settings.usage.failure.expired': 'The sign-in has expired. Start “{program}” once in a terminal of the server: that renews it. Then refresh.',
+  'settings.usage.failure.refusedSignIn':
+    '{provider} refuses this sign-in. Sign in again with “{program}” in a terminal of the server, then refresh.',
+  'settings.usage.failure.expired':
+    'The sign-in has expired. Start “{program}” once in a terminal of the server: that renews it. Then refresh.',
   'settings.usage.failure.signedOut': 'Nobody is signed in. Run “{program}” in a terminal of the server and sign in, then refresh.',
   'settings.usage.failure.busy': '{provider} was asked too often. Refresh in a few minutes.',
   'settings.usage.failure.unreachable': '{provider} does not answer. Check the server’s connection, then refresh.',

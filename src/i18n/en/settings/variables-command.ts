@@ -1,6 +1,7 @@
 export const variablesCommand = {
   'settings.projects.environment.command.label': 'Variables from a command',
-  'settings.projects.environment.command.info': 'It runs in the folder of the project and prints a JSON object. What you set above comes first.',
+  'settings.projects.environment.command.info':
+    'It runs in the folder of the project and prints a JSON object. What you set above comes first.',
   'settings.projects.environment.command.saveAndRun': 'Save and run',
   'settings.projects.environment.command.runAgain': 'Run again',
   'settings.projects.environment.command.running': 'Running…',

@@ -8,7 +8,8 @@ export const webSearch = {
   'settings.webSearch.option.off': 'Off',
   'settings.webSearch.mode.offDescription': 'The agent can’t search the web.',
   'settings.webSearch.mode.missingDescription': 'OpenCode doesn’t offer it any more.',
-  'settings.webSearch.state.projectOverride': 'The project in {path} has its own choice, which applies there. Change it in the project’s files.',
+  'settings.webSearch.state.projectOverride':
+    'The project in {path} has its own choice, which applies there. Change it in the project’s files.',
   'settings.webSearch.state.loadFailed': 'The search services could not be loaded',
   'settings.webSearch.state.noProviders': 'OpenCode offers no search service at the moment.',
   'settings.webSearch.state.keysUnavailable': 'Whether they have keys is unknown at the moment.',

@@ -7,7 +7,9 @@ import { computeMarkdownRanges } from './markdown-ranges'
 /** Everything that is styled in a prompt. Of two ranges with the same priority the earlier one shows. */
 export function collectHighlightRanges(text: string, context: ComposerLanguageContext): HighlightRange[] {
   if (!text || context.inputMode === 'shell') return []
-  const as = (style: HighlightStyle) => ({ start, end }: { start: number; end: number }) => ({ start, end, style })
+  const as =
+    (style: HighlightStyle) =>
+    ({ start, end }: { start: number; end: number }) => ({ start, end, style })
   return [
     ...computeMarkdownRanges(text),
     ...highlightCodeFences(text),

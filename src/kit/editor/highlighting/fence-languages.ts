@@ -1,13 +1,15 @@
 import { type Language, LanguageDescription } from '@codemirror/language'
 
 /** Words that the catalogue knows under another name. */
-const catalogueNames = new Map(Object.entries({
-  shell: ['bash', 'sh', 'zsh', 'shellsession', 'console'],
-  json: ['jsonc', 'json5'],
-  html: ['heex', 'eex', 'leex'],
-  python: ['py'],
-  markdown: ['md', 'mdown', 'mkd'],
-}).flatMap(([name, words]) => words.map((word) => [word, name] as const)))
+const catalogueNames = new Map(
+  Object.entries({
+    shell: ['bash', 'sh', 'zsh', 'shellsession', 'console'],
+    json: ['jsonc', 'json5'],
+    html: ['heex', 'eex', 'leex'],
+    python: ['py'],
+    markdown: ['md', 'mdown', 'mkd'],
+  }).flatMap(([name, words]) => words.map((word) => [word, name] as const)),
+)
 
 /** The catalogue would take these for TeX. */
 const plainWords = new Set(['', 'text', 'plaintext'])

@@ -99,7 +99,7 @@ function findEmphasisRun(text: string, position: number, unclosed = new Set<stri
   const [before, after] = [text.charAt(position - 1), text.charAt(position + run.length)]
   if (!after.trim() || before === mark || (mark === '_' && isWordCharacter(before))) return null
 
-  for (let at = text.indexOf(run, position + run.length + 1); at >= 0; ) {
+  for (let at = text.indexOf(run, position + run.length + 1); at >= 0;) {
     const end = at + run.length
     const [inner, outer] = [text.charAt(at - 1), text.charAt(end)]
     if (outer !== mark && inner.trim() && !(mark === '_' && isWordCharacter(outer))) return { end, runLength: run.length }

@@ -17,7 +17,12 @@ const chatCommands: readonly OwnCommand[] = [
   { name: 'btw', descriptionKey: 'chat.commandAutocomplete.command.btwDescription' },
   { name: 'fork', descriptionKey: 'chat.commandAutocomplete.command.forkDescription' },
   { name: 'summary', descriptionKey: 'chat.commandAutocomplete.command.summaryDescription', isPrompt: true },
-  { name: 'workspace-review', descriptionKey: 'chat.commandAutocomplete.command.workspaceReviewDescription', worksInDraft: true, isPrompt: true },
+  {
+    name: 'workspace-review',
+    descriptionKey: 'chat.commandAutocomplete.command.workspaceReviewDescription',
+    worksInDraft: true,
+    isPrompt: true,
+  },
   { name: 'plan-feature', descriptionKey: 'chat.commandAutocomplete.command.featurePlanDescription', worksInDraft: true, isPrompt: true },
   { name: 'catch-up', descriptionKey: 'chat.commandAutocomplete.command.catchUpDescription', worksInDraft: true, isPrompt: true },
   { name: 'debug', descriptionKey: 'chat.commandAutocomplete.command.debugDescription', worksInDraft: true, isPrompt: true },
@@ -34,6 +39,7 @@ export function listOwnCommands(): OwnCommand[] {
 
 /** Whatever else has this name never runs: the composer has an action of its own for it. */
 export function isCoveredCommandName(name: string): boolean {
-  const isAction = ({ isPrompt, ...command }: OwnCommand) => !isPrompt && command.name !== 'init' && !('yields' in command && command.yields)
+  const isAction = ({ isPrompt, ...command }: OwnCommand) =>
+    !isPrompt && command.name !== 'init' && !('yields' in command && command.yields)
   return listOwnCommands().some((command) => command.name === name && isAction(command))
 }

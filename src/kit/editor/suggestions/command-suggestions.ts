@@ -23,7 +23,9 @@ export function listCommandSuggestions(
   chat: 'session' | 'draft' | 'side' | 'none',
   t: Translate,
 ): CommandSuggestion[] {
-  const own = listOwnCommands().filter(({ name, isPrompt }) => !isPrompt || !commands.some((command) => command.name === name && command.scope))
+  const own = listOwnCommands().filter(
+    ({ name, isPrompt }) => !isPrompt || !commands.some((command) => command.name === name && command.scope),
+  )
   const offered = own.filter((command) => {
     return hasRoomFor(command) && (chat === 'session' || (chat === 'draft' && command.worksInDraft))
   })
@@ -63,10 +65,7 @@ function mergeCommandLists(builtIns: readonly CommandSuggestion[], served: reado
 }
 
 /** What fits by its name, best first; then what only has the query in its description. */
-export function filterSuggestions<Item extends { name: string; description?: string }>(
-  items: readonly Item[],
-  query: string,
-): Item[] {
+export function filterSuggestions<Item extends { name: string; description?: string }>(items: readonly Item[], query: string): Item[] {
   const named = fuzzyFilter(items, query, ({ name }) => [name])
   const wanted = query.trim().toLowerCase()
   const described =

@@ -33,8 +33,9 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
     const offered = mentionableAgents(allAgents).sort((one, other) => one.name.localeCompare(other.name))
     const described = offered.filter(({ description = '' }) => wanted.length > 4 && ` ${description.toLowerCase()}`.includes(wanted))
     // Agents stand above the files: "@re" is on its way to a readme, not to "explore".
-    const named = fuzzyFilter(offered, searchQuery, ({ name }) => [name])
-      .filter(({ name }) => wanted.length > 4 || ` ${name.toLowerCase().replace(/[-_/]/g, ' ')}`.includes(wanted.replace(/[-_/]/g, ' ')))
+    const named = fuzzyFilter(offered, searchQuery, ({ name }) => [name]).filter(
+      ({ name }) => wanted.length > 4 || ` ${name.toLowerCase().replace(/[-_/]/g, ' ')}`.includes(wanted.replace(/[-_/]/g, ' ')),
+    )
     return [...new Set([...named, ...described])]
   }, [allAgents, searchQuery])
 
@@ -61,7 +62,11 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
           ) : (
             <FileIcon filePath={entry.name} className="size-3.5" />
           )}
-          <MarqueeText dir="ltr" text={revealHiddenCharacters(isSelected ? mentionPathOf(entry) : shortenPath(mentionPathOf(entry)))} isActive={isSelected} />
+          <MarqueeText
+            dir="ltr"
+            text={revealHiddenCharacters(isSelected ? mentionPathOf(entry) : shortenPath(mentionPathOf(entry)))}
+            isActive={isSelected}
+          />
         </>
       ),
       choose: () => onFileSelect(entry),

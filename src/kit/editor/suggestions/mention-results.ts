@@ -4,12 +4,18 @@ import { fuzzyRankPaths } from '../../../ui/fuzzy'
 export type MentionFileEntry = FileSearchHit & { kind: 'file' | 'directory' }
 
 export function normalizeFileQuery(query: string): string {
-  return query.trim().replaceAll('\\', '/').replace(/^\.?\/+/, '')
+  return query
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\.?\/+/, '')
 }
 
 /** Every word must be in the path, and the longest one ranks it. Of two that fit alike the folder comes first. */
 export function rankMentionSearchResults(
-  files: readonly FileSearchHit[], directories: readonly FileSearchHit[], query: string, limit = 20,
+  files: readonly FileSearchHit[],
+  directories: readonly FileSearchHit[],
+  query: string,
+  limit = 20,
 ): MentionFileEntry[] {
   const entries = [
     ...directories.map((hit) => ({ ...hit, kind: 'directory' as const })),

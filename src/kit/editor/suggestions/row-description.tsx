@@ -15,7 +15,11 @@ export function RowDescription({ description, isSelected }: { description: strin
   return (
     <span ref={ref} dir="auto" className={`min-w-0 flex-1 truncate text-muted-foreground ${alignment}`}>
       {description}
-      {isActive && overflow > 0 && <RowTooltip inside={ref} delay={200} className="whitespace-pre-wrap">{description}</RowTooltip>}
+      {isActive && overflow > 0 && (
+        <RowTooltip inside={ref} delay={200} className="whitespace-pre-wrap">
+          {description}
+        </RowTooltip>
+      )}
     </span>
   )
 }

@@ -28,7 +28,12 @@ export function SnippetAutocomplete({ searchQuery, onSnippetSelect, ...list }: S
   const addNew: Suggestion = {
     key: 'new',
     group: 'new',
-    render: () => <><Icon name="add" className="size-3.5" />{t('chat.snippetAutocomplete.action.addNew')}</>,
+    render: () => (
+      <>
+        <Icon name="add" className="size-3.5" />
+        {t('chat.snippetAutocomplete.action.addNew')}
+      </>
+    ),
     choose() {
       startNewSnippet()
       list.onClose()

@@ -1,5 +1,14 @@
 import {
-  type CSSProperties, Fragment, type ReactNode, type Ref, useEffect, useEffectEvent, useId, useImperativeHandle, useRef, useState,
+  type CSSProperties,
+  Fragment,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
 } from 'react'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
@@ -37,7 +46,20 @@ type Props = SuggestionListProps & {
 
 /** The rows under a text field's hand. Assistive technology follows the selection from that field, which keeps the focus. */
 export function SuggestionList(props: Props) {
-  const { ref, searchQuery, label, rows, isSearching = false, firstChoice = 0, note, footer, wantedHeight = 256, className, style, onClose } = props
+  const {
+    ref,
+    searchQuery,
+    label,
+    rows,
+    isSearching = false,
+    firstChoice = 0,
+    note,
+    footer,
+    wantedHeight = 256,
+    className,
+    style,
+    onClose,
+  } = props
   const isMobile = useUIStore((state) => state.isMobile)
   const id = useId()
   const popupRef = useRef<HTMLDivElement>(null)

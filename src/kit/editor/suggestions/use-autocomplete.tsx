@@ -83,7 +83,14 @@ export function useAutocomplete({
   }
 
   const Suggestions = useLateModule(fullEditor)?.Suggestions
-  const list = { isSide, style: followsCaret ? placement : undefined, onComplete: complete, onMentionFile: mentionFile, onRunCommand, onClose: closeAutocomplete }
+  const list = {
+    isSide,
+    style: followsCaret ? placement : undefined,
+    onComplete: complete,
+    onMentionFile: mentionFile,
+    onRunCommand,
+    onClose: closeAutocomplete,
+  }
   return {
     open: trigger?.kind ?? null,
     overlay: trigger && Suggestions && <Suggestions ref={listRef} trigger={trigger} {...list} />,

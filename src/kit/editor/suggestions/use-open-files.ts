@@ -12,14 +12,20 @@ export function useOpenFiles(directory: string | undefined, typed: string): Ment
   const query = normalizeFileQuery(typed).toLowerCase()
   const entries = useMemo(() => {
     const paths = [state?.selectedPath, ...(state?.openPaths.toReversed() ?? [])].filter((path) => path != null)
-    return [...new Set(paths)].filter((path) => isPathWithin(path, directory)).map((path): MentionFileEntry => {
-      return { kind: 'file', name: pathBaseName(path), path, relativePath: relativePath(path, directory) }
-    })
+    return [...new Set(paths)]
+      .filter((path) => isPathWithin(path, directory))
+      .map((path): MentionFileEntry => {
+        return { kind: 'file', name: pathBaseName(path), path, relativePath: relativePath(path, directory) }
+      })
   }, [directory, state])
 
   useEffect(() => {
     // What was deleted meanwhile is nothing to mention.
-    if (directory) closeDeletedTabs(directory, entries.slice(0, mostFiles).map(({ path }) => path))
+    if (directory)
+      closeDeletedTabs(
+        directory,
+        entries.slice(0, mostFiles).map(({ path }) => path),
+      )
   }, [directory, entries])
   return entries.filter(({ relativePath: path }) => path.toLowerCase().includes(query)).slice(0, mostFiles)
 }

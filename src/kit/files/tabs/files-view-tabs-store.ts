@@ -51,7 +51,10 @@ const emptyRoot: FilesViewRootState = { openPaths: [], selectedPath: null, expan
 const storedPaths = z.array(z.unknown()).catch([])
 
 function readPaths(value: unknown, root: string, most: number): string[] {
-  const paths = storedPaths.parse(value).map(normalizePath).filter((path) => path.length <= limits.pathLength && isPathWithin(path, root))
+  const paths = storedPaths
+    .parse(value)
+    .map(normalizePath)
+    .filter((path) => path.length <= limits.pathLength && isPathWithin(path, root))
   return [...new Set(paths)].slice(-most)
 }
 

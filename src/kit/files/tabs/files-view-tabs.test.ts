@@ -48,7 +48,9 @@ test('a moved folder takes its files and open folders along, once it has moved',
   move.commit('/p/again')
   expect(isWorkspacePathMovePending('/p/src/x')).toBe(false)
   expect(tabs().byRoot['/p']).toMatchObject({
-    selectedPath: '/p/lib/Deep/b', openPaths: ['/p/lib/Deep/b'], expandedPaths: ['/p/lib', '/p/lib/Deep', '/p/src-old'],
+    selectedPath: '/p/lib/Deep/b',
+    openPaths: ['/p/lib/Deep/b'],
+    expandedPaths: ['/p/lib', '/p/lib/Deep', '/p/src-old'],
   })
 })
 

@@ -74,8 +74,9 @@ function spread<Entry extends { value: string }>(
 
 /** The agents that the user talks to choose first. */
 function compareAgents(one: Agent, other: Agent): number {
-  return Number(one.mode === 'subagent') - Number(other.mode === 'subagent')
-    || Number(one.name > other.name) - Number(one.name < other.name)
+  return (
+    Number(one.mode === 'subagent') - Number(other.mode === 'subagent') || Number(one.name > other.name) - Number(one.name < other.name)
+  )
 }
 
 function pick<Entry>(entries: readonly Entry[], name: string): Entry {

@@ -47,7 +47,9 @@ export function AgentDropdown({ choice }: { choice: ModelChoice }) {
         </TooltipContent>
       </Tooltip>
       {/* Tab changes it while the focus is elsewhere. */}
-      <span aria-live="polite" className="sr-only">{t('chat.modelControls.agentWith', { agent: formatAgentLabel(agents, choice.agent) })}</span>
+      <span aria-live="polite" className="sr-only">
+        {t('chat.modelControls.agentWith', { agent: formatAgentLabel(agents, choice.agent) })}
+      </span>
       <AgentMenu
         side="top"
         align="end"

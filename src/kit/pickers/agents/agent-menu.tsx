@@ -19,7 +19,11 @@ export function AgentMenu({ agents, value, onChange, noneLabel, ...props }: Agen
   return (
     <DropdownMenuContent className="w-88" {...props}>
       <DropdownMenuRadioGroup value={value} onValueChange={onChange}>
-        {noneLabel && <DropdownMenuRadioItem value="" closeOnClick>{noneLabel}</DropdownMenuRadioItem>}
+        {noneLabel && (
+          <DropdownMenuRadioItem value="" closeOnClick>
+            {noneLabel}
+          </DropdownMenuRadioItem>
+        )}
         {agents.map((agent) => (
           <DropdownMenuRadioItem
             key={agent.name}

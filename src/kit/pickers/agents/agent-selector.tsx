@@ -67,7 +67,9 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
       <>
         {trigger}
         <MobileOverlay open={isOpen} title={t('chat.modelControls.selectAgent')} onClose={() => setOpen(false)}>
-          <SheetRow isChosen={!agentName} onClick={() => choose('')}>{labelOf('')}</SheetRow>
+          <SheetRow isChosen={!agentName} onClick={() => choose('')}>
+            {labelOf('')}
+          </SheetRow>
           {options.map((agent) => (
             <SheetRow key={agent.name} isChosen={agent.name === agentName} onClick={() => choose(agent.name)}>
               <AgentSummary agent={agent} />

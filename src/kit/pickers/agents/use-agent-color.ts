@@ -8,7 +8,10 @@ type Resolver = ReturnType<typeof createAgentColorResolver>
 const resolvers = new WeakMap<object, WeakMap<object, Resolver>>()
 
 export function useAgentColor(): Resolver {
-  return findResolver(useThemeStore(selectCurrentTheme), useConfigStore((state) => state.agents))
+  return findResolver(
+    useThemeStore(selectCurrentTheme),
+    useConfigStore((state) => state.agents),
+  )
 }
 
 function findResolver(...[theme, agents]: Parameters<typeof createAgentColorResolver>): Resolver {

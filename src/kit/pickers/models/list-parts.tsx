@@ -20,7 +20,14 @@ export function SectionTitle({ section }: { section: ModelSection }) {
   )
 }
 
-export function ModelStar({ model: { providerId, modelId }, ...props }: { model: SelectedModel; className?: string; isInOption?: boolean }) {
+export function ModelStar({
+  model: { providerId, modelId },
+  ...props
+}: {
+  model: SelectedModel
+  className?: string
+  isInOption?: boolean
+}) {
   const { t } = useI18n()
   const favorite = useUIStore((state) => state.isFavoriteModel(providerId, modelId))
   const toggle = useUIStore((state) => state.toggleFavoriteModel)

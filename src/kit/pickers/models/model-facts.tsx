@@ -31,7 +31,8 @@ export function ModelFacts({ metadata: { tool_call, reasoning, modalities, cost 
     reasoning && t('chat.modelControls.capability.reasoning'),
   ]
   const nameOf = (modality: string) => (isKnownModality(modality) ? t(`chat.modelControls.modality.${modality}`) : modality)
-  const price = cost && t('chat.modelControls.cost', { input: formatNumber(cost.input ?? 0, dollars), output: formatNumber(cost.output ?? 0, dollars) })
+  const price =
+    cost && t('chat.modelControls.cost', { input: formatNumber(cost.input ?? 0, dollars), output: formatNumber(cost.output ?? 0, dollars) })
   return (
     <FactTable
       facts={[

@@ -7,7 +7,8 @@ import type { ModelChoice } from '../../../shell/ui-state/ui-choices'
 export type ModelListEntry = { provider: ProviderRecord; model: ModelRecord; providerId: string; modelId: string; label: string }
 
 export type ModelSection = { key: string; entries: ModelListEntry[] } & (
-  { kind: 'favorites' | 'recent' } | { kind: 'provider'; provider: ProviderRecord }
+  | { kind: 'favorites' | 'recent' }
+  | { kind: 'provider'; provider: ProviderRecord }
 )
 
 export type ModelPreferences = {

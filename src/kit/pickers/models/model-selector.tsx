@@ -35,7 +35,18 @@ type ModelSelectorProps = {
 
 /** A model for a form. What the composer uses stays as it is. */
 export function ModelSelector(props: ModelSelectorProps) {
-  const { providerId, modelId, onChange, directory, providerIds, isOffered, offersAuto = false, placeholder, className, 'aria-label': name } = props
+  const {
+    providerId,
+    modelId,
+    onChange,
+    directory,
+    providerIds,
+    isOffered,
+    offersAuto = false,
+    placeholder,
+    className,
+    'aria-label': name,
+  } = props
   const { t } = useI18n()
   const isMobile = useUIStore((state) => state.isMobile)
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
@@ -68,7 +79,9 @@ export function ModelSelector(props: ModelSelectorProps) {
     </button>
   )
   const ofProviders = providerIds ? providers.filter(({ id }) => providerIds.includes(id)) : providers
-  const offered = isOffered ? ofProviders.map((provider) => ({ ...provider, models: provider.models.filter(({ id }) => isOffered(provider.id, id)) })) : ofProviders
+  const offered = isOffered
+    ? ofProviders.map((provider) => ({ ...provider, models: provider.models.filter(({ id }) => isOffered(provider.id, id)) }))
+    : ofProviders
   const pick = (chosen: SelectedModel) => {
     onChange(chosen.providerId, chosen.modelId)
     setOpen(false)
@@ -85,11 +98,21 @@ export function ModelSelector(props: ModelSelectorProps) {
       }}
     />
   )
-  if (isMobile) return <>{trigger}<MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>{list}</MobileOverlay></>
+  if (isMobile)
+    return (
+      <>
+        {trigger}
+        <MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>
+          {list}
+        </MobileOverlay>
+      </>
+    )
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent aria-label={title} className={modelPopoverClasses}>{list}</PopoverContent>
+      <PopoverContent aria-label={title} className={modelPopoverClasses}>
+        {list}
+      </PopoverContent>
     </Popover>
   )
 }

@@ -10,9 +10,11 @@ import type { LeadingRow } from './model-list-rows'
 import { buildModelSections, filterModelSections, type ModelSection } from './model-sections'
 
 export function useModelSections(providers: readonly ProviderRecord[], query: string): readonly ModelSection[] {
-  const preferences = useUIStore(useShallow(({ favoriteModels, recentModels, hiddenModels, modelProviderOrder }) => {
-    return { favoriteModels, recentModels, hiddenModels, modelProviderOrder }
-  }))
+  const preferences = useUIStore(
+    useShallow(({ favoriteModels, recentModels, hiddenModels, modelProviderOrder }) => {
+      return { favoriteModels, recentModels, hiddenModels, modelProviderOrder }
+    }),
+  )
   const sections = useMemo(() => buildModelSections(providers, preferences), [providers, preferences])
   return useMemo(() => filterModelSections(sections, query), [sections, query])
 }

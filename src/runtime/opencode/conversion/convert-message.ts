@@ -1,5 +1,9 @@
 import type {
-  PromptFileAttachment, SessionInboxUserPayload, SessionMessageAssistant, SessionMessageInfo, SessionMessageShell,
+  PromptFileAttachment,
+  SessionInboxUserPayload,
+  SessionMessageAssistant,
+  SessionMessageInfo,
+  SessionMessageShell,
 } from '@opencode/client'
 import { definedOnly } from '../../../lib/defined-only'
 import type { MessageRecord, PartRecord } from '../records'

@@ -90,7 +90,13 @@ export function readOutputFiles(content: SentContent | undefined, call: CallScop
   const { sessionID, messageID } = call
   return files.map(({ uri, mime, name }, index) => {
     return definedOnly({
-      id: toolFilePartId(call, index), sessionID, messageID, type: 'file' as const, mime, filename: name ?? undefined, url: uri,
+      id: toolFilePartId(call, index),
+      sessionID,
+      messageID,
+      type: 'file' as const,
+      mime,
+      filename: name ?? undefined,
+      url: uri,
     })
   })
 }

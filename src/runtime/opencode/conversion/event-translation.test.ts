@@ -210,13 +210,16 @@ test('a session that was watched equals the same session read from its history',
 test.each([
   [[1, 'session.renamed', { sessionID, title: 'New' }], { sessionID, patch: { title: 'New' } }],
   [[5, 'session.archived', { sessionID }], { sessionID, patch: { time: { archived: 5 } } }],
-  [[1, 'session.revert.cleared', { sessionID }], [{ sessionID, patch: { revert: null } }, { sessionID, at: 1, revert: null }]],
+  [
+    [1, 'session.revert.cleared', { sessionID }],
+    [
+      { sessionID, patch: { revert: null } },
+      { sessionID, at: 1, revert: null },
+    ],
+  ],
   [[1, 'form.replied', { id: 'frm_1', sessionID, answer: {} }], { sessionID, formID: 'frm_1' }],
   [[1, 'permission.replied', { sessionID, requestID: 'per_1', reply: 'once' }], { sessionID, requestID: 'per_1' }],
-  [
-    [7, 'shell.exited', { id: 'sh_1', exit: 3, status: 'exited' }],
-    { shellID: 'sh_1', end: { status: 'exited', exit: 3 }, endedAt: 7 },
-  ],
+  [[7, 'shell.exited', { id: 'sh_1', exit: 3, status: 'exited' }], { shellID: 'sh_1', end: { status: 'exited', exit: 3 }, endedAt: 7 }],
   [[7, 'shell.deleted', { id: 'sh_1' }], { shellID: 'sh_1', end: {}, endedAt: 7 }],
   [[1, 'models-dev.refreshed', {}], { kind: 'model' }],
 ] as [Parameters<typeof event>, object][])('%j becomes %j', (sent, properties) => {

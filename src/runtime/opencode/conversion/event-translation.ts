@@ -3,7 +3,12 @@ import type { StreamPayload } from '../../../contract/opencode'
 import { definedOnly } from '../../../lib/defined-only'
 import { messageIdOfEvent } from '../../../lib/message-id'
 import {
-  type CatalogKind, type MessagePatch, type OpenCodeEvent, type SessionPatch, shellMessageReference, type ToolTransition,
+  type CatalogKind,
+  type MessagePatch,
+  type OpenCodeEvent,
+  type SessionPatch,
+  shellMessageReference,
+  type ToolTransition,
 } from '../events'
 import type { SessionRecord } from '../records'
 import { convertSessionMessage, convertUserContent, readExitCode } from './convert-message'
@@ -103,16 +108,20 @@ function enqueue(sessionID: string, item: SessionInboxItem, message: { id: strin
   if (item.type !== 'user') return nothing
   const scope = { sessionID, messageID: message.id }
   const parts = convertUserContent(item.payload, { ...scope, created: message.time.created })
-  return [
-    ...updateMessage(sessionID, { ...message, type: 'user', ...item.payload }),
-    tell('message.parts.replaced', { ...scope, parts }),
-  ]
+  return [...updateMessage(sessionID, { ...message, type: 'user', ...item.payload }), tell('message.parts.replaced', { ...scope, parts })]
 }
 
 function startSession({ data, created }: Sent<'session.created'>): SessionRecord {
   const { sessionID: id, title, location, projectID, parentID, subpath, agent, model } = data
   return definedOnly({
-    id, parentID, title: title ?? '', directory: location.directory, projectID, subpath, agent, model,
+    id,
+    parentID,
+    title: title ?? '',
+    directory: location.directory,
+    projectID,
+    subpath,
+    agent,
+    model,
     cost: 0,
     tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
     time: { created, updated: created },
@@ -190,10 +199,7 @@ const table: { [Type in EventType]?: Translation<Type> } = {
     patchSession(sessionID, { time: { updated: created } }),
     setStatus(sessionID, { type: 'busy' }),
   ],
-  'session.execution.succeeded': (event) => [
-    finishRun(event, 'succeeded'),
-    tell('session.idle', { sessionID: event.data.sessionID }),
-  ],
+  'session.execution.succeeded': (event) => [finishRun(event, 'succeeded'), tell('session.idle', { sessionID: event.data.sessionID })],
   'session.execution.failed': (event) => [
     finishRun(event, 'failed'),
     tell('session.error', { sessionID: event.data.sessionID, error: event.data.error }),
@@ -213,12 +219,8 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.inbox.enqueued': ({ data: { sessionID, inboxID, item }, created }) => {
     return enqueue(sessionID, item, { id: inboxID, time: { created } })
   },
-  'session.inbox.delivered': ({ data: { sessionID, inboxID }, created }) => [
-    patchMessage(sessionID, inboxID, { time: { created } }),
-  ],
-  'session.inbox.cancelled': ({ data: { sessionID, inboxID } }) => [
-    tell('message.removed', { sessionID, messageID: inboxID }),
-  ],
+  'session.inbox.delivered': ({ data: { sessionID, inboxID }, created }) => [patchMessage(sessionID, inboxID, { time: { created } })],
+  'session.inbox.cancelled': ({ data: { sessionID, inboxID } }) => [tell('message.removed', { sessionID, messageID: inboxID })],
   'session.synthetic': (event) => {
     const { sessionID, text, description, metadata } = event.data
     return updateMessage(sessionID, { ...messageOf(event), type: 'synthetic', text, description, metadata })
@@ -246,9 +248,7 @@ const table: { [Type in EventType]?: Translation<Type> } = {
     const { id, time } = messageOf(event)
     return updateMessage(sessionID, { id: inputID ?? id, time, type: 'compaction', status: 'running', reason, summary: '' })
   },
-  'session.compaction.delta': ({ data: { sessionID, text } }) => [
-    tell('message.compaction.delta', { sessionID, delta: text }),
-  ],
+  'session.compaction.delta': ({ data: { sessionID, text } }) => [tell('message.compaction.delta', { sessionID, delta: text })],
   'session.compaction.ended': (event) => {
     const { sessionID, reason, text: summary, cost, tokens } = event.data
     return updateMessage(sessionID, { ...messageOf(event), type: 'compaction', status: 'completed', reason, summary, cost, tokens })
@@ -289,15 +289,32 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.tool.success': ({ data, created }) => {
     const { sessionID, assistantMessageID: messageID, id: callID, content, metadata, executed } = data
     const attachments = readOutputFiles(content, { sessionID, messageID, callID })
-    return changeTool(data, definedOnly({
-      kind: 'success', executed, output: readOutputText(content) ?? '', metadata, attachments, end: created,
-    }))
+    return changeTool(
+      data,
+      definedOnly({
+        kind: 'success',
+        executed,
+        output: readOutputText(content) ?? '',
+        metadata,
+        attachments,
+        end: created,
+      }),
+    )
   },
   'session.tool.failed': ({ data, created }) => {
     const { content, metadata, executed, error } = data
-    return changeTool(data, definedOnly({
-      kind: 'failed', executed, error: error.message, isRefused: isRefusal(error), output: readOutputText(content), metadata, end: created,
-    }))
+    return changeTool(
+      data,
+      definedOnly({
+        kind: 'failed',
+        executed,
+        error: error.message,
+        isRefused: isRefusal(error),
+        output: readOutputText(content),
+        metadata,
+        end: created,
+      }),
+    )
   },
 
   // Requests to the user

@@ -78,8 +78,13 @@ test('an attachment without content or place costs nothing but itself', () => {
 })
 
 test.each([
-  ['permission.refused', true], ['question.dismissed', true], ['question.empty', undefined], ['file.missing', undefined],
-])('a call that ended with "%s" was refused by the user: %s', (type, isRefused) => expect(isRefusal({ type, message: 'No' })).toBe(isRefused))
+  ['permission.refused', true],
+  ['question.dismissed', true],
+  ['question.empty', undefined],
+  ['file.missing', undefined],
+])('a call that ended with "%s" was refused by the user: %s', (type, isRefused) =>
+  expect(isRefusal({ type, message: 'No' })).toBe(isRefused),
+)
 
 test('a failed compaction has an empty summary, and an unknown kind of message is nothing', () => {
   const failed = {
@@ -213,11 +218,7 @@ test.each([
   [{ status: 'error', error: 'No', time }, true, 'unanswered'],
   [{ status: 'error', error: 'No', time }, false, undefined],
   [{ status: 'completed', output: '', time, metadata: { morvalen: { ok: true } } }, true, 'show'],
-  [
-    { status: 'completed', output: '', time, metadata: { morvalen: { ok: true, answer: { answered: false } } } },
-    true,
-    'answered-in-chat',
-  ],
+  [{ status: 'completed', output: '', time, metadata: { morvalen: { ok: true, answer: { answered: false } } } }, true, 'answered-in-chat'],
   [
     {
       status: 'completed',

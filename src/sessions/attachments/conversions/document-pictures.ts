@@ -6,13 +6,15 @@ const limits = { count: 50, size: 20 * mebibyte, total: 40 * mebibyte }
 
 const jpeg = { type: 'image/jpeg', extension: 'jpg', signature: /^ffd8ff/ }
 /** Signatures are the first bytes in hexadecimal. */
-const pictureKinds = new Map(Object.entries({
-  png: { type: 'image/png', extension: 'png', signature: /^89504e470d0a1a0a/ },
-  jpg: jpeg,
-  jpeg,
-  gif: { type: 'image/gif', extension: 'gif', signature: /^474946383[79]61/ },
-  webp: { type: 'image/webp', extension: 'webp', signature: /^52494646.{8}57454250/ },
-}))
+const pictureKinds = new Map(
+  Object.entries({
+    png: { type: 'image/png', extension: 'png', signature: /^89504e470d0a1a0a/ },
+    jpg: jpeg,
+    jpeg,
+    gif: { type: 'image/gif', extension: 'gif', signature: /^474946383[79]61/ },
+    webp: { type: 'image/webp', extension: 'webp', signature: /^52494646.{8}57454250/ },
+  }),
+)
 
 /** Takes the pictures out of one document, each once and under a name of its own. */
 export class PictureCollector {
@@ -23,7 +25,11 @@ export class PictureCollector {
   private counter = 0
   private total = 0
 
-  constructor(private readonly archive: Archive, documentName: string, takenNames: readonly string[]) {
+  constructor(
+    private readonly archive: Archive,
+    documentName: string,
+    takenNames: readonly string[],
+  ) {
     this.reserved = new Set(takenNames.map((name) => name.toLowerCase()))
     const name = documentName.split(/[/\\]/).at(-1) ?? ''
     this.base = name.replace(/(?<=.)\.[^.]*$/, '').replace(/[^\w.-]+/g, '-') || 'document'
@@ -37,7 +43,10 @@ export class PictureCollector {
     const known = this.namesByPath.get(path)
     if (known) return `[${known}]`
 
-    const shown = path.slice(path.lastIndexOf('/') + 1).slice(0, 200).replace(/[[\]\p{Cc}]/gu, '_')
+    const shown = path
+      .slice(path.lastIndexOf('/') + 1)
+      .slice(0, 200)
+      .replace(/[[\]\p{Cc}]/gu, '_')
     const [bytes, kind] = [this.archive.get(path), pictureKinds.get(attachmentExtension(path))]
     if (!bytes || !kind) return `[Unsupported embedded image omitted: ${shown}]`
     const start = Array.from(bytes.subarray(0, 12), (byte) => byte.toString(16).padStart(2, '0')).join('')

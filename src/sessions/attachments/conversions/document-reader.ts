@@ -21,7 +21,10 @@ export type DocumentPart = {
 export class DocumentReader {
   private bytesRead = 0
 
-  constructor(private readonly archive: Archive, readonly pictures: PictureCollector) {}
+  constructor(
+    private readonly archive: Archive,
+    readonly pictures: PictureCollector,
+  ) {}
 
   paths(pattern: RegExp): string[] {
     return [...this.archive.keys()].filter((path) => pattern.test(path))
@@ -30,10 +33,12 @@ export class DocumentReader {
   /** A missing part is empty. */
   part(path: string): DocumentPart {
     const folder = path.slice(0, path.lastIndexOf('/') + 1)
-    const relationships = new Map(listTags(this.text(`${folder}_rels/${path.slice(folder.length)}.rels`), 'Relationship').flatMap((tag) => {
-      const [id, target] = [readAttribute(tag, 'Id'), readAttribute(tag, 'Target')]
-      return id && target ? [[id, { target, type: readAttribute(tag, 'Type') ?? '' }] as const] : []
-    }))
+    const relationships = new Map(
+      listTags(this.text(`${folder}_rels/${path.slice(folder.length)}.rels`), 'Relationship').flatMap((tag) => {
+        const [id, target] = [readAttribute(tag, 'Id'), readAttribute(tag, 'Target')]
+        return id && target ? [[id, { target, type: readAttribute(tag, 'Type') ?? '' }] as const] : []
+      }),
+    )
     const resolve = (target: string | undefined) => {
       return target ? normalizeArchivePath(target.startsWith('/') ? target : folder + target) : null
     }

@@ -7,14 +7,16 @@ import { convertPresentation, convertWordDocument } from './open-xml-text'
 import { convertWorkbook } from './open-xml-workbook'
 
 /** Each gives the blocks of the text one by one, and none when the document's main part is missing. */
-const converters = new Map<string, (reader: DocumentReader) => Iterable<string>>(Object.entries({
-  docx: convertWordDocument,
-  pptx: convertPresentation,
-  xlsx: convertWorkbook,
-  odt: convertOpenText,
-  odp: convertOpenPresentation,
-  ods: convertOpenSpreadsheet,
-}))
+const converters = new Map<string, (reader: DocumentReader) => Iterable<string>>(
+  Object.entries({
+    docx: convertWordDocument,
+    pptx: convertPresentation,
+    xlsx: convertWorkbook,
+    odt: convertOpenText,
+    odp: convertOpenPresentation,
+    ods: convertOpenSpreadsheet,
+  }),
+)
 
 const truncationMarker = '\n\n[Document text truncated by Morvalen]\n'
 

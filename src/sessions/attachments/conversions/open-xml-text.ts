@@ -20,7 +20,9 @@ function paragraphText(reader: DocumentReader, part: DocumentPart, xml: string):
 }
 
 function paragraphs(reader: DocumentReader, part: DocumentPart, ...names: string[]): string[] {
-  return listElements(part.xml, ...names).map(({ inner }) => paragraphText(reader, part, inner)).filter(Boolean)
+  return listElements(part.xml, ...names)
+    .map(({ inner }) => paragraphText(reader, part, inner))
+    .filter(Boolean)
 }
 
 export function* convertWordDocument(reader: DocumentReader): Generator<string> {

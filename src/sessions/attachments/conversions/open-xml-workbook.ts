@@ -21,7 +21,9 @@ export function* convertWorkbook(reader: DocumentReader): Generator<string> {
 }
 
 function runsOf(xml: string): string {
-  return listElements(xml, 't').map(({ inner }) => textWithoutTags(inner)).join('')
+  return listElements(xml, 't')
+    .map(({ inner }) => textWithoutTags(inner))
+    .join('')
 }
 
 function cellValue({ tag, inner }: XmlElement, strings: readonly string[]): string {

@@ -65,5 +65,9 @@ export function textWithoutTags(xml: string): string {
 }
 
 export function tidyParagraph(text: string): string {
-  return text.split('\n').map((line) => line.trimEnd()).join('\n').trim()
+  return text
+    .split('\n')
+    .map((line) => line.trimEnd())
+    .join('\n')
+    .trim()
 }

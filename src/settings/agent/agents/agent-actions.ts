@@ -64,4 +64,3 @@ export function isLastPrimaryAgent(agent: AgentRecord, directory: string | null)
   const isPrimary = (one: AgentRecord) => isPrimaryAgentMode(one.mode) && !one.hidden
   return isPrimary(agent) && selectAgentsForDirectory(useAgentsStore.getState(), directory).filter(isPrimary).length <= 1
 }
-

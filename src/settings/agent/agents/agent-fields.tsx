@@ -37,7 +37,11 @@ export function AgentFields({ values, directory, edit, choose, children }: Agent
           settingsItem="agents.description"
           onChange={(description) => edit({ description })}
         />
-        <SettingsCardRow label={t('settings.agents.page.field.mode')} description={t(`settings.agents.page.mode.${mode}.hint`)} settingsItem="agents.mode">
+        <SettingsCardRow
+          label={t('settings.agents.page.field.mode')}
+          description={t(`settings.agents.page.mode.${mode}.hint`)}
+          settingsItem="agents.mode"
+        >
           <SettingsSegmentedControl
             aria-label={t('settings.agents.page.field.mode')}
             value={mode}
@@ -45,11 +49,19 @@ export function AgentFields({ values, directory, edit, choose, children }: Agent
             onChange={(next) => choose({ mode: next })}
           />
         </SettingsCardRow>
-        <SettingsCardRow label={t('settings.agents.page.field.hidden')} description={t('settings.agents.page.field.hidden.hint')} labelId={`${id}hidden`}>
+        <SettingsCardRow
+          label={t('settings.agents.page.field.hidden')}
+          description={t('settings.agents.page.field.hidden.hint')}
+          labelId={`${id}hidden`}
+        >
           <ToggleSwitch checked={hidden} aria-labelledby={`${id}hidden`} onCheckedChange={(next) => choose({ hidden: next })} />
         </SettingsCardRow>
       </SettingsCard>
-      <SettingsCard title={t('settings.agents.page.section.prompt')} description={t('settings.agents.page.section.promptInfo')} settingsItem="agents.prompt">
+      <SettingsCard
+        title={t('settings.agents.page.section.prompt')}
+        description={t('settings.agents.page.section.promptInfo')}
+        settingsItem="agents.prompt"
+      >
         <LongText
           label={t('settings.agents.page.section.prompt')}
           value={system}
@@ -70,7 +82,11 @@ function ModelCard({ values: { model, sampling, steps }, directory, edit, choose
   return (
     <SettingsCard title={t('settings.item.model')}>
       <ModelRows model={model} directory={directory} settingsItem="agents.model" onChange={(next) => choose({ model: next })} />
-      <SettingsCardRow label={t('settings.agents.page.field.temperature')} description={t('settings.agents.page.field.temperature.hint')} settingsItem="agents.temperature">
+      <SettingsCardRow
+        label={t('settings.agents.page.field.temperature')}
+        description={t('settings.agents.page.field.temperature.hint')}
+        settingsItem="agents.temperature"
+      >
         <NumberInput
           value={sampling.temperature}
           min={0}
@@ -82,7 +98,11 @@ function ModelCard({ values: { model, sampling, steps }, directory, edit, choose
           onClear={() => edit({ sampling: { ...sampling, temperature: null } })}
         />
       </SettingsCardRow>
-      <SettingsCardRow label={t('settings.agents.page.field.topP')} description={t('settings.agents.page.field.topP.hint')} settingsItem="agents.top-p">
+      <SettingsCardRow
+        label={t('settings.agents.page.field.topP')}
+        description={t('settings.agents.page.field.topP.hint')}
+        settingsItem="agents.top-p"
+      >
         <NumberInput
           value={sampling.topP}
           min={0}
@@ -94,7 +114,11 @@ function ModelCard({ values: { model, sampling, steps }, directory, edit, choose
           onClear={() => edit({ sampling: { ...sampling, topP: null } })}
         />
       </SettingsCardRow>
-      <SettingsCardRow label={t('settings.agents.page.field.steps')} description={t('settings.agents.page.field.steps.hint')} settingsItem="agents.steps">
+      <SettingsCardRow
+        label={t('settings.agents.page.field.steps')}
+        description={t('settings.agents.page.field.steps.hint')}
+        settingsItem="agents.steps"
+      >
         <NumberInput
           value={steps}
           min={1}

@@ -46,13 +46,17 @@ export function AgentPage() {
     const enable = () => void switchAgent(disabled.name, true, directory, t)
     return (
       <EmptyPage icon="eye-off" title={t('settings.agents.page.disabled.title', { name: label })} description={description}>
-        <Button variant="outline" size="sm" onClick={enable}>{t('settings.agents.sidebar.actions.enable')}</Button>
+        <Button variant="outline" size="sm" onClick={enable}>
+          {t('settings.agents.sidebar.actions.enable')}
+        </Button>
       </EmptyPage>
     )
   }
   return (
     <EmptyPage icon="robot-2" title={t('settings.agents.page.empty.title')} description={t('settings.agents.page.empty.description')}>
-      <Button variant="outline" size="sm" onClick={() => beginAgent(directory)}>{t('settings.agents.sidebar.actions.create')}</Button>
+      <Button variant="outline" size="sm" onClick={() => beginAgent(directory)}>
+        {t('settings.agents.sidebar.actions.create')}
+      </Button>
     </EmptyPage>
   )
 }
@@ -96,7 +100,12 @@ function NewAgent({ directory }: { directory: string | null }) {
               onChange={(event) => rename(event.target.value)}
             />
           </SettingsCardRow>
-          <ScopeChoice own="user" value={draft.scope ?? 'user'} project={project} onChange={(scope) => setAgentDraft({ ...draft, scope })} />
+          <ScopeChoice
+            own="user"
+            value={draft.scope ?? 'user'}
+            project={project}
+            onChange={(scope) => setAgentDraft({ ...draft, scope })}
+          />
         </AgentFields>
       </DraftActions>
     </SettingsPageFrame>
@@ -115,7 +124,10 @@ function useDefinition(agent: AgentRecord, directory: string | null) {
     let isCurrent = true
     const { fetchAgentEntity, fetchAgentPermissions } = useAgentsStore.getState()
     const read = async () => {
-      const [entity, permissions] = await Promise.all([fetchAgentEntity(agent.name, directory), fetchAgentPermissions(agent.name, directory)])
+      const [entity, permissions] = await Promise.all([
+        fetchAgentEntity(agent.name, directory),
+        fetchAgentPermissions(agent.name, directory),
+      ])
       if (!isCurrent) return
       const next = entity && permissions && { ...entity, permissions }
       setProblem(next ? null : '')
@@ -138,7 +150,11 @@ function StoredAgent({ agent, directory }: StoredAgentProps) {
   if (definition) return <AgentForm agent={agent} directory={directory} definition={definition} />
   if (problem === null) return <Placeholder isBusy />
   return (
-    <EmptyPage icon="error-warning" title={t('settings.agents.page.loadFailed', { name: agent.name })} description={problem || (agent.path ?? undefined)}>
+    <EmptyPage
+      icon="error-warning"
+      title={t('settings.agents.page.loadFailed', { name: agent.name })}
+      description={problem || (agent.path ?? undefined)}
+    >
       <TryAgainButton onClick={retry} />
     </EmptyPage>
   )
@@ -178,7 +194,12 @@ function AgentForm({ agent, directory, definition }: StoredAgentProps & { defini
   )
 }
 
-async function saveAgent(name: string, directory: string | null, changes: Partial<AgentValues>, before: Partial<AgentValues>): Promise<void> {
+async function saveAgent(
+  name: string,
+  directory: string | null,
+  changes: Partial<AgentValues>,
+  before: Partial<AgentValues>,
+): Promise<void> {
   const { fetchAgentPermissions, updateAgent } = useAgentsStore.getState()
   const { permissions, ...rest } = changes
   const patch = writeAgentValues(rest)

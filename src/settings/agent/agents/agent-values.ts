@@ -42,7 +42,10 @@ export function writeAgentValues({ sampling, permissions, ...values }: Partial<A
   }
 }
 
-function writeBody({ temperature, topP }: AgentValues['sampling'], { temperature: _temperature, top_p: _topP, ...others }: Record<string, unknown> = {}) {
+function writeBody(
+  { temperature, topP }: AgentValues['sampling'],
+  { temperature: _temperature, top_p: _topP, ...others }: Record<string, unknown> = {},
+) {
   return { ...others, ...(temperature !== null && { temperature }), ...(topP !== null && { top_p: topP }) }
 }
 

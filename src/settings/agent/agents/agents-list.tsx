@@ -1,7 +1,10 @@
 import { formatAgentLabel } from '../../../config/agent-labels'
 import { isAgentListedInSettings, isBuiltInAgent } from '../../../config/catalogues/agent-definitions'
 import {
-  type DisabledAgent, selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore,
+  type DisabledAgent,
+  selectAgentsForDirectory,
+  selectDisabledAgentsForDirectory,
+  useAgentsStore,
 } from '../../../config/catalogues/agents-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { joinSentences } from '../../../i18n/join-sentences'
@@ -48,29 +51,35 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       toast.error(explainFailure(error))
     }
   }
-  const rename = (agent: AgentRecord) => ask({
-    kind: 'rename',
-    title: t('settings.agents.sidebar.renameDialog.title', { name: agent.name }),
-    description: t('settings.agents.sidebar.renameDialog.description'),
-    name: agent.name,
-    findProblem: (next) => (isNameTaken(next, listAgentNames(directory), agent.name) ? t('settings.item.nameTaken', { name: next }) : null),
-    async run(next) {
-      // What is typed on its page belongs to it.
-      if (!(await saveItem(itemEditsKey(agentEditsOf(directory, agent.name))))) throw new Error(t('settings.item.unsavedFirst'))
-      tellWriteResult(await renameAgent(agent, next, directory), t)
-    },
-  })
-  const remove = ({ name, scope, path }: Pick<AgentRecord, 'name' | 'scope' | 'path'>) => ask({
-    kind: 'remove',
-    title: t('settings.agents.sidebar.dialog.deleteTitle', { name }),
-    description: joinSentences([t('settings.agents.sidebar.dialog.deleteDescription'), t(path?.endsWith('.md') ? 'settings.item.file' : 'settings.item.entry')]),
-    path,
-    action: t('settings.common.actions.delete'),
-    async run() {
-      dropEdits(itemEditsKey(agentEditsOf(directory, name)))
-      tellWriteResult(await useAgentsStore.getState().deleteAgent(name, scope, directory), t)
-    },
-  })
+  const rename = (agent: AgentRecord) =>
+    ask({
+      kind: 'rename',
+      title: t('settings.agents.sidebar.renameDialog.title', { name: agent.name }),
+      description: t('settings.agents.sidebar.renameDialog.description'),
+      name: agent.name,
+      findProblem: (next) =>
+        isNameTaken(next, listAgentNames(directory), agent.name) ? t('settings.item.nameTaken', { name: next }) : null,
+      async run(next) {
+        // What is typed on its page belongs to it.
+        if (!(await saveItem(itemEditsKey(agentEditsOf(directory, agent.name))))) throw new Error(t('settings.item.unsavedFirst'))
+        tellWriteResult(await renameAgent(agent, next, directory), t)
+      },
+    })
+  const remove = ({ name, scope, path }: Pick<AgentRecord, 'name' | 'scope' | 'path'>) =>
+    ask({
+      kind: 'remove',
+      title: t('settings.agents.sidebar.dialog.deleteTitle', { name }),
+      description: joinSentences([
+        t('settings.agents.sidebar.dialog.deleteDescription'),
+        t(path?.endsWith('.md') ? 'settings.item.file' : 'settings.item.entry'),
+      ]),
+      path,
+      action: t('settings.common.actions.delete'),
+      async run() {
+        dropEdits(itemEditsKey(agentEditsOf(directory, name)))
+        tellWriteResult(await useAgentsStore.getState().deleteAgent(name, scope, directory), t)
+      },
+    })
 
   const duplicateAction = (agent: AgentRecord): ItemAction => {
     return { label: t('settings.common.actions.duplicate'), icon: 'file-copy', onSelect: () => void duplicate(agent) }
@@ -90,12 +99,25 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       actions: [
         ...(isOwn ? [{ label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(agent) } as const] : []),
         duplicateAction(agent),
-        ...(isNeeded ? [] : [
-          { label: t('settings.agents.sidebar.actions.disable'), icon: 'eye-off', onSelect: () => void switchAgent(name, false, directory, t) } as const,
-        ]),
-        ...(!isOwn || isNeeded ? [] : [
-          { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => remove(agent) } as const,
-        ]),
+        ...(isNeeded
+          ? []
+          : [
+              {
+                label: t('settings.agents.sidebar.actions.disable'),
+                icon: 'eye-off',
+                onSelect: () => void switchAgent(name, false, directory, t),
+              } as const,
+            ]),
+        ...(!isOwn || isNeeded
+          ? []
+          : [
+              {
+                label: t('settings.common.actions.delete'),
+                icon: 'delete-bin',
+                isDestructive: true,
+                onSelect: () => remove(agent),
+              } as const,
+            ]),
       ],
     }
   }
@@ -103,10 +125,13 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
     name: agent.name,
     ...describeDisabledAgent(agent, t),
     isMuted: true,
-    actions: [{ label: t('settings.agents.sidebar.actions.enable'), icon: 'eye', onSelect: () => void switchAgent(agent.name, true, directory, t) }],
+    actions: [
+      { label: t('settings.agents.sidebar.actions.enable'), icon: 'eye', onSelect: () => void switchAgent(agent.name, true, directory, t) },
+    ],
   })
 
-  const listed = agents.filter((agent) => isAgentListedInSettings(agent) && !disabled.some(({ name }) => name === agent.name))
+  const listed = agents
+    .filter((agent) => isAgentListedInSettings(agent) && !disabled.some(({ name }) => name === agent.name))
     .toSorted((one, other) => one.name.localeCompare(other.name))
   const own = listed.filter((agent) => !isBuiltInAgent(agent) && !agent.isFromElsewhere)
   const groups = [...new Set(own.flatMap(({ group }) => group ?? []))].sort((one, other) => one.localeCompare(other))
@@ -116,7 +141,11 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
     { id: 'own', title: t('settings.agents.sidebar.section.custom'), items: rowsOf() },
     ...groups.map((group) => ({ id: `group ${group}`, title: group, foldKey: `agents ${group}`, items: rowsOf(group) })),
     { id: 'built-in', title: t('settings.agents.sidebar.section.builtIn'), items: listed.filter(isBuiltInAgent).map(toRow) },
-    { id: 'elsewhere', title: t('settings.agents.sidebar.section.elsewhere'), items: listed.filter(({ isFromElsewhere }) => isFromElsewhere).map(toRow) },
+    {
+      id: 'elsewhere',
+      title: t('settings.agents.sidebar.section.elsewhere'),
+      items: listed.filter(({ isFromElsewhere }) => isFromElsewhere).map(toRow),
+    },
     { id: 'disabled', title: t('settings.agents.sidebar.section.disabled'), items: disabled.map(toDisabledRow) },
   ]
   const begin = () => {
@@ -133,7 +162,11 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
         // Where a choice leads on, nothing is chosen yet.
         selected={onItemSelect ? null : selected}
         onSelect={select}
-        empty={{ icon: 'robot-2', title: t('settings.agents.sidebar.empty.title'), description: t('settings.agents.sidebar.empty.description') }}
+        empty={{
+          icon: 'robot-2',
+          title: t('settings.agents.sidebar.empty.title'),
+          description: t('settings.agents.sidebar.empty.description'),
+        }}
         {...loading}
       />
       {dialog}

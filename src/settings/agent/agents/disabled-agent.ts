@@ -10,7 +10,10 @@ const builtInTexts = {
 } as const
 
 /** OpenCode tells nothing of an agent that is switched off: for its own ones there are other words. */
-export function describeDisabledAgent({ name, description, isBuiltIn }: DisabledAgent, t: Translate): { label: string; description?: string } {
+export function describeDisabledAgent(
+  { name, description, isBuiltIn }: DisabledAgent,
+  t: Translate,
+): { label: string; description?: string } {
   if (!isBuiltIn) return { label: name, description }
   const text = builtInTexts[name as keyof typeof builtInTexts]
   return { label: formatAgentLabel([], name), description: description ?? (text && t(text)) }

@@ -2,7 +2,17 @@ import { describe, expect, test } from 'vitest'
 import { effectOf as decide } from '../../../../server/agent/permissions/rules'
 import type { AgentPermissionRule } from '../../../contract/config'
 import {
-  addPattern, applyRuleChanges, effectOf, finishRules, listOverruled, listPatterns, removePattern, type Rules, setEffect, setPatternEffect, typePattern,
+  addPattern,
+  applyRuleChanges,
+  effectOf,
+  finishRules,
+  listOverruled,
+  listPatterns,
+  removePattern,
+  type Rules,
+  setEffect,
+  setPatternEffect,
+  typePattern,
 } from './permission-rules'
 
 /** "shell git * = allow" */
@@ -52,7 +62,12 @@ test('a choice for a kind lifts no prohibition of the agent, and names those of 
   const own = read('* /etc/* = deny', 'shell rm * = deny')
   const chosen = setEffect(setEffect(own, 'shell', 'allow'), 'read', 'allow')
   const all = [...general, ...finishRules(chosen)]
-  const effects = [['read', '/etc/passwd'], ['shell', 'rm x'], ['read', '.env'], ['shell', 'git push x']]
+  const effects = [
+    ['read', '/etc/passwd'],
+    ['shell', 'rm x'],
+    ['read', '.env'],
+    ['shell', 'git push x'],
+  ]
   expect(effects.map(([action, resource]) => decide(all, action!, [resource!]))).toEqual(['deny', 'deny', 'allow', 'allow'])
   expect(listOverruled(all, 'read')).toEqual(read('read *.env = ask'))
   expect(listOverruled(all, 'shell')).toEqual(read('shell git push * = deny'))

@@ -136,7 +136,10 @@ function fits(pattern: string, action: string): boolean {
 const overlaps = (one: string, other: string) => fits(one, other) || fits(other, one)
 
 /** What would hold without the agent's own rules, which come last. */
-export function withoutOwnRules(effective: readonly AgentPermissionRule[], own: readonly AgentPermissionRule[]): readonly AgentPermissionRule[] {
+export function withoutOwnRules(
+  effective: readonly AgentPermissionRule[],
+  own: readonly AgentPermissionRule[],
+): readonly AgentPermissionRule[] {
   const rest = effective.length - own.length
   return rest >= 0 && isSameContent(effective.slice(rest), own) ? effective.slice(0, rest) : effective
 }

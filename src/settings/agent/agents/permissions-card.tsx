@@ -9,8 +9,20 @@ import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import {
-  addPattern, decideEffect, type Effect, effectOf, finishRules, isRefusedPattern, listActions, listOverruled, listPatterns, removePattern,
-  type Rules, setEffect, setPatternEffect, typePattern,
+  addPattern,
+  decideEffect,
+  type Effect,
+  effectOf,
+  finishRules,
+  isRefusedPattern,
+  listActions,
+  listOverruled,
+  listPatterns,
+  removePattern,
+  type Rules,
+  setEffect,
+  setPatternEffect,
+  typePattern,
 } from './permission-rules'
 
 /** OpenCode's own kinds of actions, with an example of what a rule can name. */
@@ -56,13 +68,23 @@ export function PermissionsCard({ directory, ...props }: PermissionsProps) {
       settingsItem="agents.permissions"
     >
       <ActionRow action="*" label={t('settings.agents.page.permissionsEditor.defaultLabel')} {...props} />
-      {Object.keys(knownActions).filter(isKnown).map((action) => (
-        <ActionRow key={action} action={action} label={t(`settings.agents.page.permission.${action}`)} example={knownActions[action]} {...props} />
-      ))}
+      {Object.keys(knownActions)
+        .filter(isKnown)
+        .map((action) => (
+          <ActionRow
+            key={action}
+            action={action}
+            label={t(`settings.agents.page.permission.${action}`)}
+            example={knownActions[action]}
+            {...props}
+          />
+        ))}
       {servers.map(({ name }) => (
         <ActionRow key={name} action={`${name}_*`} label={t('settings.agents.page.permission.mcp', { name })} {...props} />
       ))}
-      {others.map((action) => <ActionRow key={action} action={action} label={action} {...props} />)}
+      {others.map((action) => (
+        <ActionRow key={action} action={action} label={action} {...props} />
+      ))}
       <NewAction
         onAdd={(action) => {
           if (isKnown(action) || serverActions.includes(action) || others.includes(action)) return
@@ -90,37 +112,41 @@ function ActionRow({ action, label, example = '', rules, inherited, edit, choose
   return (
     <SettingsCardRow
       label={label}
-      description={overruled.length > 0 && (
-        <span className="wrap-anywhere text-warning">
-          {t('settings.agents.page.permissionsEditor.overrules', { rules: formatList(overruled.map(describe)) })}
-        </span>
-      )}
-      footer={patterns.length > 0 && (
-        <ul className="flex flex-col gap-2">
-          {patterns.map((index) => (
-            <li key={index} className="flex flex-wrap items-center justify-end gap-2">
-              <PatternField
-                name={t('settings.agents.page.permissionsEditor.patternAria', { name: label })}
-                example={example}
-                value={rules[index]!.typed ?? rules[index]!.resource}
-                isRefused={isRefusedPattern(rules[index]!)}
-                onChange={(typed) => edit(typePattern(rules, index, typed))}
-              />
-              <SettingsSegmentedControl
-                aria-label={t('settings.agents.page.permissionsEditor.patternActionAria', { name: label })}
-                value={rules[index]!.effect}
-                options={effects.map((effect) => ({ value: effect, label: nameOf(effect) }))}
-                onChange={(effect) => choose(setPatternEffect(rules, index, effect))}
-              />
-              <IconButton
-                icon="close"
-                label={t('settings.agents.page.permissionsEditor.actions.removeRuleAria')}
-                onClick={() => choose(removePattern(rules, index))}
-              />
-            </li>
-          ))}
-        </ul>
-      )}
+      description={
+        overruled.length > 0 && (
+          <span className="wrap-anywhere text-warning">
+            {t('settings.agents.page.permissionsEditor.overrules', { rules: formatList(overruled.map(describe)) })}
+          </span>
+        )
+      }
+      footer={
+        patterns.length > 0 && (
+          <ul className="flex flex-col gap-2">
+            {patterns.map((index) => (
+              <li key={index} className="flex flex-wrap items-center justify-end gap-2">
+                <PatternField
+                  name={t('settings.agents.page.permissionsEditor.patternAria', { name: label })}
+                  example={example}
+                  value={rules[index]!.typed ?? rules[index]!.resource}
+                  isRefused={isRefusedPattern(rules[index]!)}
+                  onChange={(typed) => edit(typePattern(rules, index, typed))}
+                />
+                <SettingsSegmentedControl
+                  aria-label={t('settings.agents.page.permissionsEditor.patternActionAria', { name: label })}
+                  value={rules[index]!.effect}
+                  options={effects.map((effect) => ({ value: effect, label: nameOf(effect) }))}
+                  onChange={(effect) => choose(setPatternEffect(rules, index, effect))}
+                />
+                <IconButton
+                  icon="close"
+                  label={t('settings.agents.page.permissionsEditor.actions.removeRuleAria')}
+                  onClick={() => choose(removePattern(rules, index))}
+                />
+              </li>
+            ))}
+          </ul>
+        )
+      }
     >
       <span className="flex items-center gap-2">
         <SettingsSegmentedControl<Effect | 'inherit'>
@@ -159,7 +185,11 @@ function PatternField({ name, example, value, isRefused, onChange }: PatternFiel
         className="font-mono text-code"
         onChange={(event) => onChange(event.target.value)}
       />
-      {isRefused && <span role="alert" className="text-meta text-error">{t('settings.agents.page.permissionsEditor.everything')}</span>}
+      {isRefused && (
+        <span role="alert" className="text-meta text-error">
+          {t('settings.agents.page.permissionsEditor.everything')}
+        </span>
+      )}
     </span>
   )
 }
@@ -184,7 +214,9 @@ function NewAction({ onAdd }: { onAdd(action: string): void }) {
         placeholder={t('settings.agents.page.permissionsEditor.customKeyPlaceholder')}
         onChange={(event) => setText(event.target.value)}
       />
-      <Button type="submit" variant="outline" disabled={!action || action === '*'}>{t('settings.agents.page.permissionsEditor.actions.addKey')}</Button>
+      <Button type="submit" variant="outline" disabled={!action || action === '*'}>
+        {t('settings.agents.page.permissionsEditor.actions.addKey')}
+      </Button>
     </form>
   )
 }

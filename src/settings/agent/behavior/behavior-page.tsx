@@ -23,11 +23,14 @@ export function BehaviorPage() {
   const [attempt, setAttempt] = useState(0)
   useEffect(() => {
     let isCurrent = true
-    readBehavior().then((read) => isCurrent && setRecord(read), (error: unknown) => {
-      if (!isCurrent) return
-      console.warn('Failed to load behavior settings:', error)
-      setFailed(true)
-    })
+    readBehavior().then(
+      (read) => isCurrent && setRecord(read),
+      (error: unknown) => {
+        if (!isCurrent) return
+        console.warn('Failed to load behavior settings:', error)
+        setFailed(true)
+      },
+    )
     return () => {
       isCurrent = false
     }
@@ -73,7 +76,9 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
       }
       if (Object.keys(style).length === 0) return
       const { ok } = await updateSettings({
-        responseStyleEnabled: style.isStyled, responseStylePreset: style.preset, responseStyleCustomInstructions: style.customStyle,
+        responseStyleEnabled: style.isStyled,
+        responseStylePreset: style.preset,
+        responseStyleCustomInstructions: style.customStyle,
       })
       if (!ok) throw new Error(t('settings.behavior.page.toast.saveFailed'))
       onChange(style)
@@ -117,7 +122,7 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
           {values.isStyled && (
             <SettingsCardRow
               label={t('settings.behavior.page.responseStyle.preset')}
-              footer={(
+              footer={
                 <Textarea
                   aria-label={t('settings.behavior.page.responseStyle.text')}
                   placeholder={t('settings.behavior.page.responseStyle.customPlaceholder')}
@@ -126,7 +131,7 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
                   className={isOwnStyle ? undefined : 'text-muted-foreground'}
                   onChange={(event) => edit({ customStyle: event.target.value })}
                 />
-              )}
+              }
             >
               <SettingsSegmentedControl
                 aria-label={t('settings.behavior.page.responseStyle.preset')}
@@ -150,7 +155,10 @@ function useFileChanges(onRead: (file: Pick<BehaviorRecord, 'path' | 'fileText'>
     let isCurrent = true
     const read = () => {
       if (document.visibilityState !== 'visible') return
-      readInstructionsFile().then((file) => isCurrent && onRead(file), (error: unknown) => console.warn('Failed to refresh AGENTS.md:', error))
+      readInstructionsFile().then(
+        (file) => isCurrent && onRead(file),
+        (error: unknown) => console.warn('Failed to refresh AGENTS.md:', error),
+      )
     }
     window.addEventListener('focus', read)
     document.addEventListener('visibilitychange', read)

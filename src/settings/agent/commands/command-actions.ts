@@ -1,4 +1,9 @@
-import { type CommandRecord, isBuiltInCommand, selectCommandsForDirectory, useCommandsStore } from '../../../config/catalogues/commands-store'
+import {
+  type CommandRecord,
+  isBuiltInCommand,
+  selectCommandsForDirectory,
+  useCommandsStore,
+} from '../../../config/catalogues/commands-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { Translate } from '../../../i18n/translate'
 import { isCoveredCommandName } from '../../../kit/editor/suggestions/built-in-commands'

@@ -51,7 +51,11 @@ export function CommandFields({ values, directory, edit, choose, children }: Com
           onChange={(template) => edit({ template })}
         />
         <ul className="flex flex-wrap gap-x-5 gap-y-1 px-3.5 py-2.5 text-meta text-muted-foreground">
-          {hints.map(([sign, text]) => <li key={sign}><code className="text-foreground">{sign}</code> {t(text)}</li>)}
+          {hints.map(([sign, text]) => (
+            <li key={sign}>
+              <code className="text-foreground">{sign}</code> {t(text)}
+            </li>
+          ))}
         </ul>
       </SettingsCard>
       <SettingsCard title={t('settings.commands.page.section.executionContext')}>

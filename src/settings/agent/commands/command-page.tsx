@@ -33,8 +33,14 @@ export function CommandPage() {
   if (command && !canChangeCommand(command)) return <ForeignCommand command={command} directory={directory} />
   if (command) return <StoredCommand key={`${directory} ${command.name}`} command={command} directory={directory} />
   return (
-    <EmptyPage icon="slash-commands-2" title={t('settings.commands.page.empty.title')} description={t('settings.commands.page.empty.description')}>
-      <Button variant="outline" size="sm" onClick={() => beginCommand(directory)}>{t('settings.commands.sidebar.actions.create')}</Button>
+    <EmptyPage
+      icon="slash-commands-2"
+      title={t('settings.commands.page.empty.title')}
+      description={t('settings.commands.page.empty.description')}
+    >
+      <Button variant="outline" size="sm" onClick={() => beginCommand(directory)}>
+        {t('settings.commands.sidebar.actions.create')}
+      </Button>
     </EmptyPage>
   )
 }
@@ -60,7 +66,11 @@ function NewCommand({ directory }: { directory: string | null }) {
     if (useCommandsStore.getState().selectedCommandName === draft.name) setSelectedCommand(name)
     tellWriteResult(result, t)
   }
-  const missing = !name ? t('settings.item.nameRequired') : !draft.template?.trim() ? t('settings.commands.page.toast.templateRequired') : null
+  const missing = !name
+    ? t('settings.item.nameRequired')
+    : !draft.template?.trim()
+      ? t('settings.commands.page.toast.templateRequired')
+      : null
   const discard = () => {
     setCommandDraft(null)
     setSelectedCommand(null)
@@ -69,7 +79,11 @@ function NewCommand({ directory }: { directory: string | null }) {
     <SettingsPageFrame title={t('settings.commands.page.title.new')}>
       <DraftActions problem={missing} draft={draft} onCreate={create} onDiscard={discard}>
         <CommandFields values={readCommandValues(draft)} directory={directory} edit={change} choose={change}>
-          <SettingsCardRow label={t('settings.item.name')} description={t('settings.commands.page.field.name.hint', { name: name || '…' })} settingsItem="commands.name">
+          <SettingsCardRow
+            label={t('settings.item.name')}
+            description={t('settings.commands.page.field.name.hint', { name: name || '…' })}
+            settingsItem="commands.name"
+          >
             <Input
               value={draft.name}
               aria-label={t('settings.item.name')}
@@ -77,7 +91,12 @@ function NewCommand({ directory }: { directory: string | null }) {
               onChange={(event) => rename(event.target.value)}
             />
           </SettingsCardRow>
-          <ScopeChoice own="user" value={draft.scope ?? 'user'} project={project} onChange={(scope) => setCommandDraft({ ...draft, scope })} />
+          <ScopeChoice
+            own="user"
+            value={draft.scope ?? 'user'}
+            project={project}
+            onChange={(scope) => setCommandDraft({ ...draft, scope })}
+          />
         </CommandFields>
       </DraftActions>
     </SettingsPageFrame>
@@ -108,7 +127,11 @@ function StoredCommand({ command, directory }: CommandProps) {
       onBlurCapture={edits.onBlurCapture}
     >
       <SaveNotice edits={edits} />
-      {isCoveredCommandName(name) && <p role="status" className="text-ui text-warning">{t('settings.commands.page.covered', { name })}</p>}
+      {isCoveredCommandName(name) && (
+        <p role="status" className="text-ui text-warning">
+          {t('settings.commands.page.covered', { name })}
+        </p>
+      )}
       <CommandFields values={edits.values} directory={directory} edit={edits.edit} choose={edits.choose} />
     </SettingsPageFrame>
   )
@@ -124,7 +147,11 @@ function ForeignCommand({ command, directory }: CommandProps) {
     <SettingsPageFrame
       title={`/${command.name}`}
       description={command.description}
-      headerEnd={<Button variant="outline" size="sm" onClick={() => void duplicate()}>{t('settings.common.actions.duplicate')}</Button>}
+      headerEnd={
+        <Button variant="outline" size="sm" onClick={() => void duplicate()}>
+          {t('settings.common.actions.duplicate')}
+        </Button>
+      }
     >
       <SettingsCard title={t('settings.commands.page.section.template')} description={t('settings.commands.page.foreign')}>
         <pre className="px-3.5 py-2.5 font-mono text-code whitespace-pre-wrap">{command.template}</pre>

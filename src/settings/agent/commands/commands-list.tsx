@@ -27,33 +27,35 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
     copyCommand(command, directory)
     onItemSelect?.()
   }
-  const rename = ({ name }: CommandRecord) => ask({
-    kind: 'rename',
-    title: t('settings.commands.sidebar.renameDialog.title', { name }),
-    name,
-    findProblem: (next) => findNameProblem(next, directory, t),
-    async run(next) {
-      // What is typed on its page belongs to it.
-      if (!(await saveItem(itemEditsKey(commandEditsOf(directory, name))))) throw new Error(t('settings.item.unsavedFirst'))
-      const result = await useCommandsStore.getState().renameCommand(name, next, directory)
-      tellWriteResult(result, t)
-    },
-  })
-  const remove = ({ name, scope, path }: CommandRecord, kind: 'delete' | 'reset') => ask({
-    kind: 'remove',
-    title: t(`settings.commands.sidebar.dialog.${kind}Title`, { name }),
-    description: [
-      ...(kind === 'reset' ? [t('settings.commands.sidebar.dialog.resetDescription')] : []),
-      t(path?.endsWith('.md') ? 'settings.item.file' : 'settings.item.entry'),
-    ].join(' '),
-    path,
-    action: t(`settings.common.actions.${kind}`),
-    async run() {
-      dropEdits(itemEditsKey(commandEditsOf(directory, name)))
-      const result = await useCommandsStore.getState().deleteCommand(name, directory, scope)
-      tellWriteResult(result, t)
-    },
-  })
+  const rename = ({ name }: CommandRecord) =>
+    ask({
+      kind: 'rename',
+      title: t('settings.commands.sidebar.renameDialog.title', { name }),
+      name,
+      findProblem: (next) => findNameProblem(next, directory, t),
+      async run(next) {
+        // What is typed on its page belongs to it.
+        if (!(await saveItem(itemEditsKey(commandEditsOf(directory, name))))) throw new Error(t('settings.item.unsavedFirst'))
+        const result = await useCommandsStore.getState().renameCommand(name, next, directory)
+        tellWriteResult(result, t)
+      },
+    })
+  const remove = ({ name, scope, path }: CommandRecord, kind: 'delete' | 'reset') =>
+    ask({
+      kind: 'remove',
+      title: t(`settings.commands.sidebar.dialog.${kind}Title`, { name }),
+      description: [
+        ...(kind === 'reset' ? [t('settings.commands.sidebar.dialog.resetDescription')] : []),
+        t(path?.endsWith('.md') ? 'settings.item.file' : 'settings.item.entry'),
+      ].join(' '),
+      path,
+      action: t(`settings.common.actions.${kind}`),
+      async run() {
+        dropEdits(itemEditsKey(commandEditsOf(directory, name)))
+        const result = await useCommandsStore.getState().deleteCommand(name, directory, scope)
+        tellWriteResult(result, t)
+      },
+    })
 
   const toRow = (command: CommandRecord): ListedItem => {
     const { name, description, scope } = command
@@ -62,20 +64,35 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
       !isBuiltIn && scope !== undefined && { label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(command) },
       { label: t('settings.common.actions.duplicate'), icon: 'file-copy', onSelect: () => void duplicate(command) },
       // A version that everybody on the project has is deleted like any other command.
-      isBuiltIn && scope === 'user' && {
-        label: t('settings.common.actions.reset'), icon: 'arrow-go-back', isDestructive: true, onSelect: () => remove(command, 'reset'),
-      },
-      scope !== undefined && !(isBuiltIn && scope === 'user') && {
-        label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => remove(command, 'delete'),
-      },
+      isBuiltIn &&
+        scope === 'user' && {
+          label: t('settings.common.actions.reset'),
+          icon: 'arrow-go-back',
+          isDestructive: true,
+          onSelect: () => remove(command, 'reset'),
+        },
+      scope !== undefined &&
+        !(isBuiltIn && scope === 'user') && {
+          label: t('settings.common.actions.delete'),
+          icon: 'delete-bin',
+          isDestructive: true,
+          onSelect: () => remove(command, 'delete'),
+        },
     ]
     return {
-      name, description, label: `/${name}`, isOfProject: scope === 'project', actions: actions.filter((action) => action !== false),
+      name,
+      description,
+      label: `/${name}`,
+      isOfProject: scope === 'project',
+      actions: actions.filter((action) => action !== false),
     }
   }
 
   const rowsOf = (isWanted: (command: CommandRecord) => boolean) => {
-    return commands.filter(isWanted).toSorted((one, other) => one.name.localeCompare(other.name)).map(toRow)
+    return commands
+      .filter(isWanted)
+      .toSorted((one, other) => one.name.localeCompare(other.name))
+      .map(toRow)
   }
   const isOwn = (command: CommandRecord) => command.scope !== undefined && !isBuiltInCommand(command)
   const sections: ItemSection[] = [
@@ -103,7 +120,11 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
           useCommandsStore.getState().setSelectedCommand(name)
           onItemSelect?.()
         }}
-        empty={{ icon: 'slash-commands-2', title: t('settings.commands.sidebar.empty.title'), description: t('settings.commands.sidebar.empty.description') }}
+        empty={{
+          icon: 'slash-commands-2',
+          title: t('settings.commands.sidebar.empty.title'),
+          description: t('settings.commands.sidebar.empty.description'),
+        }}
         {...loading}
       />
       {dialog}
@@ -112,6 +133,9 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
 }
 
 async function loadLists(directory: string | null): Promise<boolean> {
-  const [isLoaded] = await Promise.all([useCommandsStore.getState().loadCommands(directory), useSkillsStore.getState().loadSkills(directory)])
+  const [isLoaded] = await Promise.all([
+    useCommandsStore.getState().loadCommands(directory),
+    useSkillsStore.getState().loadSkills(directory),
+  ])
   return isLoaded
 }

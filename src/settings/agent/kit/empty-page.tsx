@@ -8,7 +8,9 @@ export function EmptyPage({ icon, title, description, children }: EmptyPageProps
   return (
     <div className="flex h-full flex-col items-center justify-center gap-1.5 p-6 text-center text-balance text-muted-foreground">
       <Icon name={icon} className="mb-0.5 size-5" />
-      <h1 data-settings-page-heading="" tabIndex={-1} className="text-ui font-medium text-foreground outline-none">{title}</h1>
+      <h1 data-settings-page-heading="" tabIndex={-1} className="text-ui font-medium text-foreground outline-none">
+        {title}
+      </h1>
       {description && <p className="max-w-md">{description}</p>}
       {children && <div className="mt-2">{children}</div>}
     </div>

@@ -4,5 +4,9 @@ import { useDirectoryStore } from '../../../sessions/directories/directory-store
 /** Where the definition of an item lies. */
 export function ItemPath({ path }: { path: string }) {
   const home = useDirectoryStore((state) => state.homeDirectory)
-  return <code dir="ltr" title={path} className="text-meta break-all text-muted-foreground">{formatPathForDisplay(path, home)}</code>
+  return (
+    <code dir="ltr" title={path} className="text-meta break-all text-muted-foreground">
+      {formatPathForDisplay(path, home)}
+    </code>
+  )
 }

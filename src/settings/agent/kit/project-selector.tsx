@@ -15,11 +15,15 @@ export function SettingsProjectSelector({ className }: { className?: string }) {
   return (
     <Select value={shown.id} onValueChange={(id) => chooseSettingsProject(id)}>
       <SelectTrigger aria-label={t('settings.shared.projectSelector.switchProjectAria')} className={mergeClassNames('w-full', className)}>
-        <SelectValue><ProjectName project={shown} /></SelectValue>
+        <SelectValue>
+          <ProjectName project={shown} />
+        </SelectValue>
       </SelectTrigger>
       <SelectContent>
         {projects.map((project) => (
-          <SelectItem key={project.id} value={project.id}><ProjectName project={project} /></SelectItem>
+          <SelectItem key={project.id} value={project.id}>
+            <ProjectName project={project} />
+          </SelectItem>
         ))}
       </SelectContent>
     </Select>

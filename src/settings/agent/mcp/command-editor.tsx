@@ -46,7 +46,13 @@ export function McpCommandEditor({ value, onChange, onDetectUrl, ...labels }: Mc
       className="font-mono text-code leading-5"
       onChange={(event) => change(event.target.value)}
       onPaste={paste}
-      onBlur={() => change(toWords(text).map((line) => line.trim()).join('\n'))}
+      onBlur={() =>
+        change(
+          toWords(text)
+            .map((line) => line.trim())
+            .join('\n'),
+        )
+      }
       {...labels}
     />
   )

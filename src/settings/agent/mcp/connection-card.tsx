@@ -44,13 +44,27 @@ export function ConnectionCard({ name, status, statusError, isEnabled, directory
   return (
     <SettingsCard>
       <SettingsCardRow
-        label={<span className="flex items-center gap-2" role="status">{t('settings.mcp.page.status.title')}<McpStatusPill status={status} isEnabled={isEnabled} hasFailed={isUnread} /></span>}
-        description={isEnabled && (state?.status === 'needs_auth' ? t('settings.mcp.page.status.needsAuthHint') : <span className="wrap-anywhere">{reason}</span>)}
+        label={
+          <span className="flex items-center gap-2" role="status">
+            {t('settings.mcp.page.status.title')}
+            <McpStatusPill status={status} isEnabled={isEnabled} hasFailed={isUnread} />
+          </span>
+        }
+        description={
+          isEnabled &&
+          (state?.status === 'needs_auth' ? t('settings.mcp.page.status.needsAuthHint') : <span className="wrap-anywhere">{reason}</span>)
+        }
       >
         {isEnabled && isUnread && <TryAgainButton onClick={() => refreshMcpStatus(directory)} />}
         {isEnabled && !isUnread && !signIn && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void toggle()}>
-            {t(isBusy && !isConnected ? 'settings.mcp.page.actions.connecting' : isConnected ? 'settings.mcp.page.actions.disconnect' : 'settings.mcp.page.actions.connect')}
+            {t(
+              isBusy && !isConnected
+                ? 'settings.mcp.page.actions.connecting'
+                : isConnected
+                  ? 'settings.mcp.page.actions.disconnect'
+                  : 'settings.mcp.page.actions.connect',
+            )}
           </Button>
         )}
       </SettingsCardRow>

@@ -29,7 +29,11 @@ export function ImportCard({ onImport }: { onImport: (fields: Partial<McpServerD
           className="font-mono text-code leading-5"
           onChange={(event) => read(event.target.value)}
         />
-        {problem && <p role="status" className="text-meta text-error">{t(problem.key, problem.params)}</p>}
+        {problem && (
+          <p role="status" className="text-meta text-error">
+            {t(problem.key, problem.params)}
+          </p>
+        )}
       </div>
     </SettingsCard>
   )

@@ -23,13 +23,20 @@ type KeyValueListEditorProps = {
 export function KeyValueListEditor({ value, onChange, keyPlaceholder, canPasteEnv = false, isShared = false }: KeyValueListEditorProps) {
   const { t } = useI18n()
   const [revealed, setRevealed] = useState<number | null>(null)
-  const change = (index: number, patch: Partial<KeyValueEntry>) => onChange(value.map((entry, place) => (place === index ? { ...entry, ...patch } : entry)))
+  const change = (index: number, patch: Partial<KeyValueEntry>) =>
+    onChange(value.map((entry, place) => (place === index ? { ...entry, ...patch } : entry)))
   const paste = async () => {
     const text = await navigator.clipboard?.readText().catch(() => null)
     if (typeof text !== 'string') return toast.error(t('settings.mcp.page.entries.clipboardFailed'))
     const added = readEnvLines(text)
     if (added.length === 0) toast.error(t('settings.mcp.page.entries.noPairs'))
-    else onChange(mergeEntries(value.filter(({ key }) => key), added))
+    else
+      onChange(
+        mergeEntries(
+          value.filter(({ key }) => key),
+          added,
+        ),
+      )
   }
   return (
     <div className="flex flex-col gap-2 p-3.5">

@@ -1,18 +1,36 @@
 import { type KeyValueEntry, type McpServerConfig, type McpServerDraft } from '../../../config/catalogues/mcp-servers'
 
 const mcpOauthDefaults = {
-  oauthEnabled: true, oauthClientId: '', oauthClientSecret: '', oauthScope: '', oauthRedirectUri: '', oauthCallbackPort: '',
+  oauthEnabled: true,
+  oauthClientId: '',
+  oauthClientSecret: '',
+  oauthScope: '',
+  oauthRedirectUri: '',
+  oauthCallbackPort: '',
 } satisfies Partial<McpServerDraft>
 
 export function newMcpDraft(name: string): McpServerDraft {
   return {
     ...mcpOauthDefaults,
-    name, scope: 'user', type: 'local', command: [], url: '', environment: [], headers: [], oauthAuthServerMetadataUrl: '',
-    timeoutStartup: '', timeoutCatalog: '', timeoutExecution: '', codemode: 'default', disabled: false, protocol: 'legacy',
+    name,
+    scope: 'user',
+    type: 'local',
+    command: [],
+    url: '',
+    environment: [],
+    headers: [],
+    oauthAuthServerMetadataUrl: '',
+    timeoutStartup: '',
+    timeoutCatalog: '',
+    timeoutExecution: '',
+    codemode: 'default',
+    disabled: false,
+    protocol: 'legacy',
   }
 }
 
-const toEntries = (record: Readonly<Record<string, string>> = {}): KeyValueEntry[] => Object.entries(record).map(([key, value]) => ({ key, value }))
+const toEntries = (record: Readonly<Record<string, string>> = {}): KeyValueEntry[] =>
+  Object.entries(record).map(([key, value]) => ({ key, value }))
 const toText = (value: unknown) => (value === undefined || value === null ? '' : String(value))
 
 /** A server of the configuration as the form edits it. */
@@ -21,7 +39,10 @@ export function readMcpDraft(server: McpServerConfig): McpServerDraft {
   const oauth = server.oauth || {}
   const isRemote = type === 'remote'
   return {
-    name, scope, type, disabled,
+    name,
+    scope,
+    type,
+    disabled,
     command: isRemote ? [] : command,
     url: isRemote ? url : '',
     environment: toEntries(environment),

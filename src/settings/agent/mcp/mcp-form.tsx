@@ -41,23 +41,25 @@ export function McpForm({ values, edit, isNew = false }: FormProps & { isNew?: b
         )}
         <SettingsCardRow
           label={t('settings.mcp.page.field.type')}
-          footer={isLocal ? (
-            <McpCommandEditor
-              aria-label={t('settings.mcp.page.field.command')}
-              value={values.command}
-              onChange={(command) => edit({ command })}
-              onDetectUrl={(url) => edit({ type: 'remote', url, command: [] })}
-            />
-          ) : (
-            <Input
-              type="url"
-              dir="ltr"
-              aria-label={t('settings.mcp.page.field.url')}
-              placeholder="https://mcp.example.com"
-              value={values.url}
-              onChange={(event) => edit({ url: event.target.value })}
-            />
-          )}
+          footer={
+            isLocal ? (
+              <McpCommandEditor
+                aria-label={t('settings.mcp.page.field.command')}
+                value={values.command}
+                onChange={(command) => edit({ command })}
+                onDetectUrl={(url) => edit({ type: 'remote', url, command: [] })}
+              />
+            ) : (
+              <Input
+                type="url"
+                dir="ltr"
+                aria-label={t('settings.mcp.page.field.url')}
+                placeholder="https://mcp.example.com"
+                value={values.url}
+                onChange={(event) => edit({ url: event.target.value })}
+              />
+            )
+          }
           description={isLocal ? t('settings.mcp.page.field.commandInfo') : undefined}
         >
           <SettingsSegmentedControl
@@ -74,11 +76,22 @@ export function McpForm({ values, edit, isNew = false }: FormProps & { isNew?: b
       </SettingsCard>
       {isLocal ? (
         <SettingsCard title={t('settings.mcp.page.section.environment')}>
-          <KeyValueListEditor value={values.environment} keyPlaceholder="API_KEY" canPasteEnv isShared={isShared} onChange={(environment) => edit({ environment })} />
+          <KeyValueListEditor
+            value={values.environment}
+            keyPlaceholder="API_KEY"
+            canPasteEnv
+            isShared={isShared}
+            onChange={(environment) => edit({ environment })}
+          />
         </SettingsCard>
       ) : (
         <SettingsCard title={t('settings.mcp.page.section.headers')} description={t('settings.mcp.page.section.headersInfo')}>
-          <KeyValueListEditor value={values.headers} keyPlaceholder="Authorization" isShared={isShared} onChange={(headers) => edit({ headers })} />
+          <KeyValueListEditor
+            value={values.headers}
+            keyPlaceholder="Authorization"
+            isShared={isShared}
+            onChange={(headers) => edit({ headers })}
+          />
         </SettingsCard>
       )}
       <MoreFields values={values} edit={edit} />
@@ -89,7 +102,12 @@ export function McpForm({ values, edit, isNew = false }: FormProps & { isNew?: b
 type TextField = { [Field in keyof McpServerDraft]: McpServerDraft[Field] extends string ? Field : never }[keyof McpServerDraft]
 
 const oauthFields = [
-  'oauthClientId', 'oauthClientSecret', 'oauthScope', 'oauthRedirectUri', 'oauthCallbackPort', 'oauthAuthServerMetadataUrl',
+  'oauthClientId',
+  'oauthClientSecret',
+  'oauthScope',
+  'oauthRedirectUri',
+  'oauthCallbackPort',
+  'oauthAuthServerMetadataUrl',
 ] as const satisfies TextField[]
 const timeoutFields = ['timeoutStartup', 'timeoutCatalog', 'timeoutExecution'] as const satisfies TextField[]
 
@@ -101,20 +119,28 @@ function MoreFields({ values, edit }: FormProps) {
   return (
     <Collapsible className="pt-7">
       <CollapsibleTrigger className="group w-auto justify-start gap-1 font-semibold">
-        <Icon name="arrow-right-s" className="text-muted-foreground group-data-panel-open:rotate-90 rtl:-scale-x-100 rtl:group-data-panel-open:scale-x-100" />
+        <Icon
+          name="arrow-right-s"
+          className="text-muted-foreground group-data-panel-open:rotate-90 rtl:-scale-x-100 rtl:group-data-panel-open:scale-x-100"
+        />
         {t('settings.mcp.page.section.more')}
       </CollapsibleTrigger>
       <CollapsibleContent className="pt-2.5">
         <SettingsCard>
           {isRemote && <OAuthRows values={values} edit={edit} />}
-          {timeoutFields.filter((field) => !isRemote || field !== 'timeoutStartup').map((field) => (
-            <TextRow key={field} field={field} values={values} edit={edit} unit="settings.mcp.page.field.milliseconds" />
-          ))}
+          {timeoutFields
+            .filter((field) => !isRemote || field !== 'timeoutStartup')
+            .map((field) => (
+              <TextRow key={field} field={field} values={values} edit={edit} unit="settings.mcp.page.field.milliseconds" />
+            ))}
           <SettingsCardRow label={t('settings.mcp.page.field.codemode')}>
             <SettingsSegmentedControl
               aria-label={t('settings.mcp.page.field.codemode')}
               value={values.codemode}
-              options={(['default', 'on', 'off'] as const).map((value) => ({ value, label: t(`settings.mcp.page.field.codemode.${value}`) }))}
+              options={(['default', 'on', 'off'] as const).map((value) => ({
+                value,
+                label: t(`settings.mcp.page.field.codemode.${value}`),
+              }))}
               onChange={(codemode) => edit({ codemode })}
             />
           </SettingsCardRow>
@@ -126,7 +152,9 @@ function MoreFields({ values, edit }: FormProps) {
               <SelectContent>
                 {/* One that is written in the file and not known here stays. */}
                 {[...new Set(['legacy', ...mcpProtocols, values.protocol])].map((protocol) => (
-                  <SelectItem key={protocol} value={protocol}>{nameProtocol(protocol)}</SelectItem>
+                  <SelectItem key={protocol} value={protocol}>
+                    {nameProtocol(protocol)}
+                  </SelectItem>
                 ))}
               </SelectContent>
             </Select>

@@ -42,7 +42,13 @@ export function parseMcpServerImport(text: string): McpImport {
 }
 
 const describedErrors = [
-  'CommaExpected', 'ColonExpected', 'ValueExpected', 'PropertyNameExpected', 'CloseBraceExpected', 'CloseBracketExpected', 'UnexpectedEndOfString',
+  'CommaExpected',
+  'ColonExpected',
+  'ValueExpected',
+  'PropertyNameExpected',
+  'CloseBraceExpected',
+  'CloseBracketExpected',
+  'UnexpectedEndOfString',
 ]
 
 function describeSyntaxError(text: string, error: ParseError | undefined, isMember: boolean): McpImport {
@@ -104,7 +110,8 @@ function readCommand({ command, args }: Entry): string[] {
   return Array.isArray(args) ? [toText(command), ...args.map(toText)] : splitCommandLine(toText(command))
 }
 
-const toEntries = (values: unknown) => (isRecord(values) ? Object.entries(values).map(([key, value]) => ({ key, value: toText(value) })) : [])
+const toEntries = (values: unknown) =>
+  isRecord(values) ? Object.entries(values).map(([key, value]) => ({ key, value: toText(value) })) : []
 
 function toText(value: unknown): string {
   if (typeof value === 'string') return value
@@ -113,5 +120,8 @@ function toText(value: unknown): string {
 
 /** Tools are called by the name of their server, so it holds only what such a name can. */
 export function toServerName(typed: string): string {
-  return typed.trim().replace(/[^\p{L}\p{N}_.-]+/gu, '-').replace(/^-+|-+$/g, '')
+  return typed
+    .trim()
+    .replace(/[^\p{L}\p{N}_.-]+/gu, '-')
+    .replace(/^-+|-+$/g, '')
 }

@@ -31,7 +31,12 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
     isOfProject: server.scope === 'project',
     isMuted: server.disabled,
     actions: [
-      { label: t('settings.common.actions.delete'), icon: 'delete-bin' as const, isDestructive: true, onSelect: () => askToDelete(server.name) },
+      {
+        label: t('settings.common.actions.delete'),
+        icon: 'delete-bin' as const,
+        isDestructive: true,
+        onSelect: () => askToDelete(server.name),
+      },
     ],
   }))
   const begun = draft ? [{ name: draftName, label: draft.name || t('settings.mcp.page.newTitle'), isDraft: true }] : []
@@ -46,12 +51,12 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
             onItemSelect?.()
           },
         }}
-        header={(
+        header={
           <>
             <SettingsProjectSelector />
             <BrowseCatalogButton />
           </>
-        )}
+        }
         sections={[{ items: begun }, { items: stored }]}
         // Where a choice leads on, nothing is chosen yet.
         selected={onItemSelect ? null : selected}

@@ -41,7 +41,9 @@ export function McpServerPage() {
       title={t(hasServers ? 'settings.mcp.page.choose' : 'settings.mcp.page.first')}
       description={t(hasServers ? 'settings.mcp.page.chooseHint' : 'settings.mcp.grid.emptyHint')}
     >
-      <Button variant="outline" size="sm" onClick={startMcpDraft}>{t('settings.mcp.sidebar.actions.addServerTitle')}</Button>
+      <Button variant="outline" size="sm" onClick={startMcpDraft}>
+        {t('settings.mcp.sidebar.actions.addServerTitle')}
+      </Button>
     </EmptyPage>
   )
 }
@@ -52,7 +54,10 @@ type NewServerProps = { draft: McpServerDraft; servers: readonly McpServerConfig
 function NewServer({ draft, servers, directory }: NewServerProps) {
   const { t } = useI18n()
   const name = toServerName(draft.name)
-  const problem = findMcpProblem({ ...draft, name }, servers.map((server) => server.name))
+  const problem = findMcpProblem(
+    { ...draft, name },
+    servers.map((server) => server.name),
+  )
   const create = async () => {
     if (!(await mayInterrupt(t, t('settings.common.actions.create')))) return
     const store = useMcpConfigStore.getState
@@ -74,13 +79,20 @@ function NewServer({ draft, servers, directory }: NewServerProps) {
         onDiscard={discardMcpDraft}
       >
         <ImportCard onImport={editMcpDraft} />
-        <div className="pt-7 first:pt-0"><McpForm isNew values={draft} edit={editMcpDraft} /></div>
+        <div className="pt-7 first:pt-0">
+          <McpForm isNew values={draft} edit={editMcpDraft} />
+        </div>
       </DraftActions>
     </SettingsPageFrame>
   )
 }
 
-type StoredServerProps = { server: McpServerConfig; status: McpServerStatus | undefined; statusError: string | null; directory: string | null }
+type StoredServerProps = {
+  server: McpServerConfig
+  status: McpServerStatus | undefined
+  statusError: string | null
+  directory: string | null
+}
 
 function StoredServer({ server, status, statusError, directory }: StoredServerProps) {
   const { t } = useI18n()
@@ -102,9 +114,13 @@ function StoredServer({ server, status, statusError, directory }: StoredServerPr
     <SettingsPageFrame title={name}>
       <ChangesForm edits={edits} problem={problem && t(problem)}>
         <ConnectionCard name={name} status={status} statusError={statusError} isEnabled={!server.disabled} directory={directory} />
-        <div className="pt-7"><McpForm values={values} edit={edits.edit} /></div>
+        <div className="pt-7">
+          <McpForm values={values} edit={edits.edit} />
+        </div>
         {/* The name and who has the server stay as they are. */}
-        <div className="pt-7"><ImportCard onImport={({ name: _name, scope: _scope, ...fields }) => edits.edit(fields)} /></div>
+        <div className="pt-7">
+          <ImportCard onImport={({ name: _name, scope: _scope, ...fields }) => edits.edit(fields)} />
+        </div>
       </ChangesForm>
     </SettingsPageFrame>
   )

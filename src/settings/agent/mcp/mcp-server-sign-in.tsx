@@ -21,7 +21,12 @@ export function McpServerSignIn({ serverName, integrationID, directory, startsBy
       </p>
     )
   }
-  if (methods.length === 0) return <FailureLine className="px-3.5 py-2.5" onTryAgain={look}>{t('settings.mcp.page.signIn.none')}</FailureLine>
+  if (methods.length === 0)
+    return (
+      <FailureLine className="px-3.5 py-2.5" onTryAgain={look}>
+        {t('settings.mcp.page.signIn.none')}
+      </FailureLine>
+    )
   return (
     <IntegrationSignIn
       integrationID={integrationID}
@@ -29,7 +34,12 @@ export function McpServerSignIn({ serverName, integrationID, directory, startsBy
       methods={methods}
       directory={directory}
       startsByItself={startsByItself}
-      onConnected={() => useMcpStatusStore.getState().connect(serverName, directory).catch(() => {})}
+      onConnected={() =>
+        useMcpStatusStore
+          .getState()
+          .connect(serverName, directory)
+          .catch(() => {})
+      }
     />
   )
 }

@@ -12,17 +12,18 @@ import { mcpEditsOf } from './mcp-selection'
 export function useMcpDeletion(directory: string | null): { askToDelete: (name: string) => void; dialog: ReactNode } {
   const { t } = useI18n()
   const { ask, dialog } = useItemDialog()
-  const askToDelete = (name: string) => ask({
-    kind: 'remove',
-    title: t('settings.mcp.page.deleteDialog.title', { name }),
-    description: joinSentences([t('settings.mcp.page.deleteDialog.description'), describeInterruption(t)]),
-    action: t('settings.common.actions.delete'),
-    async run() {
-      dropEdits(itemEditsKey(mcpEditsOf(directory, name)))
-      const result = await useMcpConfigStore.getState().deleteMcp(name, directory)
-      if (!result.ok) throw new Error(result.message)
-      tellWriteResult(result, t)
-    },
-  })
+  const askToDelete = (name: string) =>
+    ask({
+      kind: 'remove',
+      title: t('settings.mcp.page.deleteDialog.title', { name }),
+      description: joinSentences([t('settings.mcp.page.deleteDialog.description'), describeInterruption(t)]),
+      action: t('settings.common.actions.delete'),
+      async run() {
+        dropEdits(itemEditsKey(mcpEditsOf(directory, name)))
+        const result = await useMcpConfigStore.getState().deleteMcp(name, directory)
+        if (!result.ok) throw new Error(result.message)
+        tellWriteResult(result, t)
+      },
+    })
   return { askToDelete, dialog }
 }

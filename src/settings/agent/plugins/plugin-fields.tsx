@@ -16,7 +16,7 @@ export function EntryFields({ values: { spec, optionsJson }, edit }: { values: V
       <SettingsCardRow
         label={t('settings.plugins.page.field.spec')}
         description={t('settings.plugins.page.field.specInfo')}
-        footer={(
+        footer={
           <Input
             dir="ltr"
             aria-label={t('settings.plugins.page.field.spec')}
@@ -25,13 +25,19 @@ export function EntryFields({ values: { spec, optionsJson }, edit }: { values: V
             className="font-mono text-code"
             onChange={(event) => edit({ spec: event.target.value })}
           />
-        )}
+        }
       />
       <SettingsCardRow
         label={t('settings.plugins.page.field.options')}
-        description={isInvalid ? <span className="text-error">{t('settings.plugins.validation.options')}</span> : t('settings.plugins.page.field.optionsInfo')}
+        description={
+          isInvalid ? (
+            <span className="text-error">{t('settings.plugins.validation.options')}</span>
+          ) : (
+            t('settings.plugins.page.field.optionsInfo')
+          )
+        }
         settingsItem="plugins.options"
-        footer={(
+        footer={
           <Textarea
             dir="ltr"
             aria-label={t('settings.plugins.page.field.options')}
@@ -41,7 +47,7 @@ export function EntryFields({ values: { spec, optionsJson }, edit }: { values: V
             className="font-mono text-code leading-5"
             onChange={(event) => edit({ optionsJson: event.target.value })}
           />
-        )}
+        }
       />
     </>
   )

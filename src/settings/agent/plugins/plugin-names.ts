@@ -14,13 +14,21 @@ function isPluginPath(spec: string): boolean {
 }
 
 function nameOfPath(path: string): string | undefined {
-  const parts = path.replace(/^file:\/\//, '').split(/[\\/]+/).filter((part) => part && part !== '.' && part !== '..')
+  const parts = path
+    .replace(/^file:\/\//, '')
+    .split(/[\\/]+/)
+    .filter((part) => part && part !== '.' && part !== '..')
   const isIndex = /^index\.[cm]?[jt]sx?$/.test(parts.at(-1) ?? '')
   return isIndex && parts.length > 1 ? parts.at(-2) : parts.at(-1)
 }
 
 function nameOfRepository(address: string): string | undefined {
-  return address.replace(/#.*$/, '').replace(/\/+$/, '').split(/[/:]/).at(-1)?.replace(/\.git$/, '')
+  return address
+    .replace(/#.*$/, '')
+    .replace(/\/+$/, '')
+    .split(/[/:]/)
+    .at(-1)
+    ?.replace(/\.git$/, '')
 }
 
 /** What stays of a spec without its version: "@scope/name@1.2.3" is the package "@scope/name". */

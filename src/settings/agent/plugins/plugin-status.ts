@@ -1,6 +1,11 @@
 import type { PluginRuntimeState } from '../../../config/catalogues/plugin-runtime'
 import {
-  type PluginEntry, type PluginFile, pluginDirectoryKey, pluginUpdateKey, usePluginsStore, type PluginsState,
+  type PluginEntry,
+  type PluginFile,
+  pluginDirectoryKey,
+  pluginUpdateKey,
+  usePluginsStore,
+  type PluginsState,
 } from '../../../config/catalogues/plugins-store'
 import { resolveConfigDirectory } from '../../../config/default-directory'
 import type { TranslationKey } from '../../../i18n/translate'
@@ -46,13 +51,20 @@ const invalidReasons: Partial<Record<string, TranslationKey>> = {
 }
 
 /** `scope`: see `pluginDirectoryKey`. */
-export function describePlugin(item: PluginEntry | PluginFile, { registryInfo, runtime, packageUpdates }: Known, scope: string): PluginStatus {
+export function describePlugin(
+  item: PluginEntry | PluginFile,
+  { registryInfo, runtime, packageUpdates }: Known,
+  scope: string,
+): PluginStatus {
   const info = 'spec' in item ? registryInfo[item.spec] : undefined
-  const running = runtime.kind === 'ready' && runtime.scope === scope ? runtime.plugins.find((plugin) => isRunBy(plugin, targetOf(item))) : undefined
+  const running =
+    runtime.kind === 'ready' && runtime.scope === scope ? runtime.plugins.find((plugin) => isRunBy(plugin, targetOf(item))) : undefined
   const source = running?.source.kind === 'package' ? running.source : null
   const update: PluginStatus['update'] =
-    info?.kind === 'npm-ok' && info.hasUpdate && info.latestVersion ? { kind: 'registry', version: info.latestVersion }
-      : source?.outdated ? { kind: 'opencode', target: source.target }
+    info?.kind === 'npm-ok' && info.hasUpdate && info.latestVersion
+      ? { kind: 'registry', version: info.latestVersion }
+      : source?.outdated
+        ? { kind: 'opencode', target: source.target }
         : null
   const state = source && packageUpdates[pluginUpdateKey(scope, source.target)]
   const isUpdating = source?.updating === true || state?.kind === 'running'
@@ -62,10 +74,20 @@ export function describePlugin(item: PluginEntry | PluginFile, { registryInfo, r
   if (invalid) return { ...common, tone: 'error', label: 'settings.plugins.registry.banner.invalid.title', reason: { key: invalid } }
   if (runtime.kind === 'idle' || runtime.scope !== scope) return { ...common, tone: 'neutral', label: 'settings.plugins.status.loading' }
   if (runtime.kind === 'failed') {
-    return { ...common, tone: 'neutral', label: 'settings.plugins.status.unknown.title', reason: { key: 'settings.plugins.status.unknown.description' } }
+    return {
+      ...common,
+      tone: 'neutral',
+      label: 'settings.plugins.status.unknown.title',
+      reason: { key: 'settings.plugins.status.unknown.description' },
+    }
   }
   if (!running) {
-    return { ...common, tone: 'neutral', label: 'settings.plugins.status.notReported.title', reason: { key: 'settings.plugins.status.notReported.description' } }
+    return {
+      ...common,
+      tone: 'neutral',
+      label: 'settings.plugins.status.notReported.title',
+      reason: { key: 'settings.plugins.status.notReported.description' },
+    }
   }
   if (running.state.kind === 'failed') {
     return { ...common, tone: 'error', label: 'settings.plugins.status.failed.title', reason: { text: running.state.error } }

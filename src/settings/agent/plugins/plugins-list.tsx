@@ -30,8 +30,19 @@ export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
       marker: <PluginDot status={status} />,
       isOfProject: item.scope === 'project',
       actions: [
-        ...(update && !isUpdating ? [{ label: describeUpdate(update, t), icon: 'refresh' as const, onSelect: () => void runPluginUpdate(item, update, t) }] : []),
-        ...(isDeletable ? [{ label: t('settings.common.actions.delete'), icon: 'delete-bin' as const, isDestructive: true, onSelect: () => askToDelete(item) }] : []),
+        ...(update && !isUpdating
+          ? [{ label: describeUpdate(update, t), icon: 'refresh' as const, onSelect: () => void runPluginUpdate(item, update, t) }]
+          : []),
+        ...(isDeletable
+          ? [
+              {
+                label: t('settings.common.actions.delete'),
+                icon: 'delete-bin' as const,
+                isDestructive: true,
+                onSelect: () => askToDelete(item),
+              },
+            ]
+          : []),
       ],
     }
   }
@@ -42,7 +53,9 @@ export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
     }),
     ...files.map((file) => listItem(file, { label: file.fileName, description: t(`settings.plugins.sidebar.kind.${file.kind}`) })),
   ]
-  const begun = draft ? [{ name: draftId, label: pluginDisplayName(draft.spec) || draft.fileName || t('settings.plugins.dialog.add.title'), isDraft: true }] : []
+  const begun = draft
+    ? [{ name: draftId, label: pluginDisplayName(draft.spec) || draft.fileName || t('settings.plugins.dialog.add.title'), isDraft: true }]
+    : []
   return (
     <>
       <ItemList
@@ -65,7 +78,9 @@ export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
         hasFailed={hasFailed}
         problem={problem}
         onRetry={onRetry}
-        empty={onItemSelect && { icon: 'plug-2', title: t('settings.plugins.grid.empty'), description: t('settings.plugins.grid.emptyHint') }}
+        empty={
+          onItemSelect && { icon: 'plug-2', title: t('settings.plugins.grid.empty'), description: t('settings.plugins.grid.emptyHint') }
+        }
       />
       {dialog}
     </>

@@ -12,7 +12,15 @@ import { mayInterrupt } from '../kit/editing/interruption'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
 import { ScopeChoice } from '../kit/fields/scope-choice'
-import { discardPluginDraft, draftId, editPluginDraft, findDraftProblem, isPluginDraftBegun, readOptions, startPluginDraft } from './plugin-drafts'
+import {
+  discardPluginDraft,
+  draftId,
+  editPluginDraft,
+  findDraftProblem,
+  isPluginDraftBegun,
+  readOptions,
+  startPluginDraft,
+} from './plugin-drafts'
 import { EntryFields, ProgramField } from './plugin-fields'
 import { pluginDisplayName } from './plugin-names'
 import { StoredEntry } from './stored-entry'
@@ -38,7 +46,9 @@ export function PluginsPage() {
       title={t(hasPlugins ? 'settings.plugins.page.choose' : 'settings.plugins.page.first')}
       description={t(hasPlugins ? 'settings.plugins.page.chooseHint' : 'settings.plugins.grid.emptyHint')}
     >
-      <Button variant="outline" size="sm" onClick={startPluginDraft}>{t('settings.plugins.sidebar.actions.addTitle')}</Button>
+      <Button variant="outline" size="sm" onClick={startPluginDraft}>
+        {t('settings.plugins.sidebar.actions.addTitle')}
+      </Button>
     </EmptyPage>
   )
 }
@@ -95,14 +105,16 @@ function NewPlugin({ draft }: { draft: PluginDraft }) {
 async function createPlugin({ mode, scope, spec, optionsJson, fileName, content }: PluginDraft) {
   const store = usePluginsStore.getState
   const [name, address] = [fileName.trim(), spec.trim()]
-  const result = mode === 'file'
-    ? await store().createFile({ fileName: name, content, scope })
-    : await store().createEntry({ spec: address, options: readOptions(optionsJson) ?? undefined, scope })
+  const result =
+    mode === 'file'
+      ? await store().createFile({ fileName: name, content, scope })
+      : await store().createEntry({ spec: address, options: readOptions(optionsJson) ?? undefined, scope })
   if (!result.ok) throw new Error(result.message)
   const { entries, files, selectedId, setDraft, setSelected } = store()
-  const created = mode === 'file'
-    ? files.find((file) => file.fileName === name && file.scope === scope)
-    : entries.find((entry) => entry.spec === address && entry.scope === scope)
+  const created =
+    mode === 'file'
+      ? files.find((file) => file.fileName === name && file.scope === scope)
+      : entries.find((entry) => entry.spec === address && entry.scope === scope)
   setDraft(null)
   // The user may have gone on to another one meanwhile.
   if (selectedId === draftId) setSelected(created?.id ?? null)

@@ -9,7 +9,9 @@ import type { PluginStatus } from './plugin-status'
 type PluginUpdate = NonNullable<PluginStatus['update']>
 
 export function describeUpdate(update: PluginUpdate, t: Translate): string {
-  return update.kind === 'registry' ? t('settings.plugins.update.actionTo', { version: update.version }) : t('settings.plugins.update.action')
+  return update.kind === 'registry'
+    ? t('settings.plugins.update.actionTo', { version: update.version })
+    : t('settings.plugins.update.action')
 }
 
 /** Says itself when it fails. */

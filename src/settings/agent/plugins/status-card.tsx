@@ -28,29 +28,38 @@ export function StatusCard({ item }: { item: PluginEntry | PluginFile }) {
     else if (!hasUpdate(item)) toast.success(t('settings.plugins.toast.newest'))
   }
   const notes = [
-    reason && ('key' in reason ? t(reason.key) : reason.text), isRegistryAway && t('settings.plugins.registry.badge.network.tooltip'),
-  ].filter(Boolean).join('\n')
+    reason && ('key' in reason ? t(reason.key) : reason.text),
+    isRegistryAway && t('settings.plugins.registry.badge.network.tooltip'),
+  ]
+    .filter(Boolean)
+    .join('\n')
   return (
     <SettingsCard>
       <SettingsCardRow
-        label={(
+        label={
           <span role="status" className="flex items-center gap-2">
             {t('settings.plugins.status.title')}
             <StatusBadge tone={tone}>{t(label)}</StatusBadge>
             {version && <span className="font-normal text-muted-foreground">{t('settings.plugins.status.version', { version })}</span>}
           </span>
-        )}
+        }
         description={notes && <span className="whitespace-pre-line wrap-anywhere">{notes}</span>}
       >
         {isListUnread && (
-          <Button variant="outline" size="sm" onClick={() => void usePluginsStore.getState().loadRuntime()}>{t('common.tryAgain')}</Button>
+          <Button variant="outline" size="sm" onClick={() => void usePluginsStore.getState().loadRuntime()}>
+            {t('common.tryAgain')}
+          </Button>
         )}
         {update ? (
           <Button size="sm" disabled={isUpdating} onClick={() => void runPluginUpdate(item, update, t)}>
             {isUpdating ? t('settings.plugins.update.running') : describeUpdate(update, t)}
           </Button>
-        ) : isPackage && (
-          <Button variant="outline" size="sm" disabled={isLooking} onClick={() => void look()}>{t('settings.plugins.sidebar.actions.refresh')}</Button>
+        ) : (
+          isPackage && (
+            <Button variant="outline" size="sm" disabled={isLooking} onClick={() => void look()}>
+              {t('settings.plugins.sidebar.actions.refresh')}
+            </Button>
+          )
         )}
       </SettingsCardRow>
     </SettingsCard>

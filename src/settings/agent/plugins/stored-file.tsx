@@ -21,7 +21,11 @@ export function StoredFile({ file, directory }: StoredFileProps) {
   const [content, setContent] = useState<string | null>()
   const isEditable = file.kind === 'file'
   const read = useCallback(() => {
-    if (isEditable) void usePluginsStore.getState().readFile(file.id).then((answer) => setContent(answer?.content ?? null))
+    if (isEditable)
+      void usePluginsStore
+        .getState()
+        .readFile(file.id)
+        .then((answer) => setContent(answer?.content ?? null))
   }, [file, isEditable])
   useEffect(() => {
     read()
@@ -32,7 +36,11 @@ export function StoredFile({ file, directory }: StoredFileProps) {
   return (
     <SettingsPageFrame
       title={file.fileName}
-      description={<bdi dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(file.absolutePath, home)}</bdi>}
+      description={
+        <bdi dir="ltr" className="truncate text-ui text-muted-foreground">
+          {formatPathForDisplay(file.absolutePath, home)}
+        </bdi>
+      }
     >
       {content === null && <PageProblem text={t('settings.plugins.page.file.failed')} onRetry={read} />}
       <StatusCard item={file} />
@@ -41,7 +49,12 @@ export function StoredFile({ file, directory }: StoredFileProps) {
   )
 }
 
-function FileEditor({ file: { id, fileName }, directory, content, onSaved }: StoredFileProps & { content: string; onSaved: (content: string) => void }) {
+function FileEditor({
+  file: { id, fileName },
+  directory,
+  content,
+  onSaved,
+}: StoredFileProps & { content: string; onSaved: (content: string) => void }) {
   const { t } = useI18n()
   const edits = useItemEdits({
     of: pluginEditsOf(directory, id),

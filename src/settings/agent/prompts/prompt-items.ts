@@ -5,7 +5,16 @@ import { selectMagicPrompt } from './prompts-store'
 /** Each prompt is found by its name and what sends it. */
 export const promptItems: readonly SettingsItem[] = [
   ...magicPromptPages.map(({ id, titleKey, command }): SettingsItem => {
-    return { id: `magic-prompts.${id}.visible`, titleKey, keywords: `${command ?? 'git'} magic prompt template text override`, prepare: () => selectMagicPrompt(id) }
+    return {
+      id: `magic-prompts.${id}.visible`,
+      titleKey,
+      keywords: `${command ?? 'git'} magic prompt template text override`,
+      prepare: () => selectMagicPrompt(id),
+    }
   }),
-  { id: 'magic-prompts.reset-overrides', titleKey: 'settings.magicPrompts.page.actions.resetAllOverrides', keywords: 'default original texts undo' },
+  {
+    id: 'magic-prompts.reset-overrides',
+    titleKey: 'settings.magicPrompts.page.actions.resetAllOverrides',
+    keywords: 'default original texts undo',
+  },
 ]

@@ -16,7 +16,12 @@ import { useItemEdits } from '../kit/editing/use-item-edits'
 import { LongText } from '../kit/fields/text-fields'
 import { describePrompt, findMagicPromptPage, isVisiblePrompt } from './prompt-pages'
 import {
-  loadMagicPrompts, resetEveryMagicPrompt, resetMagicPrompt, savedMagicPrompt, saveMagicPrompt, useMagicPromptsStore,
+  loadMagicPrompts,
+  resetEveryMagicPrompt,
+  resetMagicPrompt,
+  savedMagicPrompt,
+  saveMagicPrompt,
+  useMagicPromptsStore,
 } from './prompts-store'
 
 export function MagicPromptPage() {
@@ -31,9 +36,9 @@ export function MagicPromptPage() {
       description={command ? t('settings.magicPrompts.page.description', { command }) : t('settings.magicPrompts.page.gitDescription')}
       headerEnd={overrides && <ResetAllButton count={Object.keys(overrides).length} />}
     >
-      {overrides ? (
-        blocks.map((id) => <PromptBlock key={id} id={id} overrides={overrides} />)
-      ) : hasFailed && <PageProblem text={t('settings.magicPrompts.page.toast.loadFailed')} onRetry={loadMagicPrompts} />}
+      {overrides
+        ? blocks.map((id) => <PromptBlock key={id} id={id} overrides={overrides} />)
+        : hasFailed && <PageProblem text={t('settings.magicPrompts.page.toast.loadFailed')} onRetry={loadMagicPrompts} />}
     </SettingsPageFrame>
   )
 }
@@ -111,9 +116,13 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
         title={title}
         description={t(describePrompt(id))}
         settingsItem={`magic-prompts.${id}`}
-        headerEnd={id in overrides && (
-          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void reset()}>{t('settings.magicPrompts.page.actions.resetToDefault')}</Button>
-        )}
+        headerEnd={
+          id in overrides && (
+            <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void reset()}>
+              {t('settings.magicPrompts.page.actions.resetToDefault')}
+            </Button>
+          )
+        }
       >
         <LongText
           label={title}
@@ -124,7 +133,9 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
         {placeholders.length > 0 && (
           <p className="px-3.5 py-2 text-meta text-muted-foreground">
             {t('settings.magicPrompts.page.placeholdersLabel')}{' '}
-            <code dir="ltr" className="font-mono text-code">{placeholders.map(({ key }) => `{{${key}}}`).join(', ')}</code>
+            <code dir="ltr" className="font-mono text-code">
+              {placeholders.map(({ key }) => `{{${key}}}`).join(', ')}
+            </code>
           </p>
         )}
       </SettingsCard>

@@ -1,8 +1,13 @@
 import { create } from 'zustand'
 import { ChangedElsewhere } from '../../../config/catalogues/edited-texts'
 import {
-  getMagicPromptDefaultTemplate, type MagicPromptId, type MagicPromptOverrides, readMagicPromptOverrides, resetAllMagicPrompts,
-  resetMagicPromptOverride, saveMagicPromptOverride,
+  getMagicPromptDefaultTemplate,
+  type MagicPromptId,
+  type MagicPromptOverrides,
+  readMagicPromptOverrides,
+  resetAllMagicPrompts,
+  resetMagicPromptOverride,
+  saveMagicPromptOverride,
 } from '../../../config/magic-prompts'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../../runtime/switch-reset'

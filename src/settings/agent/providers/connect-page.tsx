@@ -74,7 +74,9 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const [isExpanded, setExpanded] = useState(false)
   const nameOf = ({ id, name }: IntegrationRecord) => name || id
   const sorted = (providers ?? []).toSorted((one, other) => nameOf(one).localeCompare(nameOf(other), undefined, { sensitivity: 'base' }))
-  const popular = popularProviders.flatMap((entry) => sorted.filter(({ id }) => id === entry.id).map((provider) => ({ ...entry, provider })))
+  const popular = popularProviders.flatMap((entry) =>
+    sorted.filter(({ id }) => id === entry.id).map((provider) => ({ ...entry, provider })),
+  )
   const others = sorted.filter(({ id }) => !popular.some((entry) => entry.id === id))
   const tile = (provider: IntegrationRecord, entry?: PopularProvider) => (
     <ProviderTile
@@ -102,32 +104,48 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
         autoFocus={!hasTouchOnlyPointer}
         onValueChange={setQuery}
       />
-      {!providers && <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.state.loading')}</p>}
-      {providers && wanted && found.length === 0 && !offersCustom && (
-        <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.connect.noProvidersFound')}</p>
+      {!providers && (
+        <p role="status" className="text-ui text-muted-foreground">
+          {t('settings.providers.page.state.loading')}
+        </p>
       )}
-      {providers && (wanted ? (
-        <TileGrid>{found.map((provider) => tile(provider))}{offersCustom && customTile}</TileGrid>
-      ) : (
-        <>
-          {popular.length > 0 && (
-            <Section title={t('settings.providers.connect.popular')}>
-              <TileGrid>{popular.map((entry) => tile(entry.provider, entry))}{customTile}</TileGrid>
-            </Section>
-          )}
-          {(others.length > 0 || popular.length === 0) && (
-            <Section title={t('settings.providers.connect.all')}>
-              {isExpanded || popular.length === 0 ? (
-                <TileGrid>{others.map((provider) => tile(provider))}{popular.length === 0 && customTile}</TileGrid>
-              ) : (
-                <Button variant="outline" className="self-start" onClick={() => setExpanded(true)}>
-                  {t('settings.providers.connect.showAll', { count: others.length })}
-                </Button>
-              )}
-            </Section>
-          )}
-        </>
-      ))}
+      {providers && wanted && found.length === 0 && !offersCustom && (
+        <p role="status" className="text-ui text-muted-foreground">
+          {t('settings.providers.page.connect.noProvidersFound')}
+        </p>
+      )}
+      {providers &&
+        (wanted ? (
+          <TileGrid>
+            {found.map((provider) => tile(provider))}
+            {offersCustom && customTile}
+          </TileGrid>
+        ) : (
+          <>
+            {popular.length > 0 && (
+              <Section title={t('settings.providers.connect.popular')}>
+                <TileGrid>
+                  {popular.map((entry) => tile(entry.provider, entry))}
+                  {customTile}
+                </TileGrid>
+              </Section>
+            )}
+            {(others.length > 0 || popular.length === 0) && (
+              <Section title={t('settings.providers.connect.all')}>
+                {isExpanded || popular.length === 0 ? (
+                  <TileGrid>
+                    {others.map((provider) => tile(provider))}
+                    {popular.length === 0 && customTile}
+                  </TileGrid>
+                ) : (
+                  <Button variant="outline" className="self-start" onClick={() => setExpanded(true)}>
+                    {t('settings.providers.connect.showAll', { count: others.length })}
+                  </Button>
+                )}
+              </Section>
+            )}
+          </>
+        ))}
     </div>
   )
 }

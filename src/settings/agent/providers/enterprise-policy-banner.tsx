@@ -37,7 +37,8 @@ function useProviderPolicyDenial(): boolean | null {
     let isCurrent = true
     opencodeClient.configDeniesAnyProvider(directory).then(
       (deniesAny) => isCurrent && setRead({ directory, deniesAny }),
-      (error: unknown) => console.warn('[providers] could not read OpenCode provider policies:', error instanceof Error ? error.message : String(error)),
+      (error: unknown) =>
+        console.warn('[providers] could not read OpenCode provider policies:', error instanceof Error ? error.message : String(error)),
     )
     return () => {
       isCurrent = false

@@ -70,7 +70,9 @@ export function ProviderAccounts({ connections }: { connections: readonly Integr
             ) : (
               <>
                 <AccountTexts name={label} detail={t(`settings.providers.accounts.method.${method}${unused ? 'Unused' : ''}`)} />
-                {id === activeId && credentials.length > 1 && <StatusBadge tone="success">{t('settings.providers.accounts.active')}</StatusBadge>}
+                {id === activeId && credentials.length > 1 && (
+                  <StatusBadge tone="success">{t('settings.providers.accounts.active')}</StatusBadge>
+                )}
                 {id !== activeId && !unused && (
                   <Button
                     variant="outline"
@@ -85,12 +87,21 @@ export function ProviderAccounts({ connections }: { connections: readonly Integr
                 )}
                 <DropdownMenu>
                   <DropdownMenuTrigger asChild>
-                    <IconButton icon="more-2" label={t('settings.providers.accounts.menuAria', { account: label })} hasTooltip={false} disabled={busyId !== null} />
+                    <IconButton
+                      icon="more-2"
+                      label={t('settings.providers.accounts.menuAria', { account: label })}
+                      hasTooltip={false}
+                      disabled={busyId !== null}
+                    />
                   </DropdownMenuTrigger>
                   <DropdownMenuContent align="end">
-                    <DropdownMenuItem onSelect={() => setRenamedId(id)}><Icon name="pencil" />{t('settings.providers.accounts.rename')}</DropdownMenuItem>
+                    <DropdownMenuItem onSelect={() => setRenamedId(id)}>
+                      <Icon name="pencil" />
+                      {t('settings.providers.accounts.rename')}
+                    </DropdownMenuItem>
                     <DropdownMenuItem variant="destructive" onSelect={() => void remove(connection)}>
-                      <Icon name="delete-bin" />{t('settings.providers.accounts.remove')}
+                      <Icon name="delete-bin" />
+                      {t('settings.providers.accounts.remove')}
                     </DropdownMenuItem>
                   </DropdownMenuContent>
                 </DropdownMenu>
@@ -120,7 +131,12 @@ function AccountRow({ icon, isMuted = false, connection, children }: AccountRowP
         <div className="flex flex-wrap items-center justify-between gap-2 ps-7 text-ui text-warning">
           {status.message || t('settings.providers.card.status.reauthNeeded')}
           {url && (
-            <Button variant="outline" size="sm" aria-label={t('settings.providers.accounts.signInAria', { account })} onClick={() => void openExternalLink(url)}>
+            <Button
+              variant="outline"
+              size="sm"
+              aria-label={t('settings.providers.accounts.signInAria', { account })}
+              onClick={() => void openExternalLink(url)}
+            >
               {t('settings.providers.accounts.signIn')}
             </Button>
           )}
@@ -165,8 +181,12 @@ function AccountRenameForm({ initial, onSave, onCancel }: AccountRenameFormProps
           onCancel()
         }}
       />
-      <Button type="submit" variant="outline" size="sm">{t('settings.providers.accounts.save')}</Button>
-      <Button variant="ghost" size="sm" onClick={onCancel}>{t('settings.providers.page.actions.cancel')}</Button>
+      <Button type="submit" variant="outline" size="sm">
+        {t('settings.providers.accounts.save')}
+      </Button>
+      <Button variant="ghost" size="sm" onClick={onCancel}>
+        {t('settings.providers.page.actions.cancel')}
+      </Button>
     </form>
   )
 }

@@ -6,7 +6,8 @@ export const providerItems: readonly SettingsItem[] = [
     id: 'providers.connect',
     titleKey: 'settings.providers.grid.connect',
     descriptionKey: 'settings.providers.grid.connectHint',
-    keywords: 'api key token login log in sign in account subscription llm models anthropic claude openai gpt google gemini openrouter ollama local custom',
+    keywords:
+      'api key token login log in sign in account subscription llm models anthropic claude openai gpt google gemini openrouter ollama local custom',
     prepare: () => useUIStore.getState().setSettingsProvidersConnectRequested(true),
   },
 ]

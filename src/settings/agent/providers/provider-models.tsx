@@ -24,11 +24,17 @@ export function ProviderModels({ provider }: { provider: ProviderRecord }) {
   return (
     <SettingsCard title={t('settings.providers.page.models.title')} description={t('settings.providers.page.models.description')}>
       {models.length > manyModels && (
-        <div className="px-3.5 py-2.5"><SearchInput value={query} label={t('settings.providers.page.models.search')} onValueChange={setQuery} /></div>
+        <div className="px-3.5 py-2.5">
+          <SearchInput value={query} label={t('settings.providers.page.models.search')} onValueChange={setQuery} />
+        </div>
       )}
-      {shown.map((model) => <ProviderModelRow key={model.id} providerId={provider.id} model={model} />)}
+      {shown.map((model) => (
+        <ProviderModelRow key={model.id} providerId={provider.id} model={model} />
+      ))}
       {shown.length === 0 && (
-        <p role="status" className="px-3.5 py-2.5 text-ui text-muted-foreground">{t('settings.providers.page.models.noMatches')}</p>
+        <p role="status" className="px-3.5 py-2.5 text-ui text-muted-foreground">
+          {t('settings.providers.page.models.noMatches')}
+        </p>
       )}
     </SettingsCard>
   )
@@ -48,8 +54,14 @@ function ProviderModelRow({ providerId, model: { id, name } }: { providerId: str
       </span>
       <IconButton
         icon={isHidden ? 'eye-off' : 'eye'}
-        label={t(isHidden ? 'settings.providers.page.models.actions.showModel' : 'settings.providers.page.models.actions.hideModel', { model: label })}
-        title={t(isHidden ? 'settings.providers.page.models.actions.showModelInSelectors' : 'settings.providers.page.models.actions.hideModelFromSelectors')}
+        label={t(isHidden ? 'settings.providers.page.models.actions.showModel' : 'settings.providers.page.models.actions.hideModel', {
+          model: label,
+        })}
+        title={t(
+          isHidden
+            ? 'settings.providers.page.models.actions.showModelInSelectors'
+            : 'settings.providers.page.models.actions.hideModelFromSelectors',
+        )}
         hasTooltip={false}
         className="mv-touch-target"
         onClick={() => useUIStore.getState().toggleHiddenModel(providerId, id)}
@@ -74,10 +86,16 @@ function ModelNotes({ metadata }: { metadata: ModelMetadata }) {
   return (
     <span className="flex items-center gap-2 text-meta text-muted-foreground tabular-nums">
       {limits.filter(Boolean).join(' · ')}
-      {capabilities.filter(({ field }) => metadata[field]).map(({ icon, key }) => {
-        const label = t(`settings.providers.page.models.capability.${key}`)
-        return <span key={key} role="img" aria-label={label} title={label} className="flex"><Icon name={icon} className="size-3.5" /></span>
-      })}
+      {capabilities
+        .filter(({ field }) => metadata[field])
+        .map(({ icon, key }) => {
+          const label = t(`settings.providers.page.models.capability.${key}`)
+          return (
+            <span key={key} role="img" aria-label={label} title={label} className="flex">
+              <Icon name={icon} className="size-3.5" />
+            </span>
+          )
+        })}
     </span>
   )
 }

@@ -57,14 +57,30 @@ export function ProviderPage({ providerId, isMadeNow = false, onOpen, onBack, on
   return (
     <SettingsPageFrame
       title={name}
-      titleLeading={<><BackButton onClick={onBack} /><ProviderMark providerId={providerId} className="size-7" /></>}
-      headerEnd={provider && looksLikeCustomProvider(provider) && (
-        <Button variant="outline" size="sm" onClick={() => void edit(provider)}>{t('settings.providers.page.edit')}</Button>
-      )}
+      titleLeading={
+        <>
+          <BackButton onClick={onBack} />
+          <ProviderMark providerId={providerId} className="size-7" />
+        </>
+      }
+      headerEnd={
+        provider &&
+        looksLikeCustomProvider(provider) && (
+          <Button variant="outline" size="sm" onClick={() => void edit(provider)}>
+            {t('settings.providers.page.edit')}
+          </Button>
+        )
+      }
     >
       {!isKnown && (
         <p role="status" className="text-ui text-muted-foreground">
-          {t(integrations ? 'settings.providers.page.gone' : hasFailed ? 'settings.providers.grid.loadFailed' : 'settings.providers.page.state.loading')}
+          {t(
+            integrations
+              ? 'settings.providers.page.gone'
+              : hasFailed
+                ? 'settings.providers.grid.loadFailed'
+                : 'settings.providers.page.state.loading',
+          )}
         </p>
       )}
       {isNew && provider && <WaitingMessage />}
@@ -88,7 +104,9 @@ function WaitingMessage() {
   return (
     <SettingsCard>
       <SettingsCardRow label={t('settings.providers.page.waiting.title')}>
-        <Button size="sm" data-next-step="" onClick={() => void leaveForms(send)}>{t('settings.providers.page.waiting.send')}</Button>
+        <Button size="sm" data-next-step="" onClick={() => void leaveForms(send)}>
+          {t('settings.providers.page.waiting.send')}
+        </Button>
       </SettingsCardRow>
     </SettingsCard>
   )
@@ -117,7 +135,9 @@ function ConnectMethods({ providerId, name, integration, onConnected }: ConnectM
     return (
       <SettingsCard>
         <SettingsCardRow label={t('settings.providers.page.connectMore')} description={t('settings.providers.page.connectMoreHint')}>
-          <Button variant="outline" size="sm" onClick={() => setOpen(true)}>{t('settings.providers.page.connectMoreAction')}</Button>
+          <Button variant="outline" size="sm" onClick={() => setOpen(true)}>
+            {t('settings.providers.page.connectMoreAction')}
+          </Button>
         </SettingsCardRow>
       </SettingsCard>
     )
@@ -132,7 +152,9 @@ function ConnectMethods({ providerId, name, integration, onConnected }: ConnectM
       )}
       {hasNone && <p className="px-3.5 py-2.5 text-ui text-muted-foreground">{t('settings.providers.page.noMethods')}</p>}
       {variables.length > 0 && (
-        <p className="px-3.5 py-2.5 text-meta text-muted-foreground">{t('settings.providers.page.connectEnv', { names: formatList(variables) })}</p>
+        <p className="px-3.5 py-2.5 text-meta text-muted-foreground">
+          {t('settings.providers.page.connectEnv', { names: formatList(variables) })}
+        </p>
       )}
     </SettingsCard>
   )

@@ -42,12 +42,12 @@ export function ProvidersGrid({ onOpen }: { onOpen: (view: ProvidersView) => voi
       {hasFailed && <PageProblem text={t('settings.providers.grid.loadFailed')} onRetry={refreshProviders} />}
       <div className="flex flex-col gap-4">
         {isEnterprise && <EnterprisePolicyBanner integrations={integrations} />}
-        {listed.length > 0 && (
-          <SearchInput value={query} label={t('settings.providers.grid.searchPlaceholder')} onValueChange={setQuery} />
-        )}
+        {listed.length > 0 && <SearchInput value={query} label={t('settings.providers.grid.searchPlaceholder')} onValueChange={setQuery} />}
         {listed.length === 0 && integrations && <p className="text-ui text-muted-foreground">{t('settings.providers.grid.empty')}</p>}
         {listed.length > 0 && shown.length === 0 && (
-          <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.grid.noMatches', { query: wanted })}</p>
+          <p role="status" className="text-ui text-muted-foreground">
+            {t('settings.providers.grid.noMatches', { query: wanted })}
+          </p>
         )}
         <TileGrid>
           {!wanted && !isEnterprise && (
@@ -95,7 +95,11 @@ function ListedTile({ provider: { id, name, status, modelCount }, isOfProject, o
 }
 
 const tones: Record<ProviderCardStatus['kind'], StatusTone> = {
-  signInNeeded: 'warning', reauthNeeded: 'warning', environment: 'neutral', accounts: 'success', connected: 'success',
+  signInNeeded: 'warning',
+  reauthNeeded: 'warning',
+  environment: 'neutral',
+  accounts: 'success',
+  connected: 'success',
 }
 
 function ProviderStatusBadge({ status }: { status: ProviderCardStatus }) {
@@ -115,16 +119,20 @@ function DisabledProviders({ providers }: { providers: readonly { id: string; na
     setBusyId(null)
   }
   return (
-    <SettingsCard title={t('settings.providers.disabled.title')} description={t('settings.providers.disabled.info')} settingsItem="providers.disabled">
+    <SettingsCard
+      title={t('settings.providers.disabled.title')}
+      description={t('settings.providers.disabled.info')}
+      settingsItem="providers.disabled"
+    >
       {providers.map(({ id, name }) => (
         <SettingsCardRow
           key={id}
-          label={(
+          label={
             <span className="flex items-center gap-2.5">
               <ProviderMark providerId={id} className="size-6 opacity-60" />
               <bdi className="truncate">{name}</bdi>
             </span>
-          )}
+          }
         >
           <Button
             variant="outline"

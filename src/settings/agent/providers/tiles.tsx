@@ -10,7 +10,10 @@ export function TileGrid({ children }: { children: ReactNode }) {
 /** A provider's logo, or a plain sign where it has none. */
 export function ProviderMark({ providerId, className }: { providerId: string; className?: string }) {
   return (
-    <span aria-hidden="true" className={mergeClassNames('grid size-8 shrink-0 place-items-center rounded-md bg-active *:not-first:hidden', className)}>
+    <span
+      aria-hidden="true"
+      className={mergeClassNames('grid size-8 shrink-0 place-items-center rounded-md bg-active *:not-first:hidden', className)}
+    >
       <ProviderLogo providerId={providerId} alt="" />
       <Icon name="cloud" className="text-muted-foreground" />
     </span>
@@ -36,7 +39,10 @@ export function ProviderTile({ providerId, title, badge, children, onOpen }: Til
       <ProviderMark providerId={providerId} />
       <span className="flex min-w-0 grow flex-col gap-1">
         <bdi className="truncate text-ui font-semibold">{title}</bdi>
-        <span className="flex flex-wrap items-center gap-x-2 gap-y-1 text-meta text-muted-foreground">{badge}{children}</span>
+        <span className="flex flex-wrap items-center gap-x-2 gap-y-1 text-meta text-muted-foreground">
+          {badge}
+          {children}
+        </span>
       </span>
     </button>
   )
@@ -47,8 +53,15 @@ type AddTileProps = { icon?: IconName; label: string; hint: string; settingsItem
 /** Begins something new. */
 export function AddTile({ icon = 'add', label, hint, settingsItem, onClick }: AddTileProps) {
   return (
-    <button type="button" data-settings-item={settingsItem} className={mergeClassNames(tileClasses, 'border-dashed border-border-strong')} onClick={onClick}>
-      <span className="grid size-8 shrink-0 place-items-center rounded-md bg-active text-muted-foreground"><Icon name={icon} /></span>
+    <button
+      type="button"
+      data-settings-item={settingsItem}
+      className={mergeClassNames(tileClasses, 'border-dashed border-border-strong')}
+      onClick={onClick}
+    >
+      <span className="grid size-8 shrink-0 place-items-center rounded-md bg-active text-muted-foreground">
+        <Icon name={icon} />
+      </span>
       <span className="flex min-w-0 flex-col gap-1">
         <span className="text-ui font-semibold">{label}</span>
         <span className="text-meta text-muted-foreground">{hint}</span>

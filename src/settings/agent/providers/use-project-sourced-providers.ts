@@ -10,7 +10,10 @@ export function useProjectSourcedProviders(providers: readonly ProviderRecord[],
   useEffect(() => {
     let isCurrent = true
     const isOfProject = ({ id }: ProviderRecord) => {
-      return readProviderSources(id, directory).then(({ project }) => (project.exists ? [id] : []), () => [])
+      return readProviderSources(id, directory).then(
+        ({ project }) => (project.exists ? [id] : []),
+        () => [],
+      )
     }
     void Promise.all(providers.map(isOfProject)).then((ids) => isCurrent && setFound(new Set(ids.flat())))
     return () => {

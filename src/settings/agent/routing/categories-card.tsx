@@ -44,7 +44,9 @@ export function CategoriesCard({ categories }: { categories: readonly RoutingCat
             value={name}
             onChange={(event) => setName(event.target.value)}
           />
-          <Button type="submit" variant="outline" disabled={!name.trim()}>{t('settings.routing.categories.add')}</Button>
+          <Button type="submit" variant="outline" disabled={!name.trim()}>
+            {t('settings.routing.categories.add')}
+          </Button>
         </form>
         {removed.length > 0 && (
           <div className="flex flex-wrap gap-2">

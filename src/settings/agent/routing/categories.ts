@@ -33,7 +33,11 @@ export function newCategory(name: string, taken: readonly string[]): RoutingCate
 
 /** Ids are for people who read the file. They stay when the name is changed. */
 function freeId(name: string, taken: readonly string[]): string {
-  const base = name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '') || `category-${Date.now()}`
+  const base =
+    name
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, '-')
+      .replace(/^-+|-+$/g, '') || `category-${Date.now()}`
   let id = base
   for (let count = 2; taken.includes(id); count += 1) id = `${base}-${count}`
   return id

@@ -45,9 +45,14 @@ export function RoutingCategoryRow({ category, template, expanded, onToggle }: R
           )}
           onClick={onToggle}
         >
-          <Icon name="arrow-right-s" className={mergeClassNames('shrink-0 text-muted-foreground', expanded ? 'rotate-90' : 'rtl:-scale-x-100')} />
+          <Icon
+            name="arrow-right-s"
+            className={mergeClassNames('shrink-0 text-muted-foreground', expanded ? 'rotate-90' : 'rtl:-scale-x-100')}
+          />
           <bdi className="min-w-0 truncate text-ui font-medium">{name}</bdi>
-          <span className="ms-auto min-w-0 truncate ps-2 text-meta text-muted-foreground"><Summary category={category} /></span>
+          <span className="ms-auto min-w-0 truncate ps-2 text-meta text-muted-foreground">
+            <Summary category={category} />
+          </span>
         </button>
         <ToggleSwitch
           aria-label={t('settings.routing.category.enabledAria', { name })}
@@ -55,7 +60,11 @@ export function RoutingCategoryRow({ category, template, expanded, onToggle }: R
           onCheckedChange={(enabled) => changeRouting(changeCategory(category.id, { enabled }))}
         />
       </div>
-      {expanded && <div id={contentId}><CategoryForm category={category} template={template} /></div>}
+      {expanded && (
+        <div id={contentId}>
+          <CategoryForm category={category} template={template} />
+        </div>
+      )}
     </div>
   )
 }
@@ -121,13 +130,22 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
               onChange={(providerID, modelID) => change({ model: { providerID, modelID }, variant: null })}
             />
             {model && (
-              <IconButton icon="close" label={t('settings.routing.category.chooseFallback')} onClick={() => change({ model: null, variant: null })} />
+              <IconButton
+                icon="close"
+                label={t('settings.routing.category.chooseFallback')}
+                onClick={() => change({ model: null, variant: null })}
+              />
             )}
           </div>
         </Field>
         {model && (
           <Field label={labels.thinking}>
-            <ThinkingVariantSelect aria-label={labels.thinking} model={model} value={category.variant} onChange={(variant) => change({ variant })} />
+            <ThinkingVariantSelect
+              aria-label={labels.thinking}
+              model={model}
+              value={category.variant}
+              onChange={(variant) => change({ variant })}
+            />
           </Field>
         )}
         <Field label={labels.agent} description={t('settings.routing.category.agentInfo')}>
@@ -141,9 +159,13 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
       </div>
       <div className="flex gap-2">
         {template && (
-          <Button variant="outline" size="sm" onClick={() => change(builtInCategory(template))}>{t('settings.routing.category.reset')}</Button>
+          <Button variant="outline" size="sm" onClick={() => change(builtInCategory(template))}>
+            {t('settings.routing.category.reset')}
+          </Button>
         )}
-        <Button variant="outline" size="sm" onClick={() => void remove()}>{t('settings.routing.category.remove')}</Button>
+        <Button variant="outline" size="sm" onClick={() => void remove()}>
+          {t('settings.routing.category.remove')}
+        </Button>
       </div>
     </div>
   )

@@ -43,7 +43,10 @@ export function ClassifierCard() {
   const missing = (Object.keys(sourceNames) as Source[]).filter((id) => !isOffered(id))
   const title = t('settings.classification.kesh.title')
   const choice = (id: Source) => ({
-    name: t(sourceNames[id]!), isChosen: classifier.selected === id, isDisabled: !isUsable(id), onChoose: () => void chooseSource(id),
+    name: t(sourceNames[id]!),
+    isChosen: classifier.selected === id,
+    isDisabled: !isUsable(id),
+    onChoose: () => void chooseSource(id),
   })
   return (
     <SettingsCard title={title} description={t('settings.classification.kesh.info')} settingsItem="providers.classification">
@@ -89,7 +92,9 @@ function MoreSources({ names }: { names: string }) {
   return (
     <p className="px-3.5 py-2.5 text-meta text-muted-foreground">
       {t('settings.classification.source.more', { names })}{' '}
-      <LinkButton onClick={() => useUIStore.getState().setSettingsPage('providers')}>{t('settings.classification.source.openProvider')}</LinkButton>
+      <LinkButton onClick={() => useUIStore.getState().setSettingsPage('providers')}>
+        {t('settings.classification.source.openProvider')}
+      </LinkButton>
     </p>
   )
 }
@@ -103,8 +108,11 @@ function ClassifierStatus({ classifier: { selected, effective } }: { classifier:
 
 async function chooseSource(source: Source): Promise<void> {
   reportSettingsSaveState('saving')
-  await useRoutingStore.getState().setClassifierSource(source).then(
-    () => reportSettingsSaveState('saved'),
-    () => reportSettingsSaveState('error'),
-  )
+  await useRoutingStore
+    .getState()
+    .setClassifierSource(source)
+    .then(
+      () => reportSettingsSaveState('saved'),
+      () => reportSettingsSaveState('error'),
+    )
 }

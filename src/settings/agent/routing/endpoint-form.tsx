@@ -56,7 +56,13 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
 
   const keyHint = !stored?.keyPresent ? 'placeholder' : url.trim() === stored.url ? 'replacePlaceholder' : 'againPlaceholder'
   const fields = [
-    { label: t('settings.classification.custom.url.label'), value: url, set: setUrl, placeholder: 'http://localhost:11434/v1', type: 'url' },
+    {
+      label: t('settings.classification.custom.url.label'),
+      value: url,
+      set: setUrl,
+      placeholder: 'http://localhost:11434/v1',
+      type: 'url',
+    },
     { label: t('settings.classification.custom.model.label'), value: model, set: setModel, placeholder: 'a-small-model' },
     {
       label: t('settings.classification.custom.key.label'),
@@ -84,11 +90,21 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
           </label>
         )
       })}
-      {error && <p role="alert" className="text-meta text-error">{error}</p>}
+      {error && (
+        <p role="alert" className="text-meta text-error">
+          {error}
+        </p>
+      )}
       <div className="flex flex-wrap items-center justify-end gap-2">
-        {stored && <Button variant="ghost" size="sm" disabled={isBusy} className="me-auto" onClick={() => void remove()}>{t('settings.classification.custom.remove')}</Button>}
+        {stored && (
+          <Button variant="ghost" size="sm" disabled={isBusy} className="me-auto" onClick={() => void remove()}>
+            {t('settings.classification.custom.remove')}
+          </Button>
+        )}
         <ClassifierTestButton disabled={isBusy || !isComplete} draft={buildDraft} />
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('dialog.common.actions.cancel')}</Button>
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
+          {t('dialog.common.actions.cancel')}
+        </Button>
         <Button type="submit" size="sm" disabled={isBusy || !isComplete}>
           {t(isInUse ? 'settings.classification.custom.save' : 'settings.classification.custom.saveAndUse')}
         </Button>

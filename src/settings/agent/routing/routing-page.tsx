@@ -32,7 +32,9 @@ export function RoutingPage() {
       showSaveStatus
       onBlurCapture={() => void saveRoutingChanges()}
     >
-      {loadError && <PageProblem text={t('settings.routing.loadError', { error: loadError })} onRetry={() => void useRoutingStore.getState().load()} />}
+      {loadError && (
+        <PageProblem text={t('settings.routing.loadError', { error: loadError })} onRetry={() => void useRoutingStore.getState().load()} />
+      )}
       {hasFailed && !loadError && <PageProblem text={t('settings.routing.unsaved')} onRetry={() => void saveRoutingChanges()} />}
       {config && (
         <div>
@@ -62,7 +64,11 @@ function AutomaticModelCard({ config }: { config: RoutingConfig }) {
       >
         <ToggleSwitch aria-labelledby={labelId} checked={enabled} onCheckedChange={switchRouting} />
       </SettingsCardRow>
-      <SettingsCardRow label={fallbackLabel} description={t('settings.routing.auto.fallbackModelInfo')} settingsItem="routing.fallback-model">
+      <SettingsCardRow
+        label={fallbackLabel}
+        description={t('settings.routing.auto.fallbackModelInfo')}
+        settingsItem="routing.fallback-model"
+      >
         <ModelSelector
           aria-label={fallbackLabel}
           providerId={fallback?.model.providerID ?? ''}
@@ -99,6 +105,7 @@ function switchRouting(enabled: boolean): void {
   const { settingsDefaultModel, settingsDefaultVariant } = useConfigStore.getState()
   const reference = enabled && settingsDefaultModel ? parseModelReference(settingsDefaultModel) : null
   const { providerID = '', modelID = '' } = reference ?? {}
-  const usual = modelID && !isAutoModel(providerID, modelID) ? { model: { providerID, modelID }, variant: settingsDefaultVariant || null } : null
+  const usual =
+    modelID && !isAutoModel(providerID, modelID) ? { model: { providerID, modelID }, variant: settingsDefaultVariant || null } : null
   changeRouting((before) => ({ ...before, enabled, fallback: before.fallback ?? usual }))
 }

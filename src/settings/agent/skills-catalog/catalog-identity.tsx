@@ -32,7 +32,13 @@ export function CatalogIdentity({ identityId = globalIdentityId, source, disable
   const name = isOfMachine ? t('gitView.identity.machine') : (chosen?.name ?? t('settings.skills.catalog.shared.auth.gone'))
   const addresses = source ? [repositoryAddress(source)] : []
   const trigger = (
-    <Button variant="outline" size="sm" disabled={disabled} aria-label={t('common.labelled', { label, value: name })} className="max-w-60 min-w-0 px-2">
+    <Button
+      variant="outline"
+      size="sm"
+      disabled={disabled}
+      aria-label={t('common.labelled', { label, value: name })}
+      className="max-w-60 min-w-0 px-2"
+    >
       <IdentityIcon look={chosen ?? globalIdentityLook} />
       <bdi className="truncate">{name}</bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />
@@ -40,7 +46,9 @@ export function CatalogIdentity({ identityId = globalIdentityId, source, disable
   )
   return (
     <div className="flex items-center justify-between gap-3">
-      <span aria-hidden className="text-ui font-medium">{label}</span>
+      <span aria-hidden className="text-ui font-medium">
+        {label}
+      </span>
       <IdentityMenu
         trigger={trigger}
         chosenId={isOfMachine ? globalIdentityId : (chosen?.id ?? null)}

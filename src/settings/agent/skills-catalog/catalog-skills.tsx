@@ -45,7 +45,9 @@ export function CatalogSkills({ query: typed, onEditCatalog, onInstall, onDelete
   return (
     <section className="flex flex-col gap-2.5 pt-7">
       <header className="flex min-h-7 items-center gap-1">
-        <h2 className="truncate text-ui font-semibold"><bdi>{title}</bdi></h2>
+        <h2 className="truncate text-ui font-semibold">
+          <bdi>{title}</bdi>
+        </h2>
         <span role="status" className="me-auto ps-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">
           {query && visible.length > 0 && countSkills(visible.length, t)}
         </span>
@@ -161,24 +163,37 @@ type SelectionBarProps = Pick<CatalogSkillsProps, 'onInstall' | 'onDelete'> & {
 function SelectionBar({ selection: { items, all }, sourceName, hasOthers, onSelect, onInstall, onDelete }: SelectionBarProps) {
   const { t } = useI18n()
   const isWhole = items.length === all.length
-  const label = t(isWhole ? 'settings.skills.catalog.page.actions.deselectAll' : 'settings.skills.catalog.installFromRepo.actions.selectAll')
+  const label = t(
+    isWhole ? 'settings.skills.catalog.page.actions.deselectAll' : 'settings.skills.catalog.installFromRepo.actions.selectAll',
+  )
   const text = [label, sourceName].filter(Boolean).join(' · ')
   const toInstall = items.filter(({ installed }) => !installed.isInstalled)
   const toDelete = items.filter(({ installed }) => installed.isInstalled)
   return (
     <div className="flex min-h-10 flex-wrap items-center gap-x-3 gap-y-1 border-b border-border px-3.5 py-1">
-      <Checkbox checked={isWhole} indeterminate={!isWhole && items.length > 0} ariaLabel={text} onChange={() => onSelect(isWhole ? [] : all)} />
-      <span aria-hidden className="text-ui text-muted-foreground">{text}</span>
+      <Checkbox
+        checked={isWhole}
+        indeterminate={!isWhole && items.length > 0}
+        ariaLabel={text}
+        onChange={() => onSelect(isWhole ? [] : all)}
+      />
+      <span aria-hidden className="text-ui text-muted-foreground">
+        {text}
+      </span>
       {items.length > 0 && (
         <span className="ms-auto flex flex-wrap items-center gap-2">
           <span role="status" className="text-meta text-muted-foreground tabular-nums">
             {t('settings.skills.catalog.installFromRepo.selectedCount', { selected: items.length, total: all.length })}
           </span>
           {toInstall.length > 0 && (
-            <Button size="sm" onClick={() => onInstall(toInstall)}>{t('settings.skills.catalog.installFromRepo.actions.installSelected')}</Button>
+            <Button size="sm" onClick={() => onInstall(toInstall)}>
+              {t('settings.skills.catalog.installFromRepo.actions.installSelected')}
+            </Button>
           )}
           {toDelete.length > 0 && (
-            <Button variant="destructive" size="sm" onClick={() => onDelete(toDelete)}>{t('settings.skills.catalog.page.actions.delete')}</Button>
+            <Button variant="destructive" size="sm" onClick={() => onDelete(toDelete)}>
+              {t('settings.skills.catalog.page.actions.delete')}
+            </Button>
           )}
         </span>
       )}
@@ -195,7 +210,9 @@ type NoItemsProps = { query: string; source: SkillCatalogSource | null; onEdit(e
 function NoItems({ query, source, onEdit }: NoItemsProps) {
   const { t } = useI18n()
   const error = useSkillsCatalogStore((state) => (source ? state.sourceErrors[source.id] : undefined))
-  const isLoaded = useSkillsCatalogStore((state) => (query ? !state.isLoadingSource : source !== null && state.loadedSourceIds[source.id] === true))
+  const isLoaded = useSkillsCatalogStore((state) =>
+    query ? !state.isLoadingSource : source !== null && state.loadedSourceIds[source.id] === true,
+  )
   if (!query && source && error) {
     return (
       <Notice isFailure title={t('settings.skills.catalog.page.error.sourceTitle', { name: source.label })}>
@@ -215,7 +232,8 @@ function NoItems({ query, source, onEdit }: NoItemsProps) {
   if (!isLoaded) {
     return (
       <p role="status" className="flex items-center justify-center gap-2 px-4 py-8 text-ui text-muted-foreground">
-        <Spinner />{t('settings.skills.catalog.page.loading.skills')}
+        <Spinner />
+        {t('settings.skills.catalog.page.loading.skills')}
       </p>
     )
   }
@@ -228,5 +246,9 @@ function NoItems({ query, source, onEdit }: NoItemsProps) {
 }
 
 function Notice({ title, isFailure = false, children }: { title: string; isFailure?: boolean; children?: ReactNode }) {
-  return <Placeholder isFailure={isFailure} title={title}>{children}</Placeholder>
+  return (
+    <Placeholder isFailure={isFailure} title={title}>
+      {children}
+    </Placeholder>
+  )
 }

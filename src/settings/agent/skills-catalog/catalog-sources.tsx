@@ -10,7 +10,8 @@ import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { hideCredentials } from './repository-names'
 
-const tile = 'flex min-h-14 flex-col justify-center gap-0.5 rounded-lg border px-3 py-2 text-start hover:border-border-strong active:bg-active'
+const tile =
+  'flex min-h-14 flex-col justify-center gap-0.5 rounded-lg border px-3 py-2 text-start hover:border-border-strong active:bg-active'
 
 /** The repositories, one of which is shown below. */
 export function CatalogSources({ onAdd }: { onAdd(): void }) {
@@ -20,14 +21,19 @@ export function CatalogSources({ onAdd }: { onAdd(): void }) {
     <section data-settings-item="skills.catalog.source" className="flex flex-col gap-2.5 pt-6">
       <h2 className="text-ui font-semibold">{t('settings.skills.catalog.page.section.sources')}</h2>
       <div className="grid grid-cols-[repeat(auto-fill,minmax(13rem,1fr))] gap-2">
-        {sources.map((source) => <SourceCard key={source.id} source={source} />)}
+        {sources.map((source) => (
+          <SourceCard key={source.id} source={source} />
+        ))}
         <button
           type="button"
           data-settings-item="skills.catalog.add-catalog"
           className={mergeClassNames(tile, 'border-dashed border-border-strong text-muted-foreground hover:text-foreground')}
           onClick={onAdd}
         >
-          <span className="flex items-center gap-1.5 text-ui font-medium"><Icon name="add" />{t('settings.skills.catalog.page.source.addOwnTitle')}</span>
+          <span className="flex items-center gap-1.5 text-ui font-medium">
+            <Icon name="add" />
+            {t('settings.skills.catalog.page.source.addOwnTitle')}
+          </span>
           <span className="text-meta">{t('settings.skills.catalog.page.source.addOwnDescription')}</span>
         </button>
       </div>
@@ -48,7 +54,9 @@ function SourceCard({ source: { id, label, source } }: { source: SkillCatalogSou
         <bdi className="truncate font-medium">{label}</bdi>
         <SourceState id={id} />
       </span>
-      <span dir="ltr" className="truncate font-mono text-meta text-muted-foreground">{hideCredentials(source)}</span>
+      <span dir="ltr" className="truncate font-mono text-meta text-muted-foreground">
+        {hideCredentials(source)}
+      </span>
       <SourceFacts id={id} />
     </button>
   )
@@ -61,7 +69,11 @@ function SourceFacts({ id }: { id: string }) {
   return (
     <span className="flex items-center gap-2 text-meta text-muted-foreground">
       {stars !== undefined && (
-        <span role="img" aria-label={t('settings.skills.catalog.page.source.stars', { count: stars })} className="flex items-center gap-1 tabular-nums">
+        <span
+          role="img"
+          aria-label={t('settings.skills.catalog.page.source.stars', { count: stars })}
+          className="flex items-center gap-1 tabular-nums"
+        >
           <Icon name="star" className="size-3" />
           {formatTokenCount(stars)}
         </span>
@@ -76,7 +88,9 @@ function SourceFacts({ id }: { id: string }) {
 }
 
 export function countSkills(count: number, t: Translate): string {
-  return t(byCount(count, 'settings.skills.catalog.page.source.skillsCount.one', 'settings.skills.catalog.page.source.skillsCount'), { count })
+  return t(byCount(count, 'settings.skills.catalog.page.source.skillsCount.one', 'settings.skills.catalog.page.source.skillsCount'), {
+    count,
+  })
 }
 
 function SourceState({ id }: { id: string }) {
@@ -88,7 +102,12 @@ function SourceState({ id }: { id: string }) {
   const place = 'ms-auto shrink-0 text-meta'
   if (hasFailed) return <span className={mergeClassNames(place, 'text-error')}>{t('settings.skills.catalog.page.source.failed')}</span>
   if (isLoading && count === undefined) {
-    return <span className={place}><Spinner className="text-muted-foreground" /><span className="sr-only">{t('settings.skills.catalog.page.source.loading')}</span></span>
+    return (
+      <span className={place}>
+        <Spinner className="text-muted-foreground" />
+        <span className="sr-only">{t('settings.skills.catalog.page.source.loading')}</span>
+      </span>
+    )
   }
   if (count === undefined) return null
   return <span className={mergeClassNames(place, 'text-muted-foreground tabular-nums')}>{countSkills(count, t)}</span>

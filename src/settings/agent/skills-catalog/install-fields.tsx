@@ -21,7 +21,9 @@ export function InstallField({ label, children }: { label: string; children(labe
   const labelId = useId()
   return (
     <div className="flex flex-col gap-1.5">
-      <span id={labelId} className="text-ui font-medium">{label}</span>
+      <span id={labelId} className="text-ui font-medium">
+        {label}
+      </span>
       {children(labelId)}
     </div>
   )
@@ -41,13 +43,17 @@ export function LocationField({ value, disabled, onChange }: LocationFieldProps)
     <InstallField label={t('settings.skills.catalog.installSkill.field.destination')}>
       {(labelId) => (
         <Select value={value} disabled={disabled} onValueChange={(id) => onChange(id as SkillLocationId)}>
-          <SelectTrigger aria-labelledby={labelId} className="w-full"><SelectValue>{label(value)}</SelectValue></SelectTrigger>
+          <SelectTrigger aria-labelledby={labelId} className="w-full">
+            <SelectValue>{label(value)}</SelectValue>
+          </SelectTrigger>
           <SelectContent>
             {skillLocationIds.map((id) => (
               <SelectItem key={id} value={id}>
                 <span className="flex min-w-0 flex-col py-1">
                   {label(id)}
-                  <span className="ps-6 text-meta text-muted-foreground">{t(`settings.skills.catalog.installSkill.location.${id}.hint`)}</span>
+                  <span className="ps-6 text-meta text-muted-foreground">
+                    {t(`settings.skills.catalog.installSkill.location.${id}.hint`)}
+                  </span>
                 </span>
               </SelectItem>
             ))}

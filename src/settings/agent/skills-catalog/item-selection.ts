@@ -21,7 +21,9 @@ const isSelectable = ({ installable, installed }: SkillCatalogItem) => installab
 
 /** `shownSourceId`: the source that is shown alone; null during a search. Only what is visible counts as selected. */
 export function readSelection(
-  keys: ReadonlySet<string>, visible: readonly SkillCatalogItem[], shownSourceId: string | null,
+  keys: ReadonlySet<string>,
+  visible: readonly SkillCatalogItem[],
+  shownSourceId: string | null,
 ): ItemSelection {
   const selectable = visible.filter(isSelectable)
   const items = selectable.filter((item) => keys.has(catalogSelectionKey(item)))

@@ -75,7 +75,9 @@ function CatalogLoader(props: FormProps) {
         {t(catalogs ? 'settings.skills.catalog.add.gone' : 'settings.skills.catalog.add.settingsUnread')}
       </p>
       <DialogFooter>
-        <Button variant="outline" size="sm" onClick={props.onClose}>{t('dialog.common.actions.close')}</Button>
+        <Button variant="outline" size="sm" onClick={props.onClose}>
+          {t('dialog.common.actions.close')}
+        </Button>
       </DialogFooter>
     </>
   )
@@ -192,13 +194,29 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
           {scan.error.kind === 'authRequired' && <p className="text-muted-foreground">{t('settings.skills.catalog.page.error.signIn')}</p>}
         </div>
       )}
-      {catalogs === null && <p role="alert" className="text-ui text-error">{t('settings.skills.catalog.add.settingsUnread')}</p>}
-      {problem && <p role="alert" className="text-ui text-error">{problem}</p>}
+      {catalogs === null && (
+        <p role="alert" className="text-ui text-error">
+          {t('settings.skills.catalog.add.settingsUnread')}
+        </p>
+      )}
+      {problem && (
+        <p role="alert" className="text-ui text-error">
+          {problem}
+        </p>
+      )}
       <DialogFooter>
-        <Button variant="outline" size="sm" disabled={isSaving} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
+        <Button variant="outline" size="sm" disabled={isSaving} onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
         <Button type="submit" size="sm" disabled={!canSubmit || isSaving}>
           {isScanning && <Spinner />}
-          {t(isKnown ? saveLabel : isScanning ? 'settings.skills.catalog.shared.actions.scanning' : 'settings.skills.catalog.shared.actions.scan')}
+          {t(
+            isKnown
+              ? saveLabel
+              : isScanning
+                ? 'settings.skills.catalog.shared.actions.scanning'
+                : 'settings.skills.catalog.shared.actions.scan',
+          )}
         </Button>
       </DialogFooter>
     </form>
@@ -215,7 +233,14 @@ function FoundSkills({ names }: { names: readonly string[] }) {
   const { t } = useI18n()
   const text = formatList(names.length > mostNames ? [...names.slice(0, mostNames), '…'] : names)
   if (names.length === 0) return <p className="text-warning">{t('settings.skills.catalog.add.noSkillsFound')}</p>
-  return <p>{t(byCount(names.length, 'settings.skills.catalog.add.scanResult.one', 'settings.skills.catalog.add.scanResult'), { count: names.length, names: text })}</p>
+  return (
+    <p>
+      {t(byCount(names.length, 'settings.skills.catalog.add.scanResult.one', 'settings.skills.catalog.add.scanResult'), {
+        count: names.length,
+        names: text,
+      })}
+    </p>
+  )
 }
 
 type FieldProps = { label: string; hint?: string; placeholder: string; value: string; onChange(value: string): void }
@@ -224,7 +249,9 @@ function Field({ label, hint, placeholder, value, onChange }: FieldProps) {
   const id = useId()
   return (
     <div className="flex flex-col gap-1.5">
-      <label htmlFor={id} className="text-ui font-medium">{label}</label>
+      <label htmlFor={id} className="text-ui font-medium">
+        {label}
+      </label>
       <Input
         id={id}
         dir="auto"
@@ -233,7 +260,11 @@ function Field({ label, hint, placeholder, value, onChange }: FieldProps) {
         aria-describedby={hint && `${id}hint`}
         onChange={(event) => onChange(event.target.value)}
       />
-      {hint && <p id={`${id}hint`} className="text-meta text-muted-foreground">{hint}</p>}
+      {hint && (
+        <p id={`${id}hint`} className="text-meta text-muted-foreground">
+          {hint}
+        </p>
+      )}
     </div>
   )
 }

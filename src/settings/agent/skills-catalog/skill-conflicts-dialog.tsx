@@ -35,7 +35,10 @@ function ConflictsForm({ conflicts, onClose, onConfirm }: ConflictsFormProps) {
     return Object.fromEntries(conflicts.map(({ skillName }) => [skillName, decision]))
   }
   const [decisions, setDecisions] = useState(() => decideAll('skip'))
-  const options = (['skip', 'overwrite'] as const).map((value) => ({ value, label: t(`settings.skills.catalog.conflicts.decision.${value}`) }))
+  const options = (['skip', 'overwrite'] as const).map((value) => ({
+    value,
+    label: t(`settings.skills.catalog.conflicts.decision.${value}`),
+  }))
   return (
     <>
       <DialogHeader>
@@ -57,8 +60,12 @@ function ConflictsForm({ conflicts, onClose, onConfirm }: ConflictsFormProps) {
         {conflicts.map(({ skillName, path }) => (
           <li key={skillName} className="flex flex-wrap items-center justify-end gap-x-4 gap-y-2 px-3 py-2">
             <div className="min-w-0 flex-[1_1_12rem]">
-              <p className="text-ui font-medium"><bdi>{skillName}</bdi></p>
-              <p dir="ltr" className="font-mono text-meta break-all text-muted-foreground">{path}</p>
+              <p className="text-ui font-medium">
+                <bdi>{skillName}</bdi>
+              </p>
+              <p dir="ltr" className="font-mono text-meta break-all text-muted-foreground">
+                {path}
+              </p>
             </div>
             <SettingsSegmentedControl
               aria-label={t('settings.skills.catalog.conflicts.decisionFor', { name: skillName })}
@@ -70,8 +77,12 @@ function ConflictsForm({ conflicts, onClose, onConfirm }: ConflictsFormProps) {
         ))}
       </ul>
       <DialogFooter>
-        <Button variant="outline" size="sm" onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
-        <Button size="sm" onClick={() => onConfirm(decisions)}>{t('settings.skills.catalog.conflicts.actions.continue')}</Button>
+        <Button variant="outline" size="sm" onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
+        <Button size="sm" onClick={() => onConfirm(decisions)}>
+          {t('settings.skills.catalog.conflicts.actions.continue')}
+        </Button>
       </DialogFooter>
     </>
   )

@@ -47,9 +47,10 @@ export function SkillDeleteDialog({ items, onChange }: SkillDeleteDialogProps) {
     setProblems(reasons)
     onChange(failed.length > 0 ? failed : null)
     if (failed.length > 0) return
-    const text = isSingle && first
-      ? t('settings.skills.catalog.page.toast.deletedOne', { name: first.skillName })
-      : t('settings.skills.catalog.page.toast.deleted', { count: shown.length })
+    const text =
+      isSingle && first
+        ? t('settings.skills.catalog.page.toast.deletedOne', { name: first.skillName })
+        : t('settings.skills.catalog.page.toast.deleted', { count: shown.length })
     if (requiresManualRestart) toast.warning(text, { description: t('settings.item.restartFirst') })
     else toast.success(text)
   }
@@ -65,11 +66,19 @@ export function SkillDeleteDialog({ items, onChange }: SkillDeleteDialogProps) {
           <DialogDescription>{t(`settings.skills.catalog.deleteDialog.${isSingle ? 'description' : 'descriptionMany'}`)}</DialogDescription>
         </DialogHeader>
         <ul dir="ltr" className="max-h-[45vh] overflow-y-auto rounded-md bg-active px-2.5 py-2 font-mono text-meta break-all">
-          {shown.map(({ installed: { path = '' } }) => <li key={path}>{path.replace(/[\\/][^\\/]*$/, '')}</li>)}
+          {shown.map(({ installed: { path = '' } }) => (
+            <li key={path}>{path.replace(/[\\/][^\\/]*$/, '')}</li>
+          ))}
         </ul>
-        {problems.length > 0 && <p role="alert" className="text-ui break-words whitespace-pre-line text-error">{problems.join('\n')}</p>}
+        {problems.length > 0 && (
+          <p role="alert" className="text-ui break-words whitespace-pre-line text-error">
+            {problems.join('\n')}
+          </p>
+        )}
         <DialogFooter>
-          <Button variant="outline" size="sm" disabled={isDeleting} onClick={close}>{t('settings.common.actions.cancel')}</Button>
+          <Button variant="outline" size="sm" disabled={isDeleting} onClick={close}>
+            {t('settings.common.actions.cancel')}
+          </Button>
           <Button variant="destructive" size="sm" disabled={isDeleting} onClick={() => void remove()}>
             {t('settings.common.actions.delete')}
           </Button>

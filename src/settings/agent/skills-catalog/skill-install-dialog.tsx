@@ -72,9 +72,10 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
     if (installed.length > 0) {
       const skills = formatList(installed)
       // The project may be another one than the page shows.
-      const text = scope === 'project' && project
-        ? t('settings.skills.catalog.installSkill.toast.installedIn', { skills, project: projectName(project) })
-        : t('settings.skills.catalog.installSkill.toast.installed', { skills })
+      const text =
+        scope === 'project' && project
+          ? t('settings.skills.catalog.installSkill.toast.installedIn', { skills, project: projectName(project) })
+          : t('settings.skills.catalog.installSkill.toast.installed', { skills })
       if (answer.requiresManualRestart) toast.warning(text, { description: t('settings.item.restartFirst') })
       else toast.success(text)
     }
@@ -89,24 +90,36 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
             ? t('settings.skills.catalog.installSkill.title', { name: items[0]!.skillName })
             : t('settings.skills.catalog.installFromRepo.title', { count: items.length })}
         </DialogTitle>
-        <DialogDescription>{t('settings.skills.catalog.installSkill.description', { source: hideCredentials(repositoryOf(items).source) })}</DialogDescription>
+        <DialogDescription>
+          {t('settings.skills.catalog.installSkill.description', { source: hideCredentials(repositoryOf(items).source) })}
+        </DialogDescription>
       </DialogHeader>
       <div className="flex flex-col gap-3">
         <LocationField value={location} disabled={isInstalling} onChange={setLocation} />
         {scope === 'project' && (
           <InstallField label={t('settings.skills.catalog.installSkill.field.project')}>
-            {(labelId) => projects.length === 0 ? (
-              <p className="text-ui text-muted-foreground">{t('settings.skills.catalog.installSkill.field.noProjects')}</p>
-            ) : (
-              <Select value={projectId} disabled={isInstalling || projects.length === 1} onValueChange={(id) => setProjectId(id as string)}>
-                <SelectTrigger aria-labelledby={labelId} className="w-full">
-                  <SelectValue>{project && projectName(project)}</SelectValue>
-                </SelectTrigger>
-                <SelectContent>
-                  {projects.map((one) => <SelectItem key={one.id} value={one.id}>{projectName(one)}</SelectItem>)}
-                </SelectContent>
-              </Select>
-            )}
+            {(labelId) =>
+              projects.length === 0 ? (
+                <p className="text-ui text-muted-foreground">{t('settings.skills.catalog.installSkill.field.noProjects')}</p>
+              ) : (
+                <Select
+                  value={projectId}
+                  disabled={isInstalling || projects.length === 1}
+                  onValueChange={(id) => setProjectId(id as string)}
+                >
+                  <SelectTrigger aria-labelledby={labelId} className="w-full">
+                    <SelectValue>{project && projectName(project)}</SelectValue>
+                  </SelectTrigger>
+                  <SelectContent>
+                    {projects.map((one) => (
+                      <SelectItem key={one.id} value={one.id}>
+                        {projectName(one)}
+                      </SelectItem>
+                    ))}
+                  </SelectContent>
+                </Select>
+              )
+            }
           </InstallField>
         )}
       </div>
@@ -115,11 +128,21 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
         <SkillPreviewPanel preview={preview} />
         {warnings.length > 0 && <p className="text-meta text-warning">{[...new Set(warnings)].join(' · ')}</p>}
       </section>
-      {problem && <p role="alert" className="text-ui break-words text-error">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-ui break-words text-error">
+          {problem}
+        </p>
+      )}
       <DialogFooter>
-        <Button variant="outline" size="sm" disabled={isInstalling} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
+        <Button variant="outline" size="sm" disabled={isInstalling} onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
         <Button size="sm" disabled={isInstalling || !preview.skills || (scope === 'project' && !project)} onClick={() => void install()}>
-          {t(isInstalling ? 'settings.skills.catalog.installSkill.actions.installing' : 'settings.skills.catalog.installSkill.actions.install')}
+          {t(
+            isInstalling
+              ? 'settings.skills.catalog.installSkill.actions.installing'
+              : 'settings.skills.catalog.installSkill.actions.install',
+          )}
         </Button>
       </DialogFooter>
       <SkillConflictsDialog conflicts={conflicts} onClose={() => setConflicts(null)} onConfirm={(decisions) => void install(decisions)} />

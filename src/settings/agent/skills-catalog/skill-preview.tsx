@@ -23,9 +23,12 @@ export function useSkillPreview(repository: SkillScan, skills: readonly Pick<Ski
   const request = JSON.stringify({ ...repository, selections: skills.map(({ skillDir }) => ({ skillDir })) })
   useEffect(() => {
     let isCurrent = true
-    void useSkillsCatalogStore.getState().previewSkills(JSON.parse(request)).then((next) => {
-      if (isCurrent) setAnswer(next.ok ? { skills: next.skills, problem: null } : { skills: null, problem: next.error.message })
-    })
+    void useSkillsCatalogStore
+      .getState()
+      .previewSkills(JSON.parse(request))
+      .then((next) => {
+        if (isCurrent) setAnswer(next.ok ? { skills: next.skills, problem: null } : { skills: null, problem: next.error.message })
+      })
     return () => {
       isCurrent = false
     }
@@ -44,11 +47,14 @@ export function SkillPreviewPanel({ preview: { skills, problem, reload } }: { pr
     <div className="max-h-[38vh] min-h-24 overflow-y-auto rounded-lg border border-border bg-background">
       {skills && <SkillFiles skills={skills} />}
       {problem && (
-        <FailureLine className="p-3" onTryAgain={reload}>{problem}</FailureLine>
+        <FailureLine className="p-3" onTryAgain={reload}>
+          {problem}
+        </FailureLine>
       )}
       {!skills && !problem && (
         <p role="status" className="flex items-center gap-2 p-3 text-ui text-muted-foreground">
-          <Spinner />{t('settings.skills.catalog.installSkill.preview.loading')}
+          <Spinner />
+          {t('settings.skills.catalog.installSkill.preview.loading')}
         </p>
       )}
     </div>
@@ -59,9 +65,15 @@ function SkillFiles({ skills }: { skills: readonly SkillPreview[] }) {
   const isSingle = skills.length === 1
   return skills.map(({ skillDir, skillName, files }) => (
     <section key={skillDir} aria-label={skillName}>
-      {!isSingle && <h3 className="px-3 pt-2.5 pb-1 text-ui font-medium"><bdi>{skillName}</bdi></h3>}
+      {!isSingle && (
+        <h3 className="px-3 pt-2.5 pb-1 text-ui font-medium">
+          <bdi>{skillName}</bdi>
+        </h3>
+      )}
       <ul>
-        {files.map((file, index) => <PreviewFile key={file.path} file={file} startsOpen={isSingle && index === 0} />)}
+        {files.map((file, index) => (
+          <PreviewFile key={file.path} file={file} startsOpen={isSingle && index === 0} />
+        ))}
       </ul>
     </section>
   ))
@@ -81,15 +93,20 @@ function PreviewFile({ file: { path, size, isExecutable, text }, startsOpen }: P
         onClick={() => setOpen(!isOpen)}
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground rtl:-scale-x-100" />
-        <span dir="ltr" className="min-w-0 truncate font-mono">{revealHiddenCharacters(path)}</span>
+        <span dir="ltr" className="min-w-0 truncate font-mono">
+          {revealHiddenCharacters(path)}
+        </span>
         {isExecutable && <StatusBadge tone="warning">{t('settings.skills.catalog.installSkill.preview.runnable')}</StatusBadge>}
         <span className="ms-auto shrink-0 ps-2 text-faint-foreground tabular-nums">{formatFileSize(size)}</span>
       </button>
-      {isOpen && (
-        text === undefined
-          ? <p className="px-3 pt-1 pb-2.5 text-meta text-muted-foreground">{t('settings.skills.catalog.installSkill.preview.noText')}</p>
-          : <pre dir="ltr" className="px-3 pt-1 pb-3 font-mono text-meta break-words whitespace-pre-wrap">{revealHiddenCharacters(text)}</pre>
-      )}
+      {isOpen &&
+        (text === undefined ? (
+          <p className="px-3 pt-1 pb-2.5 text-meta text-muted-foreground">{t('settings.skills.catalog.installSkill.preview.noText')}</p>
+        ) : (
+          <pre dir="ltr" className="px-3 pt-1 pb-3 font-mono text-meta break-words whitespace-pre-wrap">
+            {revealHiddenCharacters(text)}
+          </pre>
+        ))}
     </li>
   )
 }

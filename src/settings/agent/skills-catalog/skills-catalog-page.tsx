@@ -72,7 +72,10 @@ function ListFailure({ directory }: { directory: string | null }) {
   const error = useSkillsCatalogStore((state) => state.lastCatalogError)
   if (!error) return null
   return (
-    <div role="alert" className="mt-4 flex flex-wrap items-center gap-3 rounded-lg border border-error-border bg-error-background px-3.5 py-2.5 text-ui">
+    <div
+      role="alert"
+      className="mt-4 flex flex-wrap items-center gap-3 rounded-lg border border-error-border bg-error-background px-3.5 py-2.5 text-ui"
+    >
       <div className="min-w-0 flex-[1_1_14rem] break-words">
         <p className="font-medium">{t('settings.skills.catalog.page.error.catalogTitle')}</p>
         <p className="text-muted-foreground">{error.message}</p>

@@ -32,7 +32,13 @@ export async function copySkill({ name, scope, source }: SkillRecord, directory:
   const { getSkillDetail, setSkillDraft, setSelectedSkill } = useSkillsStore.getState()
   const { description, instructions, disableModelInvocation } = (await getSkillDetail(name, directory)).sources.md
   const draft: Partial<SkillDraft> = {
-    name: nameItemCopy(name, listSkillNames(directory)), scope, source, description, instructions, disableModelInvocation, copyOf: name,
+    name: nameItemCopy(name, listSkillNames(directory)),
+    scope,
+    source,
+    description,
+    instructions,
+    disableModelInvocation,
+    copyOf: name,
   }
   setSkillDraft(draft)
   setSelectedSkill(draft.name ?? null)

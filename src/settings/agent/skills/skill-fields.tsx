@@ -41,7 +41,11 @@ export function SkillFields({ values: { description, instructions, disableModelI
           />
         </SettingsCardRow>
       </SettingsCard>
-      <SettingsCard title={t('settings.skills.page.section.instructions')} description={t('settings.skills.page.section.instructions.hint')} settingsItem="skills.instructions">
+      <SettingsCard
+        title={t('settings.skills.page.section.instructions')}
+        description={t('settings.skills.page.section.instructions.hint')}
+        settingsItem="skills.instructions"
+      >
         <LongText
           label={t('settings.skills.page.section.instructions')}
           value={instructions}

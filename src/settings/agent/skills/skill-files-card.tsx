@@ -28,19 +28,24 @@ export function SkillFilesCard({ paths, onAdd, onRemove, onRename, renderFile }:
   const findProblem = (path: string, present?: string) => {
     return isNameTaken(path, paths, present) ? t('settings.skills.page.toast.fileExists', { path }) : null
   }
-  const rename = (path: string) => ask({
-    kind: 'rename',
-    title: t('settings.skills.page.files.rename', { path }),
-    name: path,
-    toName: toFilePath,
-    findProblem: (next) => findProblem(next, path),
-    async run(next) {
-      await onRename?.(path, next)
-      setOpenPath((open) => (open === path ? next : open))
-    },
-  })
+  const rename = (path: string) =>
+    ask({
+      kind: 'rename',
+      title: t('settings.skills.page.files.rename', { path }),
+      name: path,
+      toName: toFilePath,
+      findProblem: (next) => findProblem(next, path),
+      async run(next) {
+        await onRename?.(path, next)
+        setOpenPath((open) => (open === path ? next : open))
+      },
+    })
   return (
-    <SettingsCard title={t('settings.skills.page.section.files')} description={t('settings.skills.page.section.files.hint')} settingsItem="skills.files">
+    <SettingsCard
+      title={t('settings.skills.page.section.files')}
+      description={t('settings.skills.page.section.files.hint')}
+      settingsItem="skills.files"
+    >
       {paths.map((path) => {
         const isOpen = path === openPath
         return (
@@ -76,7 +81,11 @@ export function SkillFilesCard({ paths, onAdd, onRemove, onRename, renderFile }:
   )
 }
 
-const toFilePath = (typed: string) => typed.trim().replaceAll('\\', '/').replace(/^\.?\//, '')
+const toFilePath = (typed: string) =>
+  typed
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\.?\//, '')
 
 function NewFile({ onAdd }: { onAdd(path: string): Promise<unknown> }) {
   const { t } = useI18n()
@@ -110,8 +119,14 @@ function NewFile({ onAdd }: { onAdd(path: string): Promise<unknown> }) {
           setProblem(null)
         }}
       />
-      <Button type="submit" variant="outline" disabled={!path}>{t('settings.skills.page.files.add')}</Button>
-      {problem && <p role="alert" className="basis-full text-meta text-error">{problem}</p>}
+      <Button type="submit" variant="outline" disabled={!path}>
+        {t('settings.skills.page.files.add')}
+      </Button>
+      {problem && (
+        <p role="alert" className="basis-full text-meta text-error">
+          {problem}
+        </p>
+      )}
     </form>
   )
 }

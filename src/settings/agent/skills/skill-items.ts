@@ -5,7 +5,9 @@ import { beginSkill } from './skill-actions'
 export function listSkillItems(): SettingsItem[] {
   return [
     {
-      id: 'skills.name', titleKey: 'settings.skills.sidebar.actions.create', keywords: 'create add own custom instructions scripts ability',
+      id: 'skills.name',
+      titleKey: 'settings.skills.sidebar.actions.create',
+      keywords: 'create add own custom instructions scripts ability',
       prepare: () => beginSkill(getSettingsDirectory()),
     },
   ]

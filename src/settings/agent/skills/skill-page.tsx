@@ -27,7 +27,9 @@ export function SkillPage() {
   if (skill) return <StoredSkill key={`${directory} ${skill.path}`} skill={skill} directory={directory} />
   return (
     <EmptyPage icon="book-open" title={t('settings.skills.page.empty.title')} description={t('settings.skills.page.empty.description')}>
-      <Button variant="outline" size="sm" onClick={() => beginSkill(directory)}>{t('settings.skills.sidebar.actions.create')}</Button>
+      <Button variant="outline" size="sm" onClick={() => beginSkill(directory)}>
+        {t('settings.skills.sidebar.actions.create')}
+      </Button>
     </EmptyPage>
   )
 }
@@ -38,7 +40,14 @@ function NewSkill({ directory }: { directory: string | null }) {
   const draft = useSkillsStore((state) => state.skillDraft)
   const { setSkillDraft, setSelectedSkill, createSkill } = useSkillsStore.getState()
   if (!draft) return null
-  const { name: typedName = '', scope = 'user', description = '', instructions = '', supportingFiles = [], disableModelInvocation = false } = draft
+  const {
+    name: typedName = '',
+    scope = 'user',
+    description = '',
+    instructions = '',
+    supportingFiles = [],
+    disableModelInvocation = false,
+  } = draft
   const name = toSkillName(typedName)
   const change = (changes: Partial<SkillDraft>) => setSkillDraft({ ...useSkillsStore.getState().skillDraft, ...changes })
   const create = async () => {
@@ -62,7 +71,11 @@ function NewSkill({ directory }: { directory: string | null }) {
     <SettingsPageFrame title={t('settings.skills.page.title.new')}>
       <DraftActions problem={missing} draft={draft} onCreate={create} onDiscard={discard}>
         <SkillFields values={{ description, instructions, disableModelInvocation }} edit={change} choose={change}>
-          <SettingsCardRow label={t('settings.item.name')} description={t('settings.skills.page.field.name.hint')} settingsItem="skills.name">
+          <SettingsCardRow
+            label={t('settings.item.name')}
+            description={t('settings.skills.page.field.name.hint')}
+            settingsItem="skills.name"
+          >
             <Input
               value={typedName}
               aria-label={t('settings.item.name')}
@@ -90,7 +103,9 @@ function NewSkill({ directory }: { directory: string | null }) {
             <FileText
               path={path}
               value={supportingFiles.find((file) => file.path === path)?.content ?? ''}
-              onChange={(content) => change({ supportingFiles: supportingFiles.map((file) => (file.path === path ? { path, content } : file)) })}
+              onChange={(content) =>
+                change({ supportingFiles: supportingFiles.map((file) => (file.path === path ? { path, content } : file)) })
+              }
             />
           )}
         />

@@ -34,49 +34,59 @@ export function SkillsList({ onItemSelect }: { onItemSelect?: () => void }) {
       toast.error(explainFailure(error))
     }
   }
-  const rename = ({ name }: SkillRecord) => ask({
-    kind: 'rename',
-    title: t('settings.skills.sidebar.renameDialog.title', { name }),
-    description: t('settings.skills.sidebar.renameDialog.description'),
-    name,
-    toName: toSkillName,
-    findProblem: (next) => findNameProblem(next, directory, t),
-    async run(next) {
-      // What is typed on its page belongs to it.
-      if (!(await saveItem(itemEditsKey(skillEditsOf(directory, name))))) throw new Error(t('settings.item.unsavedFirst'))
-      const result = await useSkillsStore.getState().renameSkill(name, next, directory)
-      tellWriteResult(result, t)
-    },
-  })
-  const remove = ({ name, scope, source, path }: SkillRecord) => ask({
-    kind: 'remove',
-    title: t('settings.skills.sidebar.dialog.deleteTitle', { name }),
-    description: t('settings.skills.sidebar.dialog.deleteDescription'),
-    path: path.replace(/[\\/][^\\/]*$/, ''),
-    action: t('settings.common.actions.delete'),
-    async run() {
-      dropEdits(itemEditsKey(skillEditsOf(directory, name)))
-      const result = await useSkillsStore.getState().deleteSkill(name, directory, { scope, source })
-      tellWriteResult(result, t)
-    },
-  })
+  const rename = ({ name }: SkillRecord) =>
+    ask({
+      kind: 'rename',
+      title: t('settings.skills.sidebar.renameDialog.title', { name }),
+      description: t('settings.skills.sidebar.renameDialog.description'),
+      name,
+      toName: toSkillName,
+      findProblem: (next) => findNameProblem(next, directory, t),
+      async run(next) {
+        // What is typed on its page belongs to it.
+        if (!(await saveItem(itemEditsKey(skillEditsOf(directory, name))))) throw new Error(t('settings.item.unsavedFirst'))
+        const result = await useSkillsStore.getState().renameSkill(name, next, directory)
+        tellWriteResult(result, t)
+      },
+    })
+  const remove = ({ name, scope, source, path }: SkillRecord) =>
+    ask({
+      kind: 'remove',
+      title: t('settings.skills.sidebar.dialog.deleteTitle', { name }),
+      description: t('settings.skills.sidebar.dialog.deleteDescription'),
+      path: path.replace(/[\\/][^\\/]*$/, ''),
+      action: t('settings.common.actions.delete'),
+      async run() {
+        dropEdits(itemEditsKey(skillEditsOf(directory, name)))
+        const result = await useSkillsStore.getState().deleteSkill(name, directory, { scope, source })
+        tellWriteResult(result, t)
+      },
+    })
   const toRow = (skill: SkillRecord): ListedItem => {
     const { name, description, scope, renamable, isForbidden = false } = skill
     return {
-      name, description,
+      name,
+      description,
       isMuted: isForbidden,
-      marker: isForbidden && <StatusBadge title={t('settings.skills.sidebar.forbiddenHint')}>{t('settings.skills.sidebar.forbidden')}</StatusBadge>,
+      marker: isForbidden && (
+        <StatusBadge title={t('settings.skills.sidebar.forbiddenHint')}>{t('settings.skills.sidebar.forbidden')}</StatusBadge>
+      ),
       isOfProject: renamable && scope === 'project',
       // Others come with OpenCode, a plugin or a folder that its configuration names.
-      actions: renamable ? [
-        { label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(skill) },
-        { label: t('settings.common.actions.duplicate'), icon: 'file-copy', onSelect: () => void duplicate(skill) },
-        { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => remove(skill) },
-      ] : [],
+      actions: renamable
+        ? [
+            { label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(skill) },
+            { label: t('settings.common.actions.duplicate'), icon: 'file-copy', onSelect: () => void duplicate(skill) },
+            { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => remove(skill) },
+          ]
+        : [],
     }
   }
   const rowsOf = (isOwn: boolean) => {
-    return skills.filter(({ renamable }) => renamable === isOwn).toSorted((one, other) => one.name.localeCompare(other.name)).map(toRow)
+    return skills
+      .filter(({ renamable }) => renamable === isOwn)
+      .toSorted((one, other) => one.name.localeCompare(other.name))
+      .map(toRow)
   }
   return (
     <>
@@ -101,7 +111,11 @@ export function SkillsList({ onItemSelect }: { onItemSelect?: () => void }) {
           useSkillsStore.getState().setSelectedSkill(name)
           onItemSelect?.()
         }}
-        empty={{ icon: 'book-open', title: t('settings.skills.sidebar.empty.title'), description: t('settings.skills.sidebar.empty.description') }}
+        empty={{
+          icon: 'book-open',
+          title: t('settings.skills.sidebar.empty.title'),
+          description: t('settings.skills.sidebar.empty.description'),
+        }}
         {...loading}
       />
       {dialog}

@@ -63,10 +63,7 @@ function SkillForm({ skill: { name, scope, path }, directory, detail, reload }: 
   const { t } = useI18n()
   const { ask, dialog } = useItemDialog()
   const { description = '', instructions = '', disableModelInvocation = false, supportingFiles } = detail.sources.md
-  const stored = useMemo(
-    () => ({ description, instructions, disableModelInvocation }),
-    [description, instructions, disableModelInvocation],
-  )
+  const stored = useMemo(() => ({ description, instructions, disableModelInvocation }), [description, instructions, disableModelInvocation])
   const edits = useItemEdits<SkillValues>({
     of: skillEditsOf(directory, name),
     name,
@@ -85,17 +82,18 @@ function SkillForm({ skill: { name, scope, path }, directory, detail, reload }: 
     await writeSupportingFile(name, file, '', directory, { isNew: true })
     await reload()
   }
-  const remove = (file: string) => ask({
-    kind: 'remove',
-    title: t('settings.skills.page.files.removeQuestion', { path: file }),
-    description: t('settings.item.file'),
-    path: path.replace(/[^\\/]*$/, file),
-    action: t('settings.common.actions.delete'),
-    async run() {
-      await deleteSupportingFile(name, file, directory)
-      await reload()
-    },
-  })
+  const remove = (file: string) =>
+    ask({
+      kind: 'remove',
+      title: t('settings.skills.page.files.removeQuestion', { path: file }),
+      description: t('settings.item.file'),
+      path: path.replace(/[^\\/]*$/, file),
+      action: t('settings.common.actions.delete'),
+      async run() {
+        await deleteSupportingFile(name, file, directory)
+        await reload()
+      },
+    })
   return (
     <SettingsPageFrame
       title={name}
@@ -122,7 +120,12 @@ function StoredFile({ skill, path, directory }: StoredFileProps) {
   const read = useCallback(() => useSkillsStore.getState().readSupportingFile(skill, path, directory), [skill, path, directory])
   const { result: content, problem, reload } = useReading(read)
   if (content !== null) return <StoredFileText skill={skill} path={path} directory={directory} content={content} reload={reload} />
-  if (problem) return <p role="alert" className="px-3.5 py-3 text-ui text-error">{problem}</p>
+  if (problem)
+    return (
+      <p role="alert" className="px-3.5 py-3 text-ui text-error">
+        {problem}
+      </p>
+    )
   return <Placeholder isBusy className="h-auto" />
 }
 
@@ -142,13 +145,24 @@ function StoredFileText({ skill, path, directory, content, reload }: StoredFileP
   })
   return (
     <div onBlurCapture={edits.onBlurCapture}>
-      {edits.failure && <div className="px-3.5 pt-3"><SaveNotice edits={edits} /></div>}
+      {edits.failure && (
+        <div className="px-3.5 pt-3">
+          <SaveNotice edits={edits} />
+        </div>
+      )}
       <FileText path={path} value={edits.values.content} onChange={(next) => edits.edit({ content: next })} />
     </div>
   )
 }
 
-function ForeignSkill({ detail: { name, sources: { md } } }: { detail: SkillDetailAnswer }) {
+function ForeignSkill({
+  detail: {
+    name,
+    sources: { md },
+  },
+}: {
+  detail: SkillDetailAnswer
+}) {
   const { t } = useI18n()
   return (
     <SettingsPageFrame title={name} description={md.description}>

@@ -8,7 +8,12 @@ askBeforeUnload(() => isTouchedDraft(useSnippetsStore.getState().snippetDraft))
 /** Goes on with the one that is begun, if there is one. */
 export function beginSnippet(directory: string | null): void {
   const state = useSnippetsStore.getState()
-  const name = state.snippetDraft?.name ?? nameNewItem('new-snippet', selectSnippetsForDirectory(state, directory).map((snippet) => snippet.name))
+  const name =
+    state.snippetDraft?.name ??
+    nameNewItem(
+      'new-snippet',
+      selectSnippetsForDirectory(state, directory).map((snippet) => snippet.name),
+    )
   if (!state.snippetDraft) state.setSnippetDraft({ name, scope: 'global' })
   state.setSelectedSnippet(name)
 }
@@ -18,5 +23,8 @@ export const snippetEditsOf = (directory: string | null, scope: Snippet['scope']
 
 /** Other names of a snippet, as they are typed: between commas, and perhaps with the "#" that they are used with. */
 export function readAliases(text: string): string[] {
-  return text.split(',').map((alias) => alias.trim().replace(/^#/, '')).filter(Boolean)
+  return text
+    .split(',')
+    .map((alias) => alias.trim().replace(/^#/, ''))
+    .filter(Boolean)
 }

@@ -37,7 +37,9 @@ export function SnippetPage() {
       title={t(hasSnippets ? 'settings.snippets.page.empty.title' : 'settings.snippets.page.empty.first')}
       description={t(hasSnippets ? 'settings.snippets.page.empty.description' : 'settings.snippets.sidebar.empty.description')}
     >
-      <Button variant="outline" size="sm" onClick={() => beginSnippet(directory)}>{t('settings.snippets.sidebar.actions.create')}</Button>
+      <Button variant="outline" size="sm" onClick={() => beginSnippet(directory)}>
+        {t('settings.snippets.sidebar.actions.create')}
+      </Button>
     </EmptyPage>
   )
 }
@@ -68,9 +70,15 @@ function NewSnippet({ directory }: { directory: string | null }) {
       <DraftActions problem={missing} draft={draft} onCreate={create} onDiscard={discard}>
         <SnippetFields
           values={{ description, aliases: aliases.join(','), content }}
-          edit={({ aliases: typed, ...changes }) => setSnippetDraft({ ...draft, ...changes, ...(typed !== undefined && { aliases: typed.split(',') }) })}
+          edit={({ aliases: typed, ...changes }) =>
+            setSnippetDraft({ ...draft, ...changes, ...(typed !== undefined && { aliases: typed.split(',') }) })
+          }
         >
-          <SettingsCardRow label={t('settings.item.name')} description={t('settings.snippets.page.field.name.hint', { name: name || '…' })} settingsItem="snippets.name">
+          <SettingsCardRow
+            label={t('settings.item.name')}
+            description={t('settings.snippets.page.field.name.hint', { name: name || '…' })}
+            settingsItem="snippets.name"
+          >
             <Input
               value={draft.name}
               aria-label={t('settings.item.name')}
@@ -127,7 +135,11 @@ function SnippetFields({ values: { description, aliases, content }, edit, childr
     <>
       <SettingsCard title={t('settings.snippets.page.section.names')}>
         {children}
-        <SettingsCardRow label={t('settings.snippets.page.field.aliases')} labelId={`${id}aliases`} description={t('settings.snippets.page.field.aliases.hint')}>
+        <SettingsCardRow
+          label={t('settings.snippets.page.field.aliases')}
+          labelId={`${id}aliases`}
+          description={t('settings.snippets.page.field.aliases.hint')}
+        >
           <Input
             value={aliases}
             aria-labelledby={`${id}aliases`}
@@ -146,7 +158,11 @@ function SnippetFields({ values: { description, aliases, content }, edit, childr
           />
         </SettingsCardRow>
       </SettingsCard>
-      <SettingsCard title={t('settings.snippets.page.field.content')} description={t('settings.snippets.page.hint')} settingsItem="snippets.content">
+      <SettingsCard
+        title={t('settings.snippets.page.field.content')}
+        description={t('settings.snippets.page.hint')}
+        settingsItem="snippets.content"
+      >
         <LongText
           label={t('settings.snippets.page.field.content')}
           value={content}

@@ -25,24 +25,31 @@ export function SnippetsList({ onItemSelect }: { onItemSelect?: () => void }) {
     useSnippetsStore.getState().setSelectedSnippet(name, scope)
     onItemSelect?.()
   }
-  const remove = ({ name, scope, filePath }: Snippet) => ask({
-    kind: 'remove',
-    title: t('settings.snippets.sidebar.dialog.deleteTitle', { name }),
-    description: t('settings.item.file'),
-    path: filePath,
-    action: t('settings.common.actions.delete'),
-    run() {
-      dropEdits(itemEditsKey(snippetEditsOf(directory, scope, name)))
-      return useSnippetsStore.getState().deleteSnippet(name, { scope, directory })
-    },
-  })
+  const remove = ({ name, scope, filePath }: Snippet) =>
+    ask({
+      kind: 'remove',
+      title: t('settings.snippets.sidebar.dialog.deleteTitle', { name }),
+      description: t('settings.item.file'),
+      path: filePath,
+      action: t('settings.common.actions.delete'),
+      run() {
+        dropEdits(itemEditsKey(snippetEditsOf(directory, scope, name)))
+        return useSnippetsStore.getState().deleteSnippet(name, { scope, directory })
+      },
+    })
   const toRow = (snippet: Snippet): ListedItem => {
     const { name, scope, description, content } = snippet
     return {
       name,
       id: `${scope} ${name}`,
       label: `#${name}`,
-      description: description?.trim() || content.slice(0, 2 * longestPreview).replaceAll(/\s+/g, ' ').trim().slice(0, longestPreview),
+      description:
+        description?.trim() ||
+        content
+          .slice(0, 2 * longestPreview)
+          .replaceAll(/\s+/g, ' ')
+          .trim()
+          .slice(0, longestPreview),
       isOfProject: scope === 'project',
       // Where a choice leads on, nothing is chosen yet.
       isSelected: !onItemSelect && name === selected && scope === selectedScope,
@@ -68,7 +75,13 @@ export function SnippetsList({ onItemSelect }: { onItemSelect?: () => void }) {
         ]}
         selected={onItemSelect || selectedScope ? null : selected}
         onSelect={(name) => select(name)}
-        empty={onItemSelect && { icon: 'file-text', title: t('settings.snippets.sidebar.empty.title'), description: t('settings.snippets.sidebar.empty.description') }}
+        empty={
+          onItemSelect && {
+            icon: 'file-text',
+            title: t('settings.snippets.sidebar.empty.title'),
+            description: t('settings.snippets.sidebar.empty.description'),
+          }
+        }
         {...loading}
       />
       {dialog}

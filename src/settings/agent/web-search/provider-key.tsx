@@ -22,7 +22,11 @@ export function ConnectableRow({ provider, snapshot }: { provider: NamedProvider
   const { connect = null, envNames = [] } = snapshot.access?.[provider.id] ?? {}
   const names = formatList(envNames)
   const note = connect ? undefined : names ? t('settings.webSearch.keys.onlyEnv', { names }) : t('settings.webSearch.keys.elsewhere')
-  return <SettingsCardRow label={<bdi>{provider.name}</bdi>} description={note} footer={form}>{control}</SettingsCardRow>
+  return (
+    <SettingsCardRow label={<bdi>{provider.name}</bdi>} description={note} footer={form}>
+      {control}
+    </SettingsCardRow>
+  )
 }
 
 /** What a service's row says of its key, and the form below it. */
@@ -34,9 +38,18 @@ export function useProviderKey(provider: NamedProvider, { access }: WebSearchSna
   const isKey = connect?.kind === 'key'
   if (key.kind === 'stored') {
     const text = t(isKey ? 'settings.webSearch.keys.saved' : 'settings.webSearch.keys.connected')
-    return { control: <><StatusBadge tone="success">{text}</StatusBadge><RemoveKeyButton provider={provider} /></>, form: null }
+    return {
+      control: (
+        <>
+          <StatusBadge tone="success">{text}</StatusBadge>
+          <RemoveKeyButton provider={provider} />
+        </>
+      ),
+      form: null,
+    }
   }
-  if (key.kind === 'env') return { control: <StatusBadge>{t('settings.webSearch.keys.fromEnv', { name: key.name })}</StatusBadge>, form: null }
+  if (key.kind === 'env')
+    return { control: <StatusBadge>{t('settings.webSearch.keys.fromEnv', { name: key.name })}</StatusBadge>, form: null }
   if (!connect) return { control: null, form: null }
   if (isGoverned) return { control: <StatusBadge>{t('settings.webSearch.keys.enterpriseMode')}</StatusBadge>, form: null }
   return {
@@ -59,7 +72,8 @@ function RemoveKeyButton({ provider: { id, name } }: { provider: NamedProvider }
       action: t('settings.webSearch.keys.remove'),
       destructive: true,
     }
-    if ((await confirmQuestion.ask(question)) && !(await useWebSearchStore.getState().removeKey(id))) toast.error(t('settings.webSearch.toast.keyRemoveFailed'))
+    if ((await confirmQuestion.ask(question)) && !(await useWebSearchStore.getState().removeKey(id)))
+      toast.error(t('settings.webSearch.toast.keyRemoveFailed'))
   }
   return <IconButton icon="delete-bin" label={t('settings.webSearch.keys.remove')} onClick={() => void remove()} />
 }
@@ -77,7 +91,11 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
   const [values, setValues] = useState<Readonly<Record<string, string>>>({})
   const [isBusy, setBusy] = useState(false)
   const isKey = connect.kind === 'key'
-  const answer = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value.trim()]).filter(([, value]) => value))
+  const answer = Object.fromEntries(
+    Object.entries(values)
+      .map(([name, value]) => [name, value.trim()])
+      .filter(([, value]) => value),
+  )
   const isComplete = (!isKey || key.trim() !== '') && connect.fields.every((field) => !field.required || field.key in answer)
   const save = async (event: FormEvent) => {
     event.preventDefault()
@@ -88,7 +106,12 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
     setBusy(false)
   }
   return (
-    <form noValidate data-unsaved={key !== '' || Object.keys(answer).length > 0} className="flex flex-col gap-3 ps-6" onSubmit={(event) => void save(event)}>
+    <form
+      noValidate
+      data-unsaved={key !== '' || Object.keys(answer).length > 0}
+      className="flex flex-col gap-3 ps-6"
+      onSubmit={(event) => void save(event)}
+    >
       {connect.fields.map((field, index) => (
         <label key={field.key} className="flex flex-col gap-1 text-ui">
           {field.label}
@@ -116,10 +139,16 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
       )}
       <div className="flex items-center justify-end gap-2">
         {envNames.length > 0 && (
-          <span className="grow text-meta text-muted-foreground">{t('settings.webSearch.keys.envHint', { names: formatList(envNames) })}</span>
+          <span className="grow text-meta text-muted-foreground">
+            {t('settings.webSearch.keys.envHint', { names: formatList(envNames) })}
+          </span>
         )}
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
-        <Button type="submit" size="sm" disabled={!isComplete || isBusy}>{t('settings.webSearch.keys.save')}</Button>
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
+        <Button type="submit" size="sm" disabled={!isComplete || isBusy}>
+          {t('settings.webSearch.keys.save')}
+        </Button>
       </div>
     </form>
   )

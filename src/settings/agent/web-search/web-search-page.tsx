@@ -1,5 +1,10 @@
 import { useEffect } from 'react'
-import { type WebSearchSelection, type WebSearchSnapshot, useWebSearchStore, webSearchScopeKey } from '../../../config/catalogues/web-search-store'
+import {
+  type WebSearchSelection,
+  type WebSearchSnapshot,
+  useWebSearchStore,
+  webSearchScopeKey,
+} from '../../../config/catalogues/web-search-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
@@ -34,7 +39,9 @@ export function WebSearchPage() {
               description={t('settings.webSearch.section.connectableInfo')}
               settingsItem="web-search.providers"
             >
-              {snapshot.connectable.map((provider) => <ConnectableRow key={provider.id} provider={provider} snapshot={snapshot} />)}
+              {snapshot.connectable.map((provider) => (
+                <ConnectableRow key={provider.id} provider={provider} snapshot={snapshot} />
+              ))}
             </SettingsCard>
           )}
         </div>
@@ -61,7 +68,9 @@ function ChoiceCard({ snapshot }: { snapshot: WebSearchSnapshot }) {
     else if (runtime.isCurrent()) toast.error(t('settings.webSearch.toast.saveFailed'), { id: saveFailure })
   }
   const choice = (option: WebSearchSelection) => ({
-    isChosen: isSameContent(option, selection), isDisabled: projectOverride !== null, onChoose: () => void choose(option),
+    isChosen: isSameContent(option, selection),
+    isDisabled: projectOverride !== null,
+    onChoose: () => void choose(option),
   })
   const isMissing = selection.kind === 'provider' && providers.every(({ id }) => id !== selection.id)
   const notes = [
@@ -74,9 +83,16 @@ function ChoiceCard({ snapshot }: { snapshot: WebSearchSnapshot }) {
       <div role="radiogroup" aria-label={title} className="divide-y divide-border">
         <ChoiceRow name={t('settings.webSearch.option.default')} {...choice({ kind: 'default' })} />
         {providers.map((provider) => (
-          <ProviderChoice key={provider.id} provider={provider} snapshot={snapshot} choice={choice({ kind: 'provider', id: provider.id })} />
+          <ProviderChoice
+            key={provider.id}
+            provider={provider}
+            snapshot={snapshot}
+            choice={choice({ kind: 'provider', id: provider.id })}
+          />
         ))}
-        {isMissing && <ChoiceRow name={selection.id} description={t('settings.webSearch.mode.missingDescription')} {...choice(selection)} />}
+        {isMissing && (
+          <ChoiceRow name={selection.id} description={t('settings.webSearch.mode.missingDescription')} {...choice(selection)} />
+        )}
         {(providers.length > 1 || selection.kind === 'random') && (
           <ChoiceRow
             name={t('settings.webSearch.option.random')}
@@ -84,7 +100,11 @@ function ChoiceCard({ snapshot }: { snapshot: WebSearchSnapshot }) {
             {...choice({ kind: 'random' })}
           />
         )}
-        <ChoiceRow name={t('settings.webSearch.option.off')} description={t('settings.webSearch.mode.offDescription')} {...choice({ kind: 'off' })} />
+        <ChoiceRow
+          name={t('settings.webSearch.option.off')}
+          description={t('settings.webSearch.mode.offDescription')}
+          {...choice({ kind: 'off' })}
+        />
       </div>
     </SettingsCard>
   )
@@ -101,5 +121,9 @@ function ProviderChoice({ provider, snapshot, choice }: ProviderChoiceProps) {
   const { control, form } = useProviderKey(provider, snapshot)
   const { key, connect } = snapshot.access?.[provider.id] ?? {}
   const note = connect && key?.kind === 'none' ? t('settings.webSearch.keys.optional') : undefined
-  return <ChoiceRow name={provider.name} description={note} footer={form} {...choice}>{control}</ChoiceRow>
+  return (
+    <ChoiceRow name={provider.name} description={note} footer={form} {...choice}>
+      {control}
+    </ChoiceRow>
+  )
 }

@@ -40,7 +40,10 @@ export function AppearancePage() {
           'appearance.mono-font': <FontRow key="mono" item="appearance.mono-font" kind="mono" options={monoFontOptions} />,
         }}
       />
-      <PreferenceCard section={layoutSection} own={{ 'appearance.panels': <PanelsRow key="panels" />, 'appearance.installed-name': <InstalledNameRow key="name" /> }} />
+      <PreferenceCard
+        section={layoutSection}
+        own={{ 'appearance.panels': <PanelsRow key="panels" />, 'appearance.installed-name': <InstalledNameRow key="name" /> }}
+      />
     </SettingsPageFrame>
   )
 }
@@ -73,12 +76,18 @@ function LanguageRow() {
   return (
     <SettingsCardRow label={t('settings.appearance.language.label')} labelId={labelId} settingsItem="appearance.language">
       <Select value={locale} onValueChange={(next) => setLocale(next as Locale)}>
-        <SelectTrigger aria-labelledby={labelId}><SelectValue>{label(locale)}</SelectValue></SelectTrigger>
+        <SelectTrigger aria-labelledby={labelId}>
+          <SelectValue>{label(locale)}</SelectValue>
+        </SelectTrigger>
         <SelectContent>
           {locales.map((one) => (
             <SelectItem key={one} value={one}>
               {label(one)}
-              {one !== locale && <span lang={one} className="text-muted-foreground">{ownNameOf(one)}</span>}
+              {one !== locale && (
+                <span lang={one} className="text-muted-foreground">
+                  {ownNameOf(one)}
+                </span>
+              )}
             </SelectItem>
           ))}
         </SelectContent>
@@ -91,7 +100,9 @@ function PanelsRow() {
   const { t } = useI18n()
   return (
     <SettingsCardRow label={t('settings.appearance.panels.label')} settingsItem="appearance.panels">
-      <Button variant="outline" size="sm" onClick={() => useUIStore.getState().setPanelChoiceOpen(true)}>{t('contextRail.configure.open')}</Button>
+      <Button variant="outline" size="sm" onClick={() => useUIStore.getState().setPanelChoiceOpen(true)}>
+        {t('contextRail.configure.open')}
+      </Button>
     </SettingsCardRow>
   )
 }
@@ -101,8 +112,20 @@ function InstalledNameRow() {
   const [name = '', change] = useSetting('pwaAppName')
   const label = t('settings.appearance.installedName.label')
   return (
-    <SettingsCardRow label={label} description={t('settings.appearance.installedName.description')} settingsItem="appearance.installed-name" settings={['pwaAppName']}>
-      <Input aria-label={label} placeholder="Morvalen" maxLength={longestAppName} className="w-48" value={name} onChange={(event) => change(event.target.value)} />
+    <SettingsCardRow
+      label={label}
+      description={t('settings.appearance.installedName.description')}
+      settingsItem="appearance.installed-name"
+      settings={['pwaAppName']}
+    >
+      <Input
+        aria-label={label}
+        placeholder="Morvalen"
+        maxLength={longestAppName}
+        className="w-48"
+        value={name}
+        onChange={(event) => change(event.target.value)}
+      />
     </SettingsCardRow>
   )
 }
@@ -125,20 +148,26 @@ function FontRow({ item, kind, options }: FontRowProps) {
       labelId={labelId}
       settingsItem={item}
       settings={isUi ? ['uiFont', 'customUiFont'] : ['monoFont', 'customMonoFont']}
-      footer={font === customFontId && (
-        <Input
-          aria-label={t('common.labelled', { label, value: t('settings.appearance.customFont.name') })}
-          placeholder={t('settings.appearance.customFont.name')}
-          value={customName ?? ''}
-          onChange={(event) => setCustomName(event.target.value)}
-        />
-      )}
+      footer={
+        font === customFontId && (
+          <Input
+            aria-label={t('common.labelled', { label, value: t('settings.appearance.customFont.name') })}
+            placeholder={t('settings.appearance.customFont.name')}
+            value={customName ?? ''}
+            onChange={(event) => setCustomName(event.target.value)}
+          />
+        )
+      }
     >
       <Select value={font ?? ''} onValueChange={setFont}>
-        <SelectTrigger aria-labelledby={labelId}><SelectValue>{shown}</SelectValue></SelectTrigger>
+        <SelectTrigger aria-labelledby={labelId}>
+          <SelectValue>{shown}</SelectValue>
+        </SelectTrigger>
         <SelectContent fitContent>
           {options.map((option) => (
-            <SelectItem key={option.id} value={option.id}><span style={{ fontFamily: option.stack }}>{readWords(option.label, t)}</span></SelectItem>
+            <SelectItem key={option.id} value={option.id}>
+              <span style={{ fontFamily: option.stack }}>{readWords(option.label, t)}</span>
+            </SelectItem>
           ))}
           <SelectItem value={customFontId}>{custom}</SelectItem>
         </SelectContent>

@@ -15,7 +15,16 @@ const mostUnsearched = 12
 /** The themes of one variant as small pictures. Without "as the system", choosing one also shows it. */
 export function ThemePicker({ variant }: { variant: ThemeVariant }) {
   const { t } = useI18n()
-  const { availableThemes, customThemeIds, lightThemeId, darkThemeId, themeMode, setTheme, setLightThemePreference, setDarkThemePreference } = useThemeSystem()
+  const {
+    availableThemes,
+    customThemeIds,
+    lightThemeId,
+    darkThemeId,
+    themeMode,
+    setTheme,
+    setLightThemePreference,
+    setDarkThemePreference,
+  } = useThemeSystem()
   const isLight = variant === 'light'
   const chosenId = isLight ? lightThemeId : darkThemeId
   const label = t(isLight ? 'settings.appearance.lightTheme.label' : 'settings.appearance.darkTheme.label')
@@ -31,7 +40,7 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
     <SettingsCardRow
       label={label}
       settingsItem={isLight ? 'appearance.light-theme' : 'appearance.dark-theme'}
-      footer={(
+      footer={
         <div role="group" aria-label={label} className="grid grid-cols-[repeat(auto-fill,minmax(8rem,1fr))] gap-2 pb-1">
           {found.map((theme) => (
             <ThemeCard
@@ -42,9 +51,13 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
               onChoose={choose}
             />
           ))}
-          {found.length === 0 && <p role="status" className="col-span-full text-meta text-muted-foreground">{t('settings.appearance.noThemeFound')}</p>}
+          {found.length === 0 && (
+            <p role="status" className="col-span-full text-meta text-muted-foreground">
+              {t('settings.appearance.noThemeFound')}
+            </p>
+          )}
         </div>
-      )}
+      }
     >
       {themes.length > mostUnsearched && (
         <SearchInput label={t('settings.appearance.searchThemes')} value={query} className="w-56" onValueChange={setQuery} />
@@ -55,7 +68,15 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
 
 type ThemeCardProps = { theme: ExpandedTheme; isChosen: boolean; isOwn: boolean; onChoose: (id: string) => void }
 
-function ThemeCard({ theme: { metadata: { id, name }, colors }, isChosen, isOwn, onChoose }: ThemeCardProps) {
+function ThemeCard({
+  theme: {
+    metadata: { id, name },
+    colors,
+  },
+  isChosen,
+  isOwn,
+  onChoose,
+}: ThemeCardProps) {
   const { surface, primary, interactive } = colors
   return (
     <div className="relative flex flex-col">

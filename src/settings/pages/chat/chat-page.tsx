@@ -36,7 +36,11 @@ export function ChatSettingsPage() {
         options={chatSettingsTabs.map((value) => ({ value, label: t(`settings.layout.chat.tab.${value}`) }))}
         onChange={setTab}
       />
-      <div>{sectionsOf[tab].map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}</div>
+      <div>
+        {sectionsOf[tab].map((section) => (
+          <PreferenceCard key={section.title} section={section} own={own} />
+        ))}
+      </div>
     </SettingsPageFrame>
   )
 }
@@ -48,7 +52,12 @@ function EnterToSendRow() {
   const [isConfigured] = useSetting('enterToSendConfigured')
   const label = t('settings.morvalen.visual.field.enterToSend')
   return (
-    <SettingsCardRow label={label} description={t('settings.morvalen.visual.field.enterToSendHint')} settingsItem="chat.enter-to-send" settings={['enterToSend']}>
+    <SettingsCardRow
+      label={label}
+      description={t('settings.morvalen.visual.field.enterToSendHint')}
+      settingsItem="chat.enter-to-send"
+      settings={['enterToSend']}
+    >
       <SettingsSegmentedControl
         aria-label={label}
         value={isConfigured && !sends ? 'modifier' : 'enter'}
@@ -101,7 +110,12 @@ function ReadbackModelRow() {
   const callableProviders = useCallableModelProviders()
   const label = t('settings.readback.modelLabel')
   return (
-    <SettingsCardRow label={label} description={t('settings.readback.modelDescription')} settingsItem="chat.readback-model" settings={['readbackModel']}>
+    <SettingsCardRow
+      label={label}
+      description={t('settings.readback.modelDescription')}
+      settingsItem="chat.readback-model"
+      settings={['readbackModel']}
+    >
       <ModelField
         label={label}
         model={model}

@@ -36,10 +36,20 @@ export function GoalCheckerRow() {
           onChange={change}
         />
       )}
-      {!available && <span className={disabled ? 'text-muted-foreground' : ''}>{t('settings.morvalen.visual.goal.checker.smallModel')}</span>}
+      {!available && (
+        <span className={disabled ? 'text-muted-foreground' : ''}>{t('settings.morvalen.visual.goal.checker.smallModel')}</span>
+      )}
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
-        {checker === 'small-model' && <LinkButton isAlone onClick={openSmallModel}>{t('settings.morvalen.visual.goal.checker.smallModelLink')}</LinkButton>}
-        {!available && <LinkButton isAlone onClick={openSettings}>{t('settings.morvalen.visual.goal.checker.setUp')}</LinkButton>}
+        {checker === 'small-model' && (
+          <LinkButton isAlone onClick={openSmallModel}>
+            {t('settings.morvalen.visual.goal.checker.smallModelLink')}
+          </LinkButton>
+        )}
+        {!available && (
+          <LinkButton isAlone onClick={openSettings}>
+            {t('settings.morvalen.visual.goal.checker.setUp')}
+          </LinkButton>
+        )}
       </span>
     </SettingsCardRow>
   )

@@ -71,7 +71,11 @@ function describe(known: Known, isOn: boolean, t: Translate): string {
   const size = typeof known === 'object' ? formatFileSize(known.sizeBytes) : ''
   const { sessions = 0, messages = 0, backfill } = (typeof known === 'object' && known.index) || {}
   const parameters = {
-    loading: {}, error: {}, off: {}, failed: {}, offWithFile: { size },
+    loading: {},
+    error: {},
+    off: {},
+    failed: {},
+    offWithFile: { size },
     indexing: { done: backfill?.done ?? 0, total: backfill?.total ?? 0 },
     ready: { sessions, messages, size },
   }

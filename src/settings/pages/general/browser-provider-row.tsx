@@ -14,7 +14,14 @@ export function BrowserProviderRow() {
   const [isOn] = useSetting('agentWebToolEnabled')
   const [chosen, choose] = useSetting('browserProvider')
   const [guests, setGuests] = useState<readonly Guest[]>([])
-  useEffect(() => void callServer('/api/guests', guestList).then((list) => setGuests(list.guests), () => {}), [])
+  useEffect(
+    () =>
+      void callServer('/api/guests', guestList).then(
+        (list) => setGuests(list.guests),
+        () => {},
+      ),
+    [],
+  )
   const providers = guests.filter((guest) => guest.providesBrowser && isGuestActive(guest))
   const options = [{ id: builtin, name: t('settings.agentTools.browserProvider.builtin') }, ...providers]
   const current = options.find(({ id }) => id === chosen) ?? options[0]!
@@ -27,10 +34,20 @@ export function BrowserProviderRow() {
       settings={['browserProvider']}
       isMuted={!isOn}
     >
-      <Select value={current.id} disabled={!isOn || providers.length === 0} onValueChange={(next) => typeof next === 'string' && choose(next)}>
-        <SelectTrigger aria-label={label}><SelectValue>{current.name}</SelectValue></SelectTrigger>
+      <Select
+        value={current.id}
+        disabled={!isOn || providers.length === 0}
+        onValueChange={(next) => typeof next === 'string' && choose(next)}
+      >
+        <SelectTrigger aria-label={label}>
+          <SelectValue>{current.name}</SelectValue>
+        </SelectTrigger>
         <SelectContent>
-          {options.map(({ id, name }) => <SelectItem key={id} value={id}>{name}</SelectItem>)}
+          {options.map(({ id, name }) => (
+            <SelectItem key={id} value={id}>
+              {name}
+            </SelectItem>
+          ))}
         </SelectContent>
       </Select>
     </SettingsCardRow>

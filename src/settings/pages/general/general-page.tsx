@@ -35,9 +35,16 @@ export function GeneralPage() {
   useUIStore((state) => state.fileEditorKeymap)
   return (
     <SettingsPageFrame title={t('settings.page.general.title')} description={t('settings.page.general.description')} showSaveStatus>
-      {isDesktopLocalRuntime() && <><DesktopAppSettings /><QuickAccessSettings /></>}
+      {isDesktopLocalRuntime() && (
+        <>
+          <DesktopAppSettings />
+          <QuickAccessSettings />
+        </>
+      )}
       <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
-      {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
+      {generalSections.map((section) => (
+        <PreferenceCard key={section.title} section={section} own={own} />
+      ))}
       {isDesktopLocalRuntime() && <DesktopNetworkSettings />}
       <UserVariables restarts={restarts} />
       {!isVSCodeWebView() && <PasskeysCard />}

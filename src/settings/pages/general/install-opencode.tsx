@@ -3,7 +3,11 @@ import { z } from 'zod'
 import { refreshConfigurationAfterRestart } from '../../../config/opencode/reload-configuration'
 import { mayRestartOpenCode } from '../../../config/opencode/restart-opencode'
 import {
-  openCodeInstallation, type OpenCodeInstallation, openCodeInstallCalledOff, openCodeInstallCommand, openCodeInstallFailures,
+  openCodeInstallation,
+  type OpenCodeInstallation,
+  openCodeInstallCalledOff,
+  openCodeInstallCommand,
+  openCodeInstallFailures,
   openCodeInstallPath,
 } from '../../../contract/opencode'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -40,7 +44,9 @@ function explain(error: unknown, t: Translate): string | null {
   const { code } = error instanceof ServerCallError ? error : {}
   if (code === openCodeInstallCalledOff) return null
   const known = openCodeInstallFailures.find((name) => name === code)
-  return known ? t(`opencodeCompatibility.failed.${known}`) : t('opencodeCompatibility.failed', { reason: explainFailure(error, '') }).trim()
+  return known
+    ? t(`opencodeCompatibility.failed.${known}`)
+    : t('opencodeCompatibility.failed', { reason: explainFailure(error, '') }).trim()
 }
 
 /** The command that brings OpenCode, and a button that has the server do it. */
@@ -67,7 +73,11 @@ export function InstallOpenCode({ onInstalled, canInstall = true }: { onInstalle
 
   // The installation may have been begun in another window, or before a reload.
   useEffect(() => {
-    if (canInstall) void readState().then((found) => found && follow(), () => {})
+    if (canInstall)
+      void readState().then(
+        (found) => found && follow(),
+        () => {},
+      )
     // Looked at once.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [])
@@ -92,17 +102,27 @@ export function InstallOpenCode({ onInstalled, canInstall = true }: { onInstalle
               {t(`opencodeCompatibility.${progress}`, { megabytes: state?.megabytes ?? 0 })}
             </span>
             {state?.step !== 'start' && (
-              <Button variant="outline" size="sm" onClick={() => void callOff().catch(() => {})}>{t('opencodeCompatibility.callOff')}</Button>
+              <Button variant="outline" size="sm" onClick={() => void callOff().catch(() => {})}>
+                {t('opencodeCompatibility.callOff')}
+              </Button>
             )}
           </>
         ) : (
           <>
-            {canInstall && <Button variant="outline" onClick={() => void begin()}>{t('opencodeCompatibility.install')}</Button>}
+            {canInstall && (
+              <Button variant="outline" onClick={() => void begin()}>
+                {t('opencodeCompatibility.install')}
+              </Button>
+            )}
             <InstallationLink />
           </>
         )}
       </div>
-      {problem && <p role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-ui text-error wrap-anywhere">
+          {problem}
+        </p>
+      )}
     </div>
   )
 }

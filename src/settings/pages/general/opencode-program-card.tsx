@@ -57,24 +57,29 @@ export function OpenCodeProgramCard({ onRestarted, isWhole = true }: OpenCodePro
   return (
     <SettingsCard title={isWhole && t('settings.morvalen.opencodeCli.title')}>
       {hasFailed && <RetryRow problem={t('settings.morvalen.opencodeCli.loadFailed')} onRetry={readAgain} />}
-      {!hasFailed && (known?.source === 'address' ? (
-        <SettingsCardRow label={t('settings.morvalen.opencodeCli.atWork.address')} settingsItem="sessions.opencode-binary" />
-      ) : (
-        <>
-          {known ? <ProgramRow known={known} isBusy={isBusy} advises={isWhole} onChoose={restart} onInstalled={noteInstalled} /> : <AwaitedProgramRow />}
-          {isWhole && (
-            <SettingsCardRow
-              label={t('settings.morvalen.opencodeCli.restart.title')}
-              description={t('settings.morvalen.opencodeCli.restart.description')}
-              settingsItem="sessions.opencode-restart"
-            >
-              <Button variant="outline" size="sm" disabled={isBusy || !known} onClick={() => void restart()}>
-                {t('settings.morvalen.opencodeCli.actions.restart')}
-              </Button>
-            </SettingsCardRow>
-          )}
-        </>
-      ))}
+      {!hasFailed &&
+        (known?.source === 'address' ? (
+          <SettingsCardRow label={t('settings.morvalen.opencodeCli.atWork.address')} settingsItem="sessions.opencode-binary" />
+        ) : (
+          <>
+            {known ? (
+              <ProgramRow known={known} isBusy={isBusy} advises={isWhole} onChoose={restart} onInstalled={noteInstalled} />
+            ) : (
+              <AwaitedProgramRow />
+            )}
+            {isWhole && (
+              <SettingsCardRow
+                label={t('settings.morvalen.opencodeCli.restart.title')}
+                description={t('settings.morvalen.opencodeCli.restart.description')}
+                settingsItem="sessions.opencode-restart"
+              >
+                <Button variant="outline" size="sm" disabled={isBusy || !known} onClick={() => void restart()}>
+                  {t('settings.morvalen.opencodeCli.actions.restart')}
+                </Button>
+              </SettingsCardRow>
+            )}
+          </>
+        ))}
     </SettingsCard>
   )
 }
@@ -91,7 +96,13 @@ function AwaitedProgramRow() {
   )
 }
 
-type ProgramRowProps = { known: OpenCodeResolution; isBusy: boolean; advises: boolean; onChoose: (program: string) => Promise<boolean>; onInstalled: () => void }
+type ProgramRowProps = {
+  known: OpenCodeResolution
+  isBusy: boolean
+  advises: boolean
+  onChoose: (program: string) => Promise<boolean>
+  onInstalled: () => void
+}
 
 function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advises, onChoose, onInstalled }: ProgramRowProps) {
   const { t } = useI18n()
@@ -126,7 +137,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
       description={t(`settings.morvalen.opencodeCli.atWork.${source}`)}
       labelId={labelId}
       settingsItem="sessions.opencode-binary"
-      footer={(
+      footer={
         <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={submit}>
           <Input
             ref={field}
@@ -139,7 +150,12 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
             onChange={(event) => setDraft(event.target.value)}
           />
           {isDesktopLocalRuntime() && !isFixed && (
-            <IconButton icon="folder" label={t('settings.morvalen.opencodeCli.actions.browse')} disabled={isBusy} onClick={() => void browse()} />
+            <IconButton
+              icon="folder"
+              label={t('settings.morvalen.opencodeCli.actions.browse')}
+              disabled={isBusy}
+              onClick={() => void browse()}
+            />
           )}
           {isChanged && !address && (
             <Button type="submit" disabled={isBusy}>
@@ -156,7 +172,7 @@ function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advise
             </Button>
           )}
         </form>
-      )}
+      }
     />
   )
 }

@@ -8,7 +8,13 @@ import { formatMessageTime } from '../../../i18n/message-time'
 import { nameOfBrowser } from '../../../lib/browser-name'
 import { isDesktopLocalRuntime } from '../../../runtime/desktop-bridge'
 import {
-  arePasskeysSupported, cancelPasskeyCeremony, isPasskeyCeremonyCancelled, listPasskeys, readPasskeyStatus, registerPasskey, removePasskey,
+  arePasskeysSupported,
+  cancelPasskeyCeremony,
+  isPasskeyCeremonyCancelled,
+  listPasskeys,
+  readPasskeyStatus,
+  registerPasskey,
+  removePasskey,
 } from '../../../runtime/sign-in/passkeys'
 import { signOutEverywhere } from '../../../runtime/sign-in/password'
 import { leaveForms } from '../../../shell/unsaved-forms'
@@ -22,7 +28,11 @@ type SignIn = { hasPassword: boolean; canAdd: boolean; passkeys: readonly Passke
 async function readSignIn(): Promise<SignIn> {
   const { enabled, rpID } = await readPasskeyStatus()
   // The browser uses a passkey only on pages of the name that it was made for, and this page may come from another server.
-  return { hasPassword: enabled, canAdd: arePasskeysSupported() && rpID === location.hostname, passkeys: enabled ? await listPasskeys() : [] }
+  return {
+    hasPassword: enabled,
+    canAdd: arePasskeysSupported() && rpID === location.hostname,
+    passkeys: enabled ? await listPasskeys() : [],
+  }
 }
 
 /** How people sign in to this server besides its password. */
@@ -43,12 +53,16 @@ export function PasskeysCard() {
     <SettingsCard title={t('settings.morvalen.passkeys.title')} settingsItem="general.passkeys">
       {hasFailed && <RetryRow problem={t('settings.morvalen.passkeys.toast.loadFailed')} onRetry={readAgain} />}
       {!hasFailed && !known && <NoteRow text={t('settings.morvalen.passkeys.state.loading')} />}
-      {!hasFailed && known?.hasPassword === false && <NoteRow text={t(`settings.morvalen.passkeys.state.${isDesktopLocalRuntime() ? 'passwordAbove' : 'uiPasswordRequired'}`)} />}
+      {!hasFailed && known?.hasPassword === false && (
+        <NoteRow text={t(`settings.morvalen.passkeys.state.${isDesktopLocalRuntime() ? 'passwordAbove' : 'uiPasswordRequired'}`)} />
+      )}
       {!hasFailed && known?.hasPassword && (
         <>
           <ThisDeviceRow canAdd={known.canAdd} onChange={readAgain} />
           {known.passkeys.length === 0 && <NoteRow text={t('settings.morvalen.passkeys.state.noneSaved')} />}
-          {known.passkeys.map((passkey) => <PasskeyRow key={passkey.id} passkey={passkey} onRemoved={readAgain} />)}
+          {known.passkeys.map((passkey) => (
+            <PasskeyRow key={passkey.id} passkey={passkey} onRemoved={readAgain} />
+          ))}
           <SignOutRow />
         </>
       )}
@@ -106,13 +120,25 @@ function PasskeyRow({ passkey, onRemoved }: { passkey: Passkey; onRemoved: () =>
   }
   return (
     <SettingsCardRow
-      label={<bdi className="block truncate" title={label}>{name}</bdi>}
+      label={
+        <bdi className="block truncate" title={label}>
+          {name}
+        </bdi>
+      }
       description={[
         t(`settings.morvalen.passkeys.item.${lastUsedAt ? 'lastUsed' : 'added'}`, { time }),
         rpID !== location.hostname && t('settings.morvalen.passkeys.item.otherAddress', { address: rpID }),
-      ].filter(Boolean).join(' · ')}
+      ]
+        .filter(Boolean)
+        .join(' · ')}
     >
-      <Button variant="outline" size="sm" disabled={isBusy} aria-label={t('settings.morvalen.passkeys.actions.deleteAria', { label: name })} onClick={() => void remove()}>
+      <Button
+        variant="outline"
+        size="sm"
+        disabled={isBusy}
+        aria-label={t('settings.morvalen.passkeys.actions.deleteAria', { label: name })}
+        onClick={() => void remove()}
+      >
         {t(isBusy ? 'settings.morvalen.passkeys.actions.removing' : 'settings.common.actions.delete')}
       </Button>
     </SettingsCardRow>

@@ -14,7 +14,11 @@ export function TerminalShellRow() {
   const [installed, setInstalled] = useState<ShellInfo[]>([])
   const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
-    if (!hasFailed) callServer('/api/terminal/shells', shellListSchema).then(({ shells }) => setInstalled(shells), () => setFailed(true))
+    if (!hasFailed)
+      callServer('/api/terminal/shells', shellListSchema).then(
+        ({ shells }) => setInstalled(shells),
+        () => setFailed(true),
+      )
   }, [hasFailed])
   const shells = [{ id: 'auto', name: t('settings.morvalen.visual.option.terminalShell.auto') }, ...installed]
   // A shell of another machine, or one that can't be read about now, stays chosen.
@@ -28,9 +32,15 @@ export function TerminalShellRow() {
       footer={hasFailed && <RetryNote problem={t('settings.morvalen.visual.field.terminalShellFailed')} onRetry={() => setFailed(false)} />}
     >
       <Select value={chosen} onValueChange={(next) => typeof next === 'string' && useUIStore.getState().setTerminalShell(next)}>
-        <SelectTrigger aria-label={label}><SelectValue>{shells.find(({ id }) => id === chosen)?.name}</SelectValue></SelectTrigger>
+        <SelectTrigger aria-label={label}>
+          <SelectValue>{shells.find(({ id }) => id === chosen)?.name}</SelectValue>
+        </SelectTrigger>
         <SelectContent>
-          {shells.map(({ id, name }) => <SelectItem key={id} value={id}>{name}</SelectItem>)}
+          {shells.map(({ id, name }) => (
+            <SelectItem key={id} value={id}>
+              {name}
+            </SelectItem>
+          ))}
         </SelectContent>
       </Select>
     </SettingsCardRow>

@@ -13,7 +13,14 @@ export function TrustedAppLinks() {
     <SettingsCard title={t('settings.appLinks.title')} description={t('settings.appLinks.description')} settingsItem="general.app-links">
       {schemes.length === 0 && <NoteRow text={t('settings.appLinks.none')} />}
       {schemes.map((scheme) => (
-        <SettingsCardRow key={scheme} label={<bdi dir="ltr" className="font-mono text-code">{scheme}://</bdi>}>
+        <SettingsCardRow
+          key={scheme}
+          label={
+            <bdi dir="ltr" className="font-mono text-code">
+              {scheme}://
+            </bdi>
+          }
+        >
           <Button variant="outline" size="sm" aria-label={t('settings.appLinks.removeAria', { scheme })} onClick={() => remove(scheme)}>
             {t('settings.appLinks.remove')}
           </Button>

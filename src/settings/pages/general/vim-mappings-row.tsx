@@ -24,7 +24,8 @@ export function VimMappingsRow() {
         onChange={(event) => change(event.currentTarget.value)}
       />
       <p id={`${id}lines`} role="status" className="text-meta text-error empty:hidden">
-        {invalidLines.length > 0 && t('settings.morvalen.visual.field.fileEditorVimMappingsInvalid', { lines: formatList(invalidLines.map(String)) })}
+        {invalidLines.length > 0 &&
+          t('settings.morvalen.visual.field.fileEditorVimMappingsInvalid', { lines: formatList(invalidLines.map(String)) })}
       </p>
     </div>
   )

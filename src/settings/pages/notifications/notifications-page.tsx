@@ -47,7 +47,11 @@ export function NotificationsPage() {
   }
 
   return (
-    <SettingsPageFrame title={t('settings.page.notifications.title')} description={t('settings.page.notifications.description')} showSaveStatus>
+    <SettingsPageFrame
+      title={t('settings.page.notifications.title')}
+      description={t('settings.page.notifications.description')}
+      showSaveStatus
+    >
       <PreferenceCard
         section={deliverySection}
         own={{
@@ -77,7 +81,9 @@ function EnabledRow({ isOn, permission, onChange }: EnabledRowProps) {
   const hint = {
     granted: isVSCodeWebView()
       ? t('settings.notifications.page.delivery.vscodeHint')
-      : isOn && obstacle ? t(`settings.notifications.page.delivery.${obstacle}`) : undefined,
+      : isOn && obstacle
+        ? t(`settings.notifications.page.delivery.${obstacle}`)
+        : undefined,
     default: t('settings.notifications.page.delivery.browserPermissionHint'),
     denied: <span className="text-error">{t('settings.notifications.page.delivery.permissionDenied')}</span>,
     unsupported: t('settings.notifications.page.delivery.unsupported'),
@@ -107,7 +113,9 @@ function FocusedRow() {
   const [mode, setMode] = useSetting('notificationMode')
   return (
     <SettingsCardRow label={t('settings.notifications.page.delivery.focusedLabel')} labelId={labelId} settingsItem="notifications.focused">
-      <Button variant="outline" size="sm" onClick={() => void sendTest()}>{t('settings.notifications.page.delivery.testAction')}</Button>
+      <Button variant="outline" size="sm" onClick={() => void sendTest()}>
+        {t('settings.notifications.page.delivery.testAction')}
+      </Button>
       <ToggleSwitch
         aria-labelledby={labelId}
         checked={mode === 'always'}
@@ -122,13 +130,15 @@ function FocusedRow() {
       toast.error(t('settings.notifications.page.toast.notificationsApiUnavailable'))
       return
     }
-    const isShown = await notifications.notifyAgentCompletion({
-      title: t('settings.notifications.page.testNotification.title'),
-      body: t('settings.notifications.page.testNotification.body'),
-    }).catch((error: unknown) => {
-      console.error('Test notification failed:', error)
-      return false
-    })
+    const isShown = await notifications
+      .notifyAgentCompletion({
+        title: t('settings.notifications.page.testNotification.title'),
+        body: t('settings.notifications.page.testNotification.body'),
+      })
+      .catch((error: unknown) => {
+        console.error('Test notification failed:', error)
+        return false
+      })
     if (isShown) toast.success(t('settings.notifications.page.toast.testNotificationSent'))
     else toast.error(t('settings.notifications.page.toast.testNotificationFailed'))
   }
@@ -141,12 +151,16 @@ function Templates() {
   return (
     <SettingsCard
       title={t('settings.notifications.page.template.title')}
-      description={(
+      description={
         <>
           {t('settings.notifications.page.template.variablesLabel')}{' '}
-          {placeholders.map((name) => <code key={name} dir="ltr" className="me-1.5 font-mono text-(--syntax-variable)">{name}</code>)}
+          {placeholders.map((name) => (
+            <code key={name} dir="ltr" className="me-1.5 font-mono text-(--syntax-variable)">
+              {name}
+            </code>
+          ))}
         </>
-      )}
+      }
     >
       {kinds.map((kind) => {
         const field = (name: 'title' | 'message') => (
@@ -164,7 +178,12 @@ function Templates() {
           <SettingsCardRow
             key={kind}
             label={t(`settings.notifications.page.template.kind.${kind}`)}
-            footer={<div className="grid gap-2 pb-1 @xl:grid-cols-2">{field('title')}{field('message')}</div>}
+            footer={
+              <div className="grid gap-2 pb-1 @xl:grid-cols-2">
+                {field('title')}
+                {field('message')}
+              </div>
+            }
           />
         )
       })}

@@ -15,7 +15,11 @@ export function PushRow() {
   const isSupported = canSubscribeToPush()
   const [state, setState] = useState<PushState>(isSupported ? 'reading' : 'off')
 
-  const readState = () => renewPush().then((isOn): PushState => (isOn ? 'on' : 'off'), (): PushState => 'unknown')
+  const readState = () =>
+    renewPush().then(
+      (isOn): PushState => (isOn ? 'on' : 'off'),
+      (): PushState => 'unknown',
+    )
   useEffect(() => {
     let isShown = true
     void readState().then((found) => isShown && setState(found))
@@ -48,7 +52,11 @@ export function PushRow() {
       descriptionId={`${id}hint`}
       settingsItem="notifications.push"
     >
-      {state === 'changing' && <span role="status" aria-label={t('settings.notifications.page.push.loadingAria')}><Spinner /></span>}
+      {state === 'changing' && (
+        <span role="status" aria-label={t('settings.notifications.page.push.loadingAria')}>
+          <Spinner />
+        </span>
+      )}
       <ToggleSwitch
         aria-labelledby={id}
         aria-describedby={`${id}hint`}

@@ -55,7 +55,12 @@ export function SessionWarmingRow() {
       isMuted={isOn === null}
       footer={hasFailed && <RetryNote problem={t('settings.morvalen.defaults.sessionWarming.unread')} onRetry={() => setFailed(false)} />}
     >
-      <ToggleSwitch aria-labelledby={labelId} checked={isOn === true} disabled={isOn === null} onCheckedChange={(next) => void change(next)} />
+      <ToggleSwitch
+        aria-labelledby={labelId}
+        checked={isOn === true}
+        disabled={isOn === null}
+        onCheckedChange={(next) => void change(next)}
+      />
     </SettingsCardRow>
   )
 }

@@ -87,9 +87,19 @@ function PermissionModeRow() {
         onChange={change}
       />
       <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
-        {!available && <LinkButton isAlone onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
-        {mode === 'safety' && <LinkButton isAlone onClick={openSettings}>{t('settings.sessions.permissions.judgeLink')}</LinkButton>}
-        <LinkButton isAlone onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
+        {!available && (
+          <LinkButton isAlone onClick={openSettings}>
+            {t('settings.routing.offerSafety')}
+          </LinkButton>
+        )}
+        {mode === 'safety' && (
+          <LinkButton isAlone onClick={openSettings}>
+            {t('settings.sessions.permissions.judgeLink')}
+          </LinkButton>
+        )}
+        <LinkButton isAlone onClick={openAgentRules}>
+          {t('settings.sessions.permissions.agentPermissionsLink')}
+        </LinkButton>
       </span>
     </SettingsCardRow>
   )
@@ -128,7 +138,12 @@ function SmallModelRows() {
         settingsItem="sessions.small-model"
         settings={['smallModelUseDefault', 'smallModelOverride']}
       >
-        <ToggleSwitch aria-labelledby={labelId} checked={isAutomatic !== false} disabled={isAutomatic === undefined} onCheckedChange={setAutomatic} />
+        <ToggleSwitch
+          aria-labelledby={labelId}
+          checked={isAutomatic !== false}
+          disabled={isAutomatic === undefined}
+          onCheckedChange={setAutomatic}
+        />
       </SettingsCardRow>
       {isAutomatic === false && (
         <SettingsCardRow label={label}>

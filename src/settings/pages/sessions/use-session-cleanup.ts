@@ -2,7 +2,10 @@ import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import {
-  countExpiredSessions, runSessionRetention, useSessionRetention, type RetentionSettings,
+  countExpiredSessions,
+  runSessionRetention,
+  useSessionRetention,
+  type RetentionSettings,
 } from '../../../sessions/operations/session-retention'
 import { useUIStore } from '../../../shell/ui-store'
 import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
@@ -24,7 +27,12 @@ type SessionCleanup = Pick<ReturnType<typeof useSessionRetention>, 'isRunning' |
 /** What can be done with old sessions. None goes before the user has seen how many do. */
 export function useSessionCleanup(): SessionCleanup {
   const { t } = useI18n()
-  const { candidates: { length: count }, isRunning, status, action } = useSessionRetention({ autoRun: false })
+  const {
+    candidates: { length: count },
+    isRunning,
+    status,
+    action,
+  } = useSessionRetention({ autoRun: false })
   const isDaily = useUIStore((state) => state.autoDeleteEnabled)
   const [refusals, setRefusals] = useState(0)
 
@@ -35,7 +43,9 @@ export function useSessionCleanup(): SessionCleanup {
       message: [
         isDeletion && t('settings.morvalen.sessionRetention.question.deleteWarning'),
         daily && t('settings.morvalen.sessionRetention.question.daily'),
-      ].filter(Boolean).join(' '),
+      ]
+        .filter(Boolean)
+        .join(' '),
       action: t(`settings.morvalen.sessionRetention.option.${chosen}`),
       destructive: isDeletion,
     })
@@ -43,7 +53,11 @@ export function useSessionCleanup(): SessionCleanup {
 
   async function cleanUp(): Promise<void> {
     try {
-      const { action: done, completedIds: { length: completed }, failedIds: { length: failed } } = await runSessionRetention({ force: true })
+      const {
+        action: done,
+        completedIds: { length: completed },
+        failedIds: { length: failed },
+      } = await runSessionRetention({ force: true })
       const result = done === 'delete' ? 'deleted' : 'archived'
       if (completed > 0) toast.success(t(`settings.morvalen.sessionRetention.toast.${result}.${amountOf(completed)}`, { count: completed }))
       if (failed > 0) toast.error(t(`settings.morvalen.sessionRetention.toast.failed.${amountOf(failed)}`, { count: failed }))
@@ -53,7 +67,12 @@ export function useSessionCleanup(): SessionCleanup {
   }
 
   return {
-    isRunning, status, action, count, isDaily, refusals,
+    isRunning,
+    status,
+    action,
+    count,
+    isDaily,
+    refusals,
     /** While sessions go every day, a change may take more of them than the user has in mind. */
     async change(changed) {
       const expired = isDaily ? countExpiredSessions(changed) : 0

@@ -18,7 +18,8 @@ export function judgeBinding(action: ShortcutAction, binding: string, overrides:
   const known = new Set(listCustomizableShortcutActions())
   const isOffered = (other: ShortcutAction) => known.has(other) || !other.customizable || other.category === 'desktop'
   const conflicts = findShortcutConflicts(action.id, binding, overrides).filter(({ action: other }) => isOffered(other))
-  const of = (kind: (typeof conflicts)[number]['kind']) => conflicts.filter((conflict) => conflict.kind === kind).map((conflict) => conflict.action)
+  const of = (kind: (typeof conflicts)[number]['kind']) =>
+    conflicts.filter((conflict) => conflict.kind === kind).map((conflict) => conflict.action)
   if (of('internal').length > 0) {
     return { remarks: [t('settings.morvalen.keyboardShortcuts.error.internalConflict')], isRefused: true, takesOver: false }
   }
@@ -28,11 +29,19 @@ export function judgeBinding(action: ShortcutAction, binding: string, overrides:
   const [blocking] = of('prefix')
   const exact = of('exact')
   const remarks = blocking
-    ? [t('settings.morvalen.keyboardShortcuts.error.prefixConflict', { action: nameOf(blocking, t), keys: spellKeys(blocking, overrides, t) })]
+    ? [
+        t('settings.morvalen.keyboardShortcuts.error.prefixConflict', {
+          action: nameOf(blocking, t),
+          keys: spellKeys(blocking, overrides, t),
+        }),
+      ]
     : [
         ...exact.map((other) => t('settings.morvalen.keyboardShortcuts.error.exactConflict', { action: nameOf(other, t) })),
-        ...of('contextual-prefix').map((other) => t('settings.morvalen.keyboardShortcuts.warning.contextualPrefix', { action: nameOf(other, t) })),
+        ...of('contextual-prefix').map((other) =>
+          t('settings.morvalen.keyboardShortcuts.warning.contextualPrefix', { action: nameOf(other, t) }),
+        ),
       ]
-  if (isBrowserReservedBinding(binding) && isWebRuntime()) remarks.push(t('settings.morvalen.keyboardShortcuts.warning.riskyBrowserShortcut'))
+  if (isBrowserReservedBinding(binding) && isWebRuntime())
+    remarks.push(t('settings.morvalen.keyboardShortcuts.warning.riskyBrowserShortcut'))
   return { remarks, isRefused: blocking !== undefined, takesOver: exact.length > 0 }
 }

@@ -33,7 +33,12 @@ export function ShortcutKeys({ action, binding }: { action: ShortcutAction; bind
   }
   return (
     <span dir="ltr" className="flex items-center gap-1">
-      {binding.split(' ').map((chord, index) => <KeyCap key={index}>{formatShortcutBinding(chord)}{digitsOf(action)}</KeyCap>)}
+      {binding.split(' ').map((chord, index) => (
+        <KeyCap key={index}>
+          {formatShortcutBinding(chord)}
+          {digitsOf(action)}
+        </KeyCap>
+      ))}
     </span>
   )
 }

@@ -43,7 +43,12 @@ export function ShortcutRecorder({ request, ...props }: ShortcutRecorderProps) {
 /** After that long nobody is about to press a second chord. */
 const secondChordTime = 1_500
 
-function RecorderContent({ request: { action, proposed }, overrides: given, onSave, onClose }: ShortcutRecorderProps & { request: RecorderRequest }) {
+function RecorderContent({
+  request: { action, proposed },
+  overrides: given,
+  onSave,
+  onClose,
+}: ShortcutRecorderProps & { request: RecorderRequest }) {
   const { t } = useI18n()
   const keysRef = useRef<HTMLDivElement>(null)
   const remarksId = useId()
@@ -83,7 +88,9 @@ function RecorderContent({ request: { action, proposed }, overrides: given, onSa
     <DialogContent showCloseButton={false} initialFocus={keysRef} className="max-w-md">
       <DialogHeader>
         <DialogTitle>{t('settings.morvalen.keyboardShortcuts.dialog.title', { action: nameOf(action, t) })}</DialogTitle>
-        <DialogDescription>{t(`settings.morvalen.keyboardShortcuts.dialog.${action.category === 'desktop' ? 'instructionsSingle' : 'instructions'}`)}</DialogDescription>
+        <DialogDescription>
+          {t(`settings.morvalen.keyboardShortcuts.dialog.${action.category === 'desktop' ? 'instructionsSingle' : 'instructions'}`)}
+        </DialogDescription>
       </DialogHeader>
       <div
         ref={keysRef}
@@ -97,12 +104,21 @@ function RecorderContent({ request: { action, proposed }, overrides: given, onSa
         onKeyUp={take}
       >
         {chords.length > 0 && <ShortcutKeys action={action} binding={binding} />}
-        {held && <span className="opacity-60"><ShortcutKeys action={action} binding={held} /></span>}
+        {held && (
+          <span className="opacity-60">
+            <ShortcutKeys action={action} binding={held} />
+          </span>
+        )}
         {chords.length === 0 && !held && t('settings.morvalen.keyboardShortcuts.dialog.recording')}
       </div>
       <div id={remarksId} role="status" className="flex min-h-9 flex-col gap-1 text-meta text-muted-foreground">
         {chords.length > 0 && <span className="sr-only">{spellShortcutBinding(binding) + digitsOf(action)}</span>}
-        {isSettled && remarks.map((remark) => <p key={remark} className={isRefused ? 'text-error' : undefined}>{remark}</p>)}
+        {isSettled &&
+          remarks.map((remark) => (
+            <p key={remark} className={isRefused ? 'text-error' : undefined}>
+              {remark}
+            </p>
+          ))}
       </div>
       <DialogFooter>
         <Button
@@ -117,9 +133,15 @@ function RecorderContent({ request: { action, proposed }, overrides: given, onSa
         >
           {t('settings.morvalen.keyboardShortcuts.actions.clear')}
         </Button>
-        <Button variant="outline" size="sm" onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
+        <Button variant="outline" size="sm" onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
         <Button size="sm" disabled={chords.length === 0 || (isSettled && isRefused)} onClick={save}>
-          {t(takesOver && isSettled ? 'settings.morvalen.keyboardShortcuts.actions.takeOver' : 'settings.morvalen.keyboardShortcuts.actions.confirm')}
+          {t(
+            takesOver && isSettled
+              ? 'settings.morvalen.keyboardShortcuts.actions.takeOver'
+              : 'settings.morvalen.keyboardShortcuts.actions.confirm',
+          )}
         </Button>
       </DialogFooter>
     </DialogContent>

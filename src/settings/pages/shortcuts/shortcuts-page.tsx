@@ -2,7 +2,11 @@ import { useDeferredValue, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import {
-  getShortcutBinding, listCustomizableShortcutActions, type ShortcutAction, type ShortcutOverrides, shortcutActionTable,
+  getShortcutBinding,
+  listCustomizableShortcutActions,
+  type ShortcutAction,
+  type ShortcutOverrides,
+  shortcutActionTable,
 } from '../../../shell/shortcuts/actions'
 import { isUnassignedShortcut } from '../../../shell/shortcuts/binding'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
@@ -58,9 +62,13 @@ export function ShortcutsPage() {
       title={t('settings.page.shortcuts.title')}
       description={t('settings.page.shortcuts.description')}
       showSaveStatus
-      headerEnd={changed > 0 && (
-        <Button variant="outline" size="sm" onClick={() => void resetAll()}>{t('settings.morvalen.keyboardShortcuts.actions.resetAll')}</Button>
-      )}
+      headerEnd={
+        changed > 0 && (
+          <Button variant="outline" size="sm" onClick={() => void resetAll()}>
+            {t('settings.morvalen.keyboardShortcuts.actions.resetAll')}
+          </Button>
+        )
+      }
     >
       <div data-settings-item={allShortcutsItem} className="mb-6">
         <SearchInput value={query} onValueChange={setQuery} label={t('settings.morvalen.keyboardShortcuts.search')} />
@@ -68,17 +76,27 @@ export function ShortcutsPage() {
       <div>
         {shortcutActionTable.map(({ category }) => {
           const ofCategory = found.filter((action) => action.category === category)
-          return ofCategory.length > 0 && (
-            <SettingsCard key={category} title={t(`settings.morvalen.keyboardShortcuts.category.${category}`)}>
-              {ofCategory.map((action) => (
-                <ShortcutRow key={action.id} action={action} overrides={overrides} onEdit={() => setRequest({ action })} onReset={() => reset(action)} />
-              ))}
-            </SettingsCard>
+          return (
+            ofCategory.length > 0 && (
+              <SettingsCard key={category} title={t(`settings.morvalen.keyboardShortcuts.category.${category}`)}>
+                {ofCategory.map((action) => (
+                  <ShortcutRow
+                    key={action.id}
+                    action={action}
+                    overrides={overrides}
+                    onEdit={() => setRequest({ action })}
+                    onReset={() => reset(action)}
+                  />
+                ))}
+              </SettingsCard>
+            )
           )
         })}
       </div>
       {found.length === 0 && (
-        <p role="status" className="text-ui text-muted-foreground">{t('settings.morvalen.keyboardShortcuts.noMatch', { query })}</p>
+        <p role="status" className="text-ui text-muted-foreground">
+          {t('settings.morvalen.keyboardShortcuts.noMatch', { query })}
+        </p>
       )}
       <ShortcutRecorder request={request} onSave={assign} onClose={() => setRequest(null)} />
     </SettingsPageFrame>
@@ -107,7 +125,11 @@ function ShortcutRow({ action, overrides, onEdit, onReset }: ShortcutRowProps) {
           <ShortcutKeys action={action} binding={getShortcutBinding(id, overrides)} />
         </Button>
         {isChanged(id, overrides) && (
-          <IconButton icon="arrow-go-back" label={t('settings.morvalen.keyboardShortcuts.actions.reset', { keys: original })} onClick={onReset} />
+          <IconButton
+            icon="arrow-go-back"
+            label={t('settings.morvalen.keyboardShortcuts.actions.reset', { keys: original })}
+            onClick={onReset}
+          />
         )}
       </span>
     </SettingsCardRow>

@@ -1,6 +1,11 @@
 import { type ReactNode, useId } from 'react'
 import {
-  findModel, type ListeningModel, listeningModels, type SpeakingModel, speakingModels, type SpeechModelState,
+  findModel,
+  type ListeningModel,
+  listeningModels,
+  type SpeakingModel,
+  speakingModels,
+  type SpeechModelState,
 } from '../../../contract/speech-models'
 import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -32,8 +37,14 @@ export function ListeningModelList({ models }: { models: SpeechModels }) {
   )
   return (
     <ModelChoices
-      models={models} settingsItem="voice.local-model" label={t('settings.voice.page.field.model')}
-      list={listeningModels} states={(status) => status.models} describe={describe} chosen={findModel(listeningModels, chosen).id} choose={choose}
+      models={models}
+      settingsItem="voice.local-model"
+      label={t('settings.voice.page.field.model')}
+      list={listeningModels}
+      states={(status) => status.models}
+      describe={describe}
+      chosen={findModel(listeningModels, chosen).id}
+      choose={choose}
     />
   )
 }
@@ -46,18 +57,24 @@ export function SpeakingModelList({ models }: { models: SpeechModels }) {
   const isTrying = useReadingStore(({ reading }) => reading?.key === sampleKey)
   const chosenId = findModel(speakingModels, chosen).id
   const sample = { text: t('settings.voice.page.field.sample') }
-  const voiceControls = ({ id, voices }: SpeakingModel) => id === chosenId && (
-    <div className="flex items-center gap-1.5 ps-6">
-      {voices.length > 1 && <VoiceSelect voices={voices} />}
-      <Button variant="outline" size="sm" className="pointer-coarse:h-touch" onClick={() => toggleReading(sampleKey, sample)}>
-        {t(isTrying ? 'chat.messageBody.tts.stop' : 'settings.voice.page.field.try')}
-      </Button>
-    </div>
-  )
+  const voiceControls = ({ id, voices }: SpeakingModel) =>
+    id === chosenId && (
+      <div className="flex items-center gap-1.5 ps-6">
+        {voices.length > 1 && <VoiceSelect voices={voices} />}
+        <Button variant="outline" size="sm" className="pointer-coarse:h-touch" onClick={() => toggleReading(sampleKey, sample)}>
+          {t(isTrying ? 'chat.messageBody.tts.stop' : 'settings.voice.page.field.try')}
+        </Button>
+      </div>
+    )
   return (
     <ModelChoices
-      models={models} settingsItem="voice.voice" label={t('settings.voice.page.field.voice')}
-      list={speakingModels} states={(status) => status.ttsModels} chosen={chosenId} choose={choose}
+      models={models}
+      settingsItem="voice.voice"
+      label={t('settings.voice.page.field.voice')}
+      list={speakingModels}
+      states={(status) => status.ttsModels}
+      chosen={chosenId}
+      choose={choose}
       describe={({ language }: SpeakingModel) => new Intl.DisplayNames([locale], { type: 'language' }).of(language)}
       renderInstalled={voiceControls}
     />
@@ -70,8 +87,16 @@ function VoiceSelect({ voices }: Pick<SpeakingModel, 'voices'>) {
   const { name } = voices[value] ?? voices[0]!
   return (
     <Select value={name} onValueChange={(next) => change(voices.findIndex((voice) => voice.name === next))}>
-      <SelectTrigger aria-label={t('settings.voice.page.field.voice')}><SelectValue>{name}</SelectValue></SelectTrigger>
-      <SelectContent>{voices.map((voice) => <SelectItem key={voice.name} value={voice.name}>{voice.name}</SelectItem>)}</SelectContent>
+      <SelectTrigger aria-label={t('settings.voice.page.field.voice')}>
+        <SelectValue>{name}</SelectValue>
+      </SelectTrigger>
+      <SelectContent>
+        {voices.map((voice) => (
+          <SelectItem key={voice.name} value={voice.name}>
+            {voice.name}
+          </SelectItem>
+        ))}
+      </SelectContent>
     </Select>
   )
 }
@@ -116,12 +141,24 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
         const state = stateOf(model.id)
         return (
           <ChoiceRow
-            key={model.id} name={model.name} description={describe(model)} isChosen={model.id === chosen} onChoose={() => choose(model.id)}
-            footer={state?.installed
-              ? renderInstalled?.(model)
-              : state?.downloadError && <p role="alert" className="ps-6 text-meta text-error">{state.downloadError}</p>}
+            key={model.id}
+            name={model.name}
+            description={describe(model)}
+            isChosen={model.id === chosen}
+            onChoose={() => choose(model.id)}
+            footer={
+              state?.installed
+                ? renderInstalled?.(model)
+                : state?.downloadError && (
+                    <p role="alert" className="ps-6 text-meta text-error">
+                      {state.downloadError}
+                    </p>
+                  )
+            }
           >
-            <span className="flex items-center gap-2"><ModelControl model={model} state={state} models={{ ...models, download, remove }} /></span>
+            <span className="flex items-center gap-2">
+              <ModelControl model={model} state={state} models={{ ...models, download, remove }} />
+            </span>
           </ChoiceRow>
         )
       })}
@@ -144,20 +181,27 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
     return (
       <>
         <span role="status" className="flex items-center gap-1.5 text-meta text-muted-foreground tabular-nums">
-          <Spinner />{state.downloadProgress}%
+          <Spinner />
+          {state.downloadProgress}%
         </span>
         <IconButton icon="close" label={t('settings.voice.page.stt.modelStop', { name })} disabled={disabled} onClick={() => remove(id)} />
       </>
     )
   }
   const deleteButton = (
-    <IconButton icon="delete-bin" label={t('settings.voice.page.stt.modelDelete', { name })} disabled={disabled} onClick={() => remove(id)} />
+    <IconButton
+      icon="delete-bin"
+      label={t('settings.voice.page.stt.modelDelete', { name })}
+      disabled={disabled}
+      onClick={() => remove(id)}
+    />
   )
   if (state?.installed) {
     return (
       <>
         <span className="flex items-center gap-1 text-meta text-muted-foreground">
-          <Icon name="check" className="text-success" />{t('settings.voice.page.stt.modelInstalled')} · {size}
+          <Icon name="check" className="text-success" />
+          {t('settings.voice.page.stt.modelInstalled')} · {size}
         </span>
         {deleteButton}
       </>
@@ -173,7 +217,8 @@ function ModelControl({ model: { id, name, megabytes }, state, models: { busyId,
         aria-label={t(state?.isBegun ? 'settings.voice.page.stt.modelContinue' : 'settings.voice.page.stt.modelDownload', { name })}
         onClick={() => download(id)}
       >
-        <Icon name="download" />{state?.isBegun ? t('settings.voice.page.stt.continue') : size}
+        <Icon name="download" />
+        {state?.isBegun ? t('settings.voice.page.stt.continue') : size}
       </Button>
       {state?.isBegun && deleteButton}
     </>
@@ -190,7 +235,9 @@ function ModelMeter({ label, value }: { label: string; value: number }) {
       <span aria-hidden="true" className="h-1 w-12 overflow-hidden rounded-full bg-active">
         <span className="block h-full rounded-full bg-muted-foreground" style={{ width: `${(value / best) * 100}%` }} />
       </span>
-      <span className="sr-only">{value}/{best}</span>
+      <span className="sr-only">
+        {value}/{best}
+      </span>
     </span>
   )
 }

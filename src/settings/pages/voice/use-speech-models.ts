@@ -46,7 +46,13 @@ export function useSpeechModels(isWanted: boolean) {
     setBusyId(null)
     look()
   }
-  return { status, busyId, look, download: (id: string): void => void request(id, 'POST'), remove: (id: string): void => void request(id, 'DELETE') }
+  return {
+    status,
+    busyId,
+    look,
+    download: (id: string): void => void request(id, 'POST'),
+    remove: (id: string): void => void request(id, 'DELETE'),
+  }
 }
 
 export type SpeechModels = ReturnType<typeof useSpeechModels>

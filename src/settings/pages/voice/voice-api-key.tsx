@@ -62,12 +62,7 @@ export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onS
     return t(origin === new URL(openAiAddress).origin ? 'settings.voice.page.field.apiKeyInfo' : 'settings.voice.page.field.apiKeyOptional')
   }
   return (
-    <SettingsCardRow
-      label={label}
-      description={description()}
-      labelId={labelId}
-      settingsItem={settingsItem}
-    >
+    <SettingsCardRow label={label} description={description()} labelId={labelId} settingsItem={settingsItem}>
       <form noValidate data-unsaved={typed !== ''} className={`flex items-center gap-1.5 ${fieldWidth}`} onSubmit={submit}>
         <SecretField
           aria-labelledby={labelId}
@@ -76,9 +71,18 @@ export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onS
           value={typed}
           onChange={(event) => setTyped(event.target.value)}
         />
-        {typed.trim() && <Button type="submit" size="sm" disabled={isSaving}>{t('settings.voice.page.field.apiKeySave')}</Button>}
+        {typed.trim() && (
+          <Button type="submit" size="sm" disabled={isSaving}>
+            {t('settings.voice.page.field.apiKeySave')}
+          </Button>
+        )}
         {own !== undefined && !typed && (
-          <IconButton icon="delete-bin" label={t('settings.voice.page.field.apiKeyRemove')} disabled={isSaving} onClick={() => void save(null)} />
+          <IconButton
+            icon="delete-bin"
+            label={t('settings.voice.page.field.apiKeyRemove')}
+            disabled={isSaving}
+            onClick={() => void save(null)}
+          />
         )}
       </form>
     </SettingsCardRow>

@@ -44,9 +44,11 @@ export function VoiceChoiceRow({ prepare }: { prepare(): Promise<boolean> | unde
       settings={[voiceSettingOf(provider)]}
     >
       <div className="flex min-w-0 items-center gap-1.5">
-        {isNamed
-          ? <VoiceTextField setting="openaiCompatibleVoice" placeholder="alloy" aria-labelledby={labelId} />
-          : <VoiceSelect key={provider} provider={provider} labelId={labelId} />}
+        {isNamed ? (
+          <VoiceTextField setting="openaiCompatibleVoice" placeholder="alloy" aria-labelledby={labelId} />
+        ) : (
+          <VoiceSelect key={provider} provider={provider} labelId={labelId} />
+        )}
         <Button variant="outline" size="sm" className="shrink-0 pointer-coarse:h-touch" onClick={tryVoice}>
           {t(isTrying ? 'chat.messageBody.tts.stop' : 'settings.voice.page.field.try')}
         </Button>
@@ -69,7 +71,11 @@ function VoiceSelect({ provider, labelId }: { provider: Provider; labelId: strin
   useEffect(() => {
     if (hasFailed) return undefined
     let isCurrent = true
-    const list = () => void listVoices(provider).then((found) => isCurrent && setVoices(sortVoices(found)), () => isCurrent && setFailed(true))
+    const list = () =>
+      void listVoices(provider).then(
+        (found) => isCurrent && setVoices(sortVoices(found)),
+        () => isCurrent && setFailed(true),
+      )
     list()
     // Thousands of them can take the browser longer than anybody waits.
     const source = provider === 'browser' && 'speechSynthesis' in window ? speechSynthesis : null
@@ -88,10 +94,16 @@ function VoiceSelect({ provider, labelId }: { provider: Provider; labelId: strin
   const fallback = t(voices?.length === 0 ? 'settings.voice.page.field.noVoices' : 'settings.voice.page.field.voiceAny')
   return (
     <Select value={chosen ? value : ''} disabled={!voices?.length} onValueChange={(next) => typeof next === 'string' && change(next)}>
-      <SelectTrigger aria-labelledby={labelId} className="min-w-0"><SelectValue>{voices && (chosen ? nameOf(chosen) : fallback)}</SelectValue></SelectTrigger>
+      <SelectTrigger aria-labelledby={labelId} className="min-w-0">
+        <SelectValue>{voices && (chosen ? nameOf(chosen) : fallback)}</SelectValue>
+      </SelectTrigger>
       <SelectContent>
         {provider !== 'openai' && <SelectItem value="">{t('settings.voice.page.field.voiceAny')}</SelectItem>}
-        {voices?.map((voice) => <SelectItem key={voice.name} value={voice.name}>{nameOf(voice)}</SelectItem>)}
+        {voices?.map((voice) => (
+          <SelectItem key={voice.name} value={voice.name}>
+            {nameOf(voice)}
+          </SelectItem>
+        ))}
       </SelectContent>
     </Select>
   )

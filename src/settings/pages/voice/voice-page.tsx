@@ -23,29 +23,46 @@ export function VoicePage() {
   const [provider] = useSetting('voiceProvider')
   const models = useSpeechModels(writer === 'local' || provider === 'local')
   const [readingAddress = ''] = useSetting('openaiCompatibleUrl')
-  const reader = provider === 'openai' ? { kind: provider, address: openAiAddress } : { kind: 'openai-compatible' as const, address: readingAddress }
+  const reader =
+    provider === 'openai' ? { kind: provider, address: openAiAddress } : { kind: 'openai-compatible' as const, address: readingAddress }
   const saveKeyRef = useRef<() => Promise<boolean>>(null)
   useEffect(() => {
     // The fields can be used without knowing.
-    callServer('/api/voice/keys', voiceKeys).then(({ keys }) => onStored(keys), () => {})
+    callServer('/api/voice/keys', voiceKeys).then(
+      ({ keys }) => onStored(keys),
+      () => {},
+    )
   }, [])
   return (
     <SettingsPageFrame title={t('settings.page.voice.title')} description={t('settings.page.voice.description')} showSaveStatus>
-      {!isDictationSupported() && <p role="status" className="text-ui text-warning">{t('chat.dictation.unsupported')}</p>}
+      {!isDictationSupported() && (
+        <p role="status" className="text-ui text-warning">
+          {t('chat.dictation.unsupported')}
+        </p>
+      )}
       <PreferenceCard
         section={dictationSection}
         own={{
           'voice.local-model': <ListeningModelList key="local-model" models={models} />,
           'voice.address': (
             <TextRow
-              key="address" id="voice.address" setting="sttServerUrl" type="url" placeholder={openAiAddress}
-              label={t('settings.voice.page.field.serverUrl')} description={t('settings.voice.page.field.serverUrlInfo')}
+              key="address"
+              id="voice.address"
+              setting="sttServerUrl"
+              type="url"
+              placeholder={openAiAddress}
+              label={t('settings.voice.page.field.serverUrl')}
+              description={t('settings.voice.page.field.serverUrlInfo')}
             />
           ),
           'voice.key': (
             <VoiceApiKeyRow
-              key="key" settingsItem="voice.key" label={t('settings.voice.page.field.apiKey')}
-              kind="dictation" address={dictationAddress || openAiAddress} {...{ stored, onStored }}
+              key="key"
+              settingsItem="voice.key"
+              label={t('settings.voice.page.field.apiKey')}
+              kind="dictation"
+              address={dictationAddress || openAiAddress}
+              {...{ stored, onStored }}
             />
           ),
           'voice.model': (
@@ -59,25 +76,39 @@ export function VoicePage() {
         own={{
           'voice.reading-address': (
             <TextRow
-              key="address" id="voice.reading-address" setting="openaiCompatibleUrl" type="url" placeholder="http://localhost:8880/v1"
-              label={t('settings.voice.page.field.speakingUrl')} description={t('settings.voice.page.field.speakingUrlInfo')}
+              key="address"
+              id="voice.reading-address"
+              setting="openaiCompatibleUrl"
+              type="url"
+              placeholder="http://localhost:8880/v1"
+              label={t('settings.voice.page.field.speakingUrl')}
+              description={t('settings.voice.page.field.speakingUrlInfo')}
             />
           ),
           'voice.reading-key': (
             <VoiceApiKeyRow
-              key={reader.kind} settingsItem="voice.reading-key" label={t('settings.voice.page.field.speakingKey')}
-              {...{ ...reader, stored, onStored }} saveRef={saveKeyRef}
+              key={reader.kind}
+              settingsItem="voice.reading-key"
+              label={t('settings.voice.page.field.speakingKey')}
+              {...{ ...reader, stored, onStored }}
+              saveRef={saveKeyRef}
             />
           ),
           'voice.reading-model': (
             <TextRow
-              key="model" id="voice.reading-model" setting="openaiCompatibleTtsModel" placeholder="tts-1"
+              key="model"
+              id="voice.reading-model"
+              setting="openaiCompatibleTtsModel"
+              placeholder="tts-1"
               label={t('settings.voice.page.field.speakingModel')}
             />
           ),
-          'voice.voice': provider === 'local'
-            ? <SpeakingModelList key="models" models={models} />
-            : <VoiceChoiceRow key="voice" prepare={() => saveKeyRef.current?.()} />,
+          'voice.voice':
+            provider === 'local' ? (
+              <SpeakingModelList key="models" models={models} />
+            ) : (
+              <VoiceChoiceRow key="voice" prepare={() => saveKeyRef.current?.()} />
+            ),
         }}
       />
     </SettingsPageFrame>
@@ -104,8 +135,47 @@ function TextRow({ id, setting, label, description, ...field }: TextRowProps) {
 
 /** The languages that the common models know well. */
 const languages = [
-  'ar', 'bg', 'ca', 'cs', 'da', 'de', 'el', 'en', 'es', 'et', 'fa', 'fi', 'fr', 'he', 'hi', 'hr', 'hu', 'id', 'it', 'ja', 'ko', 'lt', 'lv', 'ms',
-  'nl', 'no', 'pl', 'pt', 'ro', 'ru', 'sk', 'sl', 'sr', 'sv', 'ta', 'th', 'tr', 'uk', 'ur', 'vi', 'zh',
+  'ar',
+  'bg',
+  'ca',
+  'cs',
+  'da',
+  'de',
+  'el',
+  'en',
+  'es',
+  'et',
+  'fa',
+  'fi',
+  'fr',
+  'he',
+  'hi',
+  'hr',
+  'hu',
+  'id',
+  'it',
+  'ja',
+  'ko',
+  'lt',
+  'lv',
+  'ms',
+  'nl',
+  'no',
+  'pl',
+  'pt',
+  'ro',
+  'ru',
+  'sk',
+  'sl',
+  'sr',
+  'sv',
+  'ta',
+  'th',
+  'tr',
+  'uk',
+  'ur',
+  'vi',
+  'zh',
 ]
 
 function LanguageRow() {
@@ -124,9 +194,15 @@ function LanguageRow() {
       settings={['sttLanguage']}
     >
       <Select value={value} onValueChange={(next) => typeof next === 'string' && change(next)}>
-        <SelectTrigger aria-labelledby={labelId}><SelectValue>{nameOf(value)}</SelectValue></SelectTrigger>
+        <SelectTrigger aria-labelledby={labelId}>
+          <SelectValue>{nameOf(value)}</SelectValue>
+        </SelectTrigger>
         <SelectContent>
-          {['', ...sorted].map((code) => <SelectItem key={code} value={code}>{nameOf(code)}</SelectItem>)}
+          {['', ...sorted].map((code) => (
+            <SelectItem key={code} value={code}>
+              {nameOf(code)}
+            </SelectItem>
+          ))}
         </SelectContent>
       </Select>
     </SettingsCardRow>

@@ -25,7 +25,11 @@ export const ActivitySectionHeader = memo(function ActivitySectionHeader({ row }
         onClick={() => toggleRow(row)}
       >
         <span className="truncate">{t(`sessions.sidebar.activity.${activityKey}`)}</span>
-        {count === 0 && <span className="mv-row-marks ms-auto text-micro font-normal text-faint-foreground">{t('sessions.sidebar.activity.chatsEmpty')}</span>}
+        {count === 0 && (
+          <span className="mv-row-marks ms-auto text-micro font-normal text-faint-foreground">
+            {t('sessions.sidebar.activity.chatsEmpty')}
+          </span>
+        )}
         {/* During a search it would be taken for the number of matches. */}
         {count !== null && !forceExpanded && <HeaderCount count={count} />}
       </HeaderButton>

@@ -60,7 +60,12 @@ function PlainGroupHeader({ row }: { row: GroupRow }) {
       >
         <bdi className={`truncate font-medium ${isWorkplace ? 'text-foreground' : ''}`}>{label}</bdi>
         {isWorkplace && (
-          <span role="img" aria-label={t('sessions.sidebar.group.workplace')} title={t('sessions.sidebar.group.workplace')} className="size-1.5 shrink-0 rounded-full bg-primary" />
+          <span
+            role="img"
+            aria-label={t('sessions.sidebar.group.workplace')}
+            title={t('sessions.sidebar.group.workplace')}
+            className="size-1.5 shrink-0 rounded-full bg-primary"
+          />
         )}
         {worktree && <WorktreeState worktree={worktree} isRemoving={isRemoving} />}
         {collapsed && !group.isArchivedBucket && <HiddenActivity nodes={group.sessions} />}

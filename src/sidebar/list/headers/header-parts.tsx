@@ -28,7 +28,11 @@ export function HeaderRow({ isMenuOpen = false, actions, className, onFocus, chi
       {...props}
     >
       {children}
-      {hasActions && <div className="mv-row-actions font-normal" {...ownEvents}>{actions}</div>}
+      {hasActions && (
+        <div className="mv-row-actions font-normal" {...ownEvents}>
+          {actions}
+        </div>
+      )}
     </div>
   )
 }
@@ -76,5 +80,9 @@ export function HeaderLead({ collapsed, children }: { collapsed: boolean | undef
 
 export function HeaderCount({ count }: { count: number }) {
   if (count === 0) return null
-  return <span aria-hidden="true" className="mv-row-marks ms-auto text-micro font-normal text-faint-foreground tabular-nums">{count}</span>
+  return (
+    <span aria-hidden="true" className="mv-row-marks ms-auto text-micro font-normal text-faint-foreground tabular-nums">
+      {count}
+    </span>
+  )
 }

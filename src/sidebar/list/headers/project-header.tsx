@@ -95,7 +95,11 @@ type ProjectButtonProps = ComponentProps<'button'> & { label: string; isMissing:
 
 function ProjectButton({ label, isMissing, isPicker, onClick, ...props }: ProjectButtonProps) {
   const { t } = useI18n()
-  const { section: { project, roots }, collapsed, forceExpanded } = useContext(RowContext)!
+  const {
+    section: { project, roots },
+    collapsed,
+    forceExpanded,
+  } = useContext(RowContext)!
   const runsAction = useRunsAction(project.normalizedPath)
   const canToggle = !isPicker && !forceExpanded
   return (

@@ -16,7 +16,16 @@ import { openDraft, openDraftInNewWorktree, revealProjectFolder } from '../sideb
 import { useCanReorder } from '../virtual-list/reordering'
 
 type ProjectAction =
-  'newSession' | 'newWorktree' | 'manageWorktrees' | 'manageSpaces' | 'openFolder' | 'edit' | 'moveUp' | 'moveDown' | 'archiveAll' | 'closeProject'
+  | 'newSession'
+  | 'newWorktree'
+  | 'manageWorktrees'
+  | 'manageSpaces'
+  | 'openFolder'
+  | 'edit'
+  | 'moveUp'
+  | 'moveDown'
+  | 'archiveAll'
+  | 'closeProject'
 
 type ItemProps = { icon: IconName; action: ProjectAction; keys?: string; isDestructive?: boolean; onSelect(): unknown }
 

@@ -5,7 +5,11 @@ import { projectDisplayLabel } from '../../../sessions/lists/list-labels'
 import { ProjectIcon } from '../../../sessions/projects/project-icon'
 import { useSessionDisplayModeStore } from '../../../shell/session-display-mode-store'
 import {
-  DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
 } from '../../../ui/popups/dropdown-menu'
 import { useSidebarProjects } from '../../sidebar-projects'
 

@@ -66,7 +66,9 @@ function Providers({ nodes }: { nodes: readonly SessionNode[] }) {
   const ids = new Set(nodes.map(({ session }) => readMultiRunMembership(session)?.providerID ?? ''))
   return (
     <span aria-hidden="true" className="flex shrink-0 items-center gap-0.5 opacity-55">
-      {[...ids].slice(0, mostLogos).map((id) => <ProviderLogo key={id} providerId={id} className="size-3" asBackground />)}
+      {[...ids].slice(0, mostLogos).map((id) => (
+        <ProviderLogo key={id} providerId={id} className="size-3" asBackground />
+      ))}
     </span>
   )
 }

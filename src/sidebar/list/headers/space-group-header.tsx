@@ -16,12 +16,19 @@ export function SpaceGroupHeader({ row, space: { id } }: { row: GroupRow; space:
   const { onFocus, onBlur } = useRowFocus(rowRef)
   const [isMenuOpen, setMenuOpen] = useState(false)
   const canToggle = !empty && !forceExpanded
-  const actions = parts.length > 0 && parts.map(({ id: name, part: { Actions } }) => <Actions key={name} spaceId={id} onMenuChange={setMenuOpen} />)
+  const actions =
+    parts.length > 0 && parts.map(({ id: name, part: { Actions } }) => <Actions key={name} spaceId={id} onMenuChange={setMenuOpen} />)
   return (
     <HeaderRow ref={rowRef} className="text-muted-foreground" {...{ actions, isMenuOpen, onFocus, onBlur }}>
-      <HeaderButton glyph={<Icon name="box-3" className="size-3.5" />} collapsed={canToggle ? collapsed : undefined} onClick={() => canToggle && toggleRow(row)}>
+      <HeaderButton
+        glyph={<Icon name="box-3" className="size-3.5" />}
+        collapsed={canToggle ? collapsed : undefined}
+        onClick={() => canToggle && toggleRow(row)}
+      >
         <bdi className="truncate font-medium">{group.label}</bdi>
-        {parts.map(({ id: name, part: { State } }) => <State key={name} spaceId={id} />)}
+        {parts.map(({ id: name, part: { State } }) => (
+          <State key={name} spaceId={id} />
+        ))}
         {collapsed && <HiddenActivity nodes={group.sessions} />}
         {!forceExpanded && <HeaderCount count={group.sessions.length} />}
       </HeaderButton>

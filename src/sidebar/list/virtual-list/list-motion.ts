@@ -31,7 +31,12 @@ export class ListMotion extends Component<Props> {
   #animations: Animation[] = []
 
   override getSnapshotBeforeUpdate(previous: Props): Snapshot {
-    const { rows, stuckKey, containerRef: { current: container }, scrollElement } = this.props
+    const {
+      rows,
+      stuckKey,
+      containerRef: { current: container },
+      scrollElement,
+    } = this.props
     if (!container || !scrollElement) return null
     const change = findDisclosureChange(previous.rows, rows)
     if (change) {
@@ -44,7 +49,11 @@ export class ListMotion extends Component<Props> {
   }
 
   override componentDidUpdate(_props: Props, _state: unknown, snapshot: Snapshot): void {
-    const { rows, containerRef: { current: container }, scrollElement } = this.props
+    const {
+      rows,
+      containerRef: { current: container },
+      scrollElement,
+    } = this.props
     if (!snapshot || !container || !scrollElement) return
     for (const animation of this.#animations.splice(0)) animation.cancel()
     const slides = useUIStore.getState().layoutAnimations && !prefersReducedMotion() ? rowSlides.get() : null
@@ -71,8 +80,10 @@ export class ListMotion extends Component<Props> {
 }
 
 function readPlaces(container: HTMLElement): Map<string, Placed> {
-  return new Map([...container.querySelectorAll<HTMLElement>(':scope > [data-sidebar-row-key]')].map((element) => {
-    const { sidebarRowKey, index, sidebarVirtualStart } = element.dataset
-    return [sidebarRowKey!, { element, index: Number(index), start: Number(sidebarVirtualStart) }]
-  }))
+  return new Map(
+    [...container.querySelectorAll<HTMLElement>(':scope > [data-sidebar-row-key]')].map((element) => {
+      const { sidebarRowKey, index, sidebarVirtualStart } = element.dataset
+      return [sidebarRowKey!, { element, index: Number(index), start: Number(sidebarVirtualStart) }]
+    }),
+  )
 }

@@ -39,7 +39,10 @@ export function moveRow(rows: readonly SidebarRow[], row: SidebarRow, target: Si
   if (row.kind === 'project-header' && target.kind === row.kind) moveProject(row.section.project.id, target.section.project.id)
   if (row.kind !== 'group-header' || !row.projectId) return
   const moved = moveItem(peers, peers.indexOf(row), peers.indexOf(target))
-  setGroupOrder(row.projectId, moved.flatMap((peer) => (peer.kind === 'group-header' ? peer.group.id : [])))
+  setGroupOrder(
+    row.projectId,
+    moved.flatMap((peer) => (peer.kind === 'group-header' ? peer.group.id : [])),
+  )
 }
 
 export function stepRow(rows: readonly SidebarRow[], row: SidebarRow, step: 1 | -1): void {

@@ -16,7 +16,10 @@ function unfoldAround({ directory }: SessionRecord): void {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)
   if (!owner) return
-  const { project: { id }, matchedWorktreePathLength: length } = owner
+  const {
+    project: { id },
+    matchedWorktreePathLength: length,
+  } = owner
   unfold({ project: id, group: length > 0 ? `${id}:worktree:${normalizePath(directory).slice(0, length)}` : undefined })
 }
 

@@ -16,7 +16,8 @@ export function revealRow(scrollElement: HTMLElement, rowKey: string): HTMLEleme
   const start = Number(frame.dataset.sidebarVirtualStart)
   const header = scrollElement.querySelector<HTMLElement>('[data-sidebar-stuck]')
   // Not with the gap below it: the header above the row's own would stick, and the row seem to be in another project.
-  const covered = !header || frame.querySelector('[data-sidebar-sticky-header]') ? 0 : header.offsetHeight - (parseFloat(header.style.paddingBottom) || 0)
+  const covered =
+    !header || frame.querySelector('[data-sidebar-sticky-header]') ? 0 : header.offsetHeight - (parseFloat(header.style.paddingBottom) || 0)
   // With room for one more row: the lower edge fades.
   const lowest = start + 2 * frame.offsetHeight - scrollElement.clientHeight
   scrollElement.scrollTop = Math.min(Math.max(scrollElement.scrollTop, lowest), start - covered)
@@ -30,7 +31,13 @@ export function focusRow(scrollElement: HTMLElement, rowKey: string): void {
 }
 
 const marksOfRows = [
-  'id', 'data-index', 'data-sidebar-row-key', 'data-sidebar-stuck', 'data-session-row', 'data-session-row-main', 'data-row-main',
+  'id',
+  'data-index',
+  'data-sidebar-row-key',
+  'data-sidebar-stuck',
+  'data-session-row',
+  'data-session-row-main',
+  'data-row-main',
 ]
 const markedElements = marksOfRows.map((name) => `[${name}]`).join()
 

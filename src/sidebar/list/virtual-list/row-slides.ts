@@ -15,9 +15,7 @@ const slide = { duration: 160, easing: 'cubic-bezier(0.2, 0, 0, 1)' }
 const crossFade = { duration: 150, easing: 'ease-out' }
 
 /** Asks the page for no size or position: it would have to be laid out once more. */
-export function slideRows(
-  snapshot: Disclosure, now: Map<string, Placed>, starts: Float64Array, container: HTMLElement, run: Run,
-): void {
+export function slideRows(snapshot: Disclosure, now: Map<string, Placed>, starts: Float64Array, container: HTMLElement, run: Run): void {
   const { change, placed: before, clientHeight } = snapshot
   // A list that became shorter may have moved under the viewport.
   const scrollTop = Math.max(0, Math.min(snapshot.scrollTop, starts.at(-1)! - clientHeight))

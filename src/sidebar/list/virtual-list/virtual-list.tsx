@@ -53,22 +53,24 @@ export function VirtualSidebarList({ model, scrollElement, pinnedRowKeys, render
         style={{ height: starts.at(-1) }}
         {...handlers}
       >
-        {[...mounted].sort((one, other) => one - other).map((index) => {
-          const row = rows[index]!
-          return (
-            <RowFrame
-              key={row.key}
-              row={row}
-              index={index}
-              start={starts[index]!}
-              gap={gapBelow(rows, index)}
-              isStuck={index === stuckIndex}
-              dragPart={row.key === draggedKey ? 'dragged' : row.key === targetKey ? 'target' : undefined}
-              measure={measure}
-              renderRow={renderRow}
-            />
-          )
-        })}
+        {[...mounted]
+          .sort((one, other) => one - other)
+          .map((index) => {
+            const row = rows[index]!
+            return (
+              <RowFrame
+                key={row.key}
+                row={row}
+                index={index}
+                start={starts[index]!}
+                gap={gapBelow(rows, index)}
+                isStuck={index === stuckIndex}
+                dragPart={row.key === draggedKey ? 'dragged' : row.key === targetKey ? 'target' : undefined}
+                measure={measure}
+                renderRow={renderRow}
+              />
+            )
+          })}
       </div>
       <ListEdge side="end" onEnter={enter} />
     </ListMotion>

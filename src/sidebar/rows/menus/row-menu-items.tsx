@@ -77,7 +77,11 @@ function FolderSubmenu({ sessionId, ownerKey, scopeKey }: { sessionId: string; o
         {t('sessions.sidebar.folders.moveToFolder')}
       </DropdownMenuSubTrigger>
       <DropdownMenuSubContent className="min-w-45">
-        <FolderMenuItems sessionIds={[sessionId]} scopeKey={scopeKey} scopeKeys={getFolderScopesForProject(ownerKey).map((scope) => scope.scopeKey)} />
+        <FolderMenuItems
+          sessionIds={[sessionId]}
+          scopeKey={scopeKey}
+          scopeKeys={getFolderScopesForProject(ownerKey).map((scope) => scope.scopeKey)}
+        />
       </DropdownMenuSubContent>
     </DropdownMenuSub>
   )

@@ -8,7 +8,11 @@ import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
 import { Icon } from '../../../ui/icons/icon'
 import {
-  DropdownMenuItem, DropdownMenuSeparator, DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
 } from '../../../ui/popups/dropdown-menu'
 import type { WorktreeTarget } from '../../model/worktree-targets'
 import { loadSessionWorktreeTargets } from '../../worktree-topology'

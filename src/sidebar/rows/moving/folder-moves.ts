@@ -16,9 +16,14 @@ export function unfileSessions(sessionIds: readonly string[], scopeKeys: readonl
 }
 
 export function fileSessions(
-  sessionIds: readonly string[], target: { scopeKey: string; folderId: string }, scopeKeys: readonly string[],
+  sessionIds: readonly string[],
+  target: { scopeKey: string; folderId: string },
+  scopeKeys: readonly string[],
 ): void {
-  unfileSessions(sessionIds, scopeKeys.filter((scopeKey) => scopeKey !== target.scopeKey))
+  unfileSessions(
+    sessionIds,
+    scopeKeys.filter((scopeKey) => scopeKey !== target.scopeKey),
+  )
   useSessionFoldersStore.getState().addSessionsToFolder(target.scopeKey, target.folderId, sessionIds)
 }
 

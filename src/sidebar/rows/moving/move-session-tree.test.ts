@@ -4,7 +4,11 @@ import { setWorktreeMetadata } from '../../../sessions/current-session'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { sessionRecord } from '../test-sessions'
 import {
-  moveSessionTree, moveSessionTreeToWorktree, SessionMoveOutcomeUnknownError, SessionMoveRollbackError, useSessionMoveStore,
+  moveSessionTree,
+  moveSessionTreeToWorktree,
+  SessionMoveOutcomeUnknownError,
+  SessionMoveRollbackError,
+  useSessionMoveStore,
 } from './move-session-tree'
 
 const server = vi.hoisted(() => ({ moves: [] as string[], failures: {} as Record<string, Error> }))

@@ -15,7 +15,11 @@ import type { WorktreeMetadata } from '../../../sessions/worktrees/worktree-reco
 import { toast } from '../../../ui/toast'
 import { listDescendants } from '../descendants'
 import {
-  moveSessionTree, moveSessionTreeToWorktree, SessionMoveOutcomeUnknownError, type SessionMovePreparation, type SessionTree,
+  moveSessionTree,
+  moveSessionTreeToWorktree,
+  SessionMoveOutcomeUnknownError,
+  type SessionMovePreparation,
+  type SessionTree,
 } from './move-session-tree'
 
 export type SessionMoveRequest = { root: SessionRecord } & (
@@ -40,14 +44,20 @@ export async function startSessionTreeMove(request: SessionMoveRequest): Promise
     })
   } catch (error) {
     toast.error(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'failed' : 'existingFailed'}`), {
-      description: error instanceof SessionMoveOutcomeUnknownError ? t('sessions.sidebar.session.moveToWorktree.outcomeUnknown') : describeFailure(error),
+      description:
+        error instanceof SessionMoveOutcomeUnknownError
+          ? t('sessions.sidebar.session.moveToWorktree.outcomeUnknown')
+          : describeFailure(error),
     })
   }
 }
 
 async function hasChanges(directory: string): Promise<boolean> {
   // What can't be read, a chat's folder for instance, has nothing to leave behind.
-  return getGitStatus(directory).then(({ isClean }) => !isClean, () => false)
+  return getGitStatus(directory).then(
+    ({ isClean }) => !isClean,
+    () => false,
+  )
 }
 
 function move(tree: SessionTree, request: SessionMoveRequest): Promise<string> {

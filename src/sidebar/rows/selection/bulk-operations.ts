@@ -32,7 +32,12 @@ export async function removeSelection(mode: RemovalMode, sessionIds: readonly st
     const seenIds = new Set(withoutSubSessions(sessionIds))
     // Sub-sessions first: the server would take them along, and then not find them.
     const { deletedIds, failedIds } = await deleteSessions(sessionIds.toReversed())
-    reportBatch('delete', deletedIds.filter((id) => seenIds.has(id)), failedIds, t)
+    reportBatch(
+      'delete',
+      deletedIds.filter((id) => seenIds.has(id)),
+      failedIds,
+      t,
+    )
     removeMany(deletedIds)
     selectAgain(failedIds)
     return { succeededIds: deletedIds, failedIds }

@@ -2,7 +2,14 @@ import { beforeEach, expect, test } from 'vitest'
 import { useSidebarSelectionStore } from '../../../sessions/lists/sidebar-selection-store'
 import { dropUnlisted, pickAllRows, pickRow, type SelectionSource } from './selection-rules'
 
-const entry = (id: string, scopeKey: string, more = {}) => ({ id, rowKey: `row-${id}`, scopeKey, groupDirectory: null, archived: false, ...more })
+const entry = (id: string, scopeKey: string, more = {}) => ({
+  id,
+  rowKey: `row-${id}`,
+  scopeKey,
+  groupDirectory: null,
+  archived: false,
+  ...more,
+})
 const source: SelectionSource = {
   entries: [
     entry('a', 'harbor'),

@@ -22,14 +22,21 @@ export function pickRow({ entries, descendantIds }: SelectionSource, rowKey: str
   if (!picked) return
   if (anchor < 0) return toggleSelected(picked.id, picked.scopeKey, descendantsOf(picked, descendantIds), rowKey)
   const range = entries.slice(Math.min(anchor, index), Math.max(anchor, index) + 1)
-  addRange(...collect(range.filter(({ archived }) => archived === picked.archived), descendantIds))
+  addRange(
+    ...collect(
+      range.filter(({ archived }) => archived === picked.archived),
+      descendantIds,
+    ),
+  )
 }
 
 /** What is no longer in the list is no longer selected: nobody would see what is done to it. Sub-sessions stay with their session. */
 export function dropUnlisted({ entries, descendantIds }: SelectionSource): void {
   const { selectedIds, removeMany } = useSidebarSelectionStore.getState()
   if (selectedIds.size === 0) return
-  const listed = new Set(entries.filter(({ id }) => selectedIds.has(id)).flatMap((entry) => [entry.id, ...descendantsOf(entry, descendantIds)]))
+  const listed = new Set(
+    entries.filter(({ id }) => selectedIds.has(id)).flatMap((entry) => [entry.id, ...descendantsOf(entry, descendantIds)]),
+  )
   removeMany([...selectedIds].filter((id) => !listed.has(id)))
 }
 

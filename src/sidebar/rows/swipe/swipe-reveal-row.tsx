@@ -109,7 +109,8 @@ export function SwipeRevealRow({ rowKey, name, actions, isHeader = false, childr
         <div className="mv-reveal-row-actions" inert={!isOpen} style={{ width }}>
           {actions.map((action) => (
             <ActionButton
-              key={action.icon} {...action}
+              key={action.icon}
+              {...action}
               label={t('sessions.sidebar.swipedRow.action', { action: action.label, name })}
               onPress={() => press(action)}
             />

@@ -21,18 +21,37 @@ import { type RowAction, SwipeRevealRow } from './swipe-reveal-row'
 /** Gives sessions, projects and worktrees the buttons that a finger finds below them. */
 export function SwipedRow({ row, children }: RowFrameProps) {
   if (row.kind === 'session') return <SwipedSession row={row}>{children}</SwipedSession>
-  if (row.kind === 'project-header') return <SwipedProject rowKey={row.key} project={row.section.project}>{children}</SwipedProject>
+  if (row.kind === 'project-header')
+    return (
+      <SwipedProject rowKey={row.key} project={row.section.project}>
+        {children}
+      </SwipedProject>
+    )
   if (row.kind === 'group-header' && row.group.worktree) {
-    return <SwipedWorktree rowKey={row.key} name={row.group.label} worktree={row.group.worktree}>{children}</SwipedWorktree>
+    return (
+      <SwipedWorktree rowKey={row.key} name={row.group.label} worktree={row.group.worktree}>
+        {children}
+      </SwipedWorktree>
+    )
   }
   const isHeader = row.kind !== 'show-control'
-  return isHeader ? <SwipeRevealRow isHeader rowKey={row.key} name="" actions={noActions}>{children}</SwipeRevealRow> : children
+  return isHeader ? (
+    <SwipeRevealRow isHeader rowKey={row.key} name="" actions={noActions}>
+      {children}
+    </SwipeRevealRow>
+  ) : (
+    children
+  )
 }
 
 const noActions: readonly RowAction[] = []
 
 function SwipedSession({ row, children }: { row: SessionRow; children: ReactNode }) {
-  return <SwipeRevealRow rowKey={row.key} name={useShownTitle(row.node.session)} actions={useSessionActions(row)}>{children}</SwipeRevealRow>
+  return (
+    <SwipeRevealRow rowKey={row.key} name={useShownTitle(row.node.session)} actions={useSessionActions(row)}>
+      {children}
+    </SwipeRevealRow>
+  )
 }
 
 function useSessionActions(row: SessionRow): RowAction[] {
@@ -69,12 +88,25 @@ function useSessionActions(row: SessionRow): RowAction[] {
 function SwipedProject({ rowKey, project, children }: { rowKey: string; project: SidebarProject; children: ReactNode }) {
   const { t } = useI18n()
   const { id: projectId } = project
-  const name = projectDisplayLabel(project, useDirectoryStore((state) => state.homeDirectory)) ?? ''
+  const name =
+    projectDisplayLabel(
+      project,
+      useDirectoryStore((state) => state.homeDirectory),
+    ) ?? ''
   const actions: RowAction[] = [
     { icon: 'pencil', label: t('sessions.sidebar.project.actions.edit'), run: () => setEditingProjectId(projectId) },
-    { icon: 'close', label: t('sessions.sidebar.project.actions.closeProject'), isDestructive: true, run: () => void closeProject(projectId) },
+    {
+      icon: 'close',
+      label: t('sessions.sidebar.project.actions.closeProject'),
+      isDestructive: true,
+      run: () => void closeProject(projectId),
+    },
   ]
-  return <SwipeRevealRow isHeader {...{ rowKey, name, actions }}>{children}</SwipeRevealRow>
+  return (
+    <SwipeRevealRow isHeader {...{ rowKey, name, actions }}>
+      {children}
+    </SwipeRevealRow>
+  )
 }
 
 type SwipedWorktreeProps = { rowKey: string; name: string; worktree: WorktreeRecord; children: ReactNode }
@@ -82,8 +114,15 @@ type SwipedWorktreeProps = { rowKey: string; name: string; worktree: WorktreeRec
 function SwipedWorktree({ rowKey, name, worktree, children }: SwipedWorktreeProps) {
   const { t } = useI18n()
   const removal: RowAction = {
-    icon: 'delete-bin', label: t('sessions.sidebar.group.actions.deleteWorktree'), isDestructive: true, run: () => askToRemoveWorktree(worktree),
+    icon: 'delete-bin',
+    label: t('sessions.sidebar.group.actions.deleteWorktree'),
+    isDestructive: true,
+    run: () => askToRemoveWorktree(worktree),
   }
   const actions = useWorktreeRemoving(worktree.path) ? [] : [removal]
-  return <SwipeRevealRow isHeader {...{ rowKey, name, actions }}>{children}</SwipeRevealRow>
+  return (
+    <SwipeRevealRow isHeader {...{ rowKey, name, actions }}>
+      {children}
+    </SwipeRevealRow>
+  )
 }

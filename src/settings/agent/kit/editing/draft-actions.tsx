@@ -52,7 +52,9 @@ export function DraftActions({ problem, onCreate, onDiscard, draft, isTouched = 
   }
   return (
     <div data-unsaved={isTouched && 'kept'} className={clearOfSaveBar}>
-      <fieldset ref={fields} disabled={isRunning} className="contents">{children}</fieldset>
+      <fieldset ref={fields} disabled={isRunning} className="contents">
+        {children}
+      </fieldset>
       <SaveBar
         isDraft
         action={t('settings.common.actions.create')}

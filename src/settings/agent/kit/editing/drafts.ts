@@ -9,7 +9,9 @@ const filledByItself = new Set(['name', 'scope', 'source', 'mode', 'copyOf'])
 
 /** Somebody has worked on it. */
 export function isTouchedDraft(draft: Draft): boolean {
-  return Object.entries(draft ?? {}).some(([field, value]) => !filledByItself.has(field) && value !== undefined && value !== null && value !== '')
+  return Object.entries(draft ?? {}).some(
+    ([field, value]) => !filledByItself.has(field) && value !== undefined && value !== null && value !== '',
+  )
 }
 
 /** Before a draft takes the place of another one. */

@@ -1,6 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import {
-  dropEdits, editField, type EditedItem, hasUnsavedFields, itemEditsKey, leaveItem, noEdits, replaceStored, saveItem, setEditedItem,
+  dropEdits,
+  editField,
+  type EditedItem,
+  hasUnsavedFields,
+  itemEditsKey,
+  leaveItem,
+  noEdits,
+  replaceStored,
+  saveItem,
+  setEditedItem,
   useItemEditsStore,
 } from './item-edits'
 
@@ -13,10 +22,15 @@ const tellFailure = vi.fn<EditedItem['tellFailure']>()
 
 function tell(values = stored) {
   stored = values
-  setEditedItem(key, { stored, savesItself: true, tellFailure, save: async (changes) => {
-    saves.push(changes)
-    await answer()
-  } })
+  setEditedItem(key, {
+    stored,
+    savesItself: true,
+    tellFailure,
+    save: async (changes) => {
+      saves.push(changes)
+      await answer()
+    },
+  })
 }
 
 const edits = () => useItemEditsStore.getState()[key] ?? noEdits
@@ -25,7 +39,7 @@ const shown = (name: string) => edits().fields[name]?.value ?? stored[name]
 let count = 0
 beforeEach(() => {
   tellFailure.mockClear()
-  key = itemEditsKey(['test', String(count += 1)])
+  key = itemEditsKey(['test', String((count += 1))])
   saves = []
   answer = () => Promise.resolve()
   tell({ title: 'Old', text: 'Old text' })

@@ -106,7 +106,11 @@ export function editField(key: string, name: string, value: unknown): void {
 /** Saves what differs. One save at a time: who asks meanwhile gets one more after it. Answers whether all is saved then. */
 export async function saveItem(key: string): Promise<boolean> {
   waiting.add(key)
-  if (!running.has(key)) running.set(key, saveWhileAsked(key).finally(() => running.delete(key)))
+  if (!running.has(key))
+    running.set(
+      key,
+      saveWhileAsked(key).finally(() => running.delete(key)),
+    )
   await running.get(key)
   return !hasUnsavedFields(editsOf(key))
 }

@@ -27,7 +27,9 @@ export function SaveBar({ action, isSaving, onSave, onDiscard, isDraft = false, 
         {problem ?? t('settings.agent.unsaved')}
       </p>
       <span className="flex gap-2">
-        <Button variant="ghost" size="sm" disabled={isSaving} onClick={onDiscard}>{t(isDraft ? 'settings.item.discardDraft' : 'settings.item.discard')}</Button>
+        <Button variant="ghost" size="sm" disabled={isSaving} onClick={onDiscard}>
+          {t(isDraft ? 'settings.item.discardDraft' : 'settings.item.discard')}
+        </Button>
         <Button type={onSave ? 'button' : 'submit'} size="sm" disabled={isSaving} onClick={onSave}>
           {isSaving && <Spinner className="size-3.5" />}
           {action}

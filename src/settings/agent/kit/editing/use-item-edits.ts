@@ -3,7 +3,16 @@ import { useI18n } from '../../../../i18n/i18n-provider'
 import { isTextEntryTarget } from '../../../../ui/text-entry'
 import { toast } from '../../../../ui/toast'
 import {
-  dropEdits, editField, hasUnsavedFields, itemEditsKey, type ItemEdits, leaveItem, noEdits, replaceStored, saveItem, setEditedItem,
+  dropEdits,
+  editField,
+  hasUnsavedFields,
+  itemEditsKey,
+  type ItemEdits,
+  leaveItem,
+  noEdits,
+  replaceStored,
+  saveItem,
+  setEditedItem,
   useItemEditsStore,
 } from './item-edits'
 
@@ -54,34 +63,44 @@ export type ItemEditing<Values extends object> = {
   failure: ItemEdits['failure']
 }
 
-export function useItemEdits<Values extends object>(
-  { of, name, stored, save, merges, savesItself = true }: ItemEditsOptions<Values>,
-): ItemEditing<Values> {
+export function useItemEdits<Values extends object>({
+  of,
+  name,
+  stored,
+  save,
+  merges,
+  savesItself = true,
+}: ItemEditsOptions<Values>): ItemEditing<Values> {
   const { t } = useI18n()
   // The item stays the one of the server that the page was opened for.
   const parts = JSON.stringify(of)
   const key = useMemo(() => itemEditsKey(JSON.parse(parts) as (string | null)[]), [parts])
   const edits = useItemEditsStore((all) => all[key] ?? noEdits)
 
-  useEffect(() => setEditedItem(key, {
-    stored: stored as Record<string, unknown>,
-    save: (changes, before) => save(changes as Partial<Values>, before as Partial<Values>),
-    merges,
-    savesItself,
-    tellFailure(failure) {
-      const reason = failure.kind === 'changed' ? t('settings.item.changedElsewhere') : failure.reason
-      toast.error(t('settings.item.leftUnsaved', { name }), { description: reason })
-    },
-  }))
+  useEffect(() =>
+    setEditedItem(key, {
+      stored: stored as Record<string, unknown>,
+      save: (changes, before) => save(changes as Partial<Values>, before as Partial<Values>),
+      merges,
+      savesItself,
+      tellFailure(failure) {
+        const reason = failure.kind === 'changed' ? t('settings.item.changedElsewhere') : failure.reason
+        toast.error(t('settings.item.leftUnsaved', { name }), { description: reason })
+      },
+    }),
+  )
   useEffect(() => () => leaveItem(key), [key])
 
   const values = useMemo(() => {
     const edited = Object.entries(edits.fields).map(([field, { value }]) => [field, value])
     return { ...stored, ...Object.fromEntries(edited) } as Values
   }, [stored, edits.fields])
-  const edit = useCallback((changes: Partial<Values>) => {
-    for (const [field, value] of Object.entries(changes)) editField(key, field, value)
-  }, [key])
+  const edit = useCallback(
+    (changes: Partial<Values>) => {
+      for (const [field, value] of Object.entries(changes)) editField(key, field, value)
+    },
+    [key],
+  )
   return {
     values,
     edit,

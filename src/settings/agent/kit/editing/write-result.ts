@@ -4,7 +4,10 @@ import { translateServerWords } from '../../../../i18n/write-server-text'
 import { toast } from '../../../../ui/toast'
 
 /** A saved change that isn't in force yet would look as if it had no effect. */
-export function tellWriteResult({ requiresManualRestart, reloadFailed, message, warning }: Partial<Omit<ConfigWriteResult, 'ok'>>, t: Translate): void {
+export function tellWriteResult(
+  { requiresManualRestart, reloadFailed, message, warning }: Partial<Omit<ConfigWriteResult, 'ok'>>,
+  t: Translate,
+): void {
   const words = message && translateServerWords(message)
   if (reloadFailed) toast.warning(words ?? t('settings.agent.reloadFailed'), { description: warning })
   else if (requiresManualRestart) toast.warning(words ?? t('settings.agent.manualRestart'), { description: warning })

@@ -20,12 +20,12 @@ export function ChoiceRow({ name, description, isChosen, isDisabled = false, onC
   return (
     <SettingsCardRow
       isMuted={isDisabled && !isChosen}
-      label={(
+      label={
         <label className="flex items-center gap-2.5">
           <Radio name={name} isChosen={isChosen} isDisabled={isDisabled && !isChosen} onChoose={onChoose} />
           <bdi>{name}</bdi>
         </label>
-      )}
+      }
       description={description && <span className="block ps-6 wrap-anywhere">{description}</span>}
       footer={footer}
     >

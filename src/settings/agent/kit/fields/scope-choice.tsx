@@ -22,7 +22,10 @@ export function ScopeChoice<Scope extends string>({ value, own, onChange, projec
       <SettingsSegmentedControl
         aria-label={t('settings.item.scope')}
         value={value}
-        options={[{ value: own, label: t('settings.common.scope.global') }, { value: 'project', label: t('settings.item.scope.project', { name }) }]}
+        options={[
+          { value: own, label: t('settings.common.scope.global') },
+          { value: 'project', label: t('settings.item.scope.project', { name }) },
+        ]}
         onChange={onChange}
       />
     </SettingsCardRow>

@@ -10,5 +10,7 @@ export const useFoldedSections = create<FoldedSections>()(
 )
 
 export function toggleSection(key: string): void {
-  useFoldedSections.setState(({ folded }) => ({ folded: folded.includes(key) ? folded.filter((other) => other !== key) : [...folded, key] }))
+  useFoldedSections.setState(({ folded }) => ({
+    folded: folded.includes(key) ? folded.filter((other) => other !== key) : [...folded, key],
+  }))
 }

@@ -106,11 +106,19 @@ function QuestionForm({ question, isRunning, setRunning, onClose }: QuestionForm
         />
       )}
       {question.kind === 'remove' && question.path && (
-        <code dir="ltr" className="rounded-md bg-active px-2.5 py-2 text-meta break-all">{question.path}</code>
+        <code dir="ltr" className="rounded-md bg-active px-2.5 py-2 text-meta break-all">
+          {question.path}
+        </code>
       )}
-      {problem && <p id={problemId} role="alert" className="text-meta text-error">{problem}</p>}
+      {problem && (
+        <p id={problemId} role="alert" className="text-meta text-error">
+          {problem}
+        </p>
+      )}
       <DialogFooter>
-        <Button variant="outline" size="sm" disabled={isRunning} onClick={onClose}>{t('settings.common.actions.cancel')}</Button>
+        <Button variant="outline" size="sm" disabled={isRunning} onClick={onClose}>
+          {t('settings.common.actions.cancel')}
+        </Button>
         <Button type="submit" variant={isRename ? 'default' : 'destructive'} size="sm" disabled={isRunning}>
           {question.kind === 'rename' ? t('settings.common.actions.rename') : question.action}
         </Button>

@@ -63,7 +63,10 @@ export function ItemList(props: ItemListProps) {
   const [query, setQuery] = useState('')
   const count = sections.reduce((sum, { items }) => sum + items.length, 0)
   const found = sections
-    .map((section) => ({ ...section, items: section.items.filter(({ label, name, description = '' }) => matchesFuzzyQuery([label ?? '', name, description], query)) }))
+    .map((section) => ({
+      ...section,
+      items: section.items.filter(({ label, name, description = '' }) => matchesFuzzyQuery([label ?? '', name, description], query)),
+    }))
     .filter(({ items }) => items.length > 0)
   return (
     <nav aria-label={title} className="flex h-full flex-col">
@@ -74,7 +77,9 @@ export function ItemList(props: ItemListProps) {
       </div>
       <div className="flex shrink-0 flex-col gap-2 px-2 pb-2 empty:hidden">
         {header}
-        {(count >= leastToSearch || query !== '') && <SearchInput value={query} label={t('settings.item.list.search')} onValueChange={setQuery} />}
+        {(count >= leastToSearch || query !== '') && (
+          <SearchInput value={query} label={t('settings.item.list.search')} onValueChange={setQuery} />
+        )}
       </div>
       <ScrollableOverlay outerClassName="min-h-0 grow" className="flex flex-col gap-4 px-2 pb-4" onKeyDown={moveThroughRows}>
         {found.map((section, index) => (
@@ -98,9 +103,15 @@ export function ItemList(props: ItemListProps) {
           </Placeholder>
         )}
         {count === 0 && !hasFailed && isLoading && <Placeholder isBusy className="h-auto" />}
-        {count === 0 && !hasFailed && !isLoading && empty && <Placeholder className="h-auto px-3" icon={empty.icon} title={empty.title}>{empty.description}</Placeholder>}
+        {count === 0 && !hasFailed && !isLoading && empty && (
+          <Placeholder className="h-auto px-3" icon={empty.icon} title={empty.title}>
+            {empty.description}
+          </Placeholder>
+        )}
         {count > 0 && found.length === 0 && (
-          <p role="status" className="px-2 text-meta text-muted-foreground">{t('settings.item.list.noResults', { query })}</p>
+          <p role="status" className="px-2 text-meta text-muted-foreground">
+            {t('settings.item.list.noResults', { query })}
+          </p>
         )}
       </ScrollableOverlay>
     </nav>
@@ -114,7 +125,11 @@ function Section({ section: { title, items, foldKey = '' }, isFoldable, selected
   const isFolded = useFoldedSections(({ folded }) => folded.includes(foldKey)) && isFoldable
   return (
     <section aria-labelledby={title && titleId}>
-      {title && !isFoldable && <h2 id={titleId} className="px-2 pb-1 text-meta font-medium text-faint-foreground">{title}</h2>}
+      {title && !isFoldable && (
+        <h2 id={titleId} className="px-2 pb-1 text-meta font-medium text-faint-foreground">
+          {title}
+        </h2>
+      )}
       {title && isFoldable && (
         <h2 className="pb-1 text-meta font-medium text-faint-foreground">
           <button
@@ -123,7 +138,9 @@ function Section({ section: { title, items, foldKey = '' }, isFoldable, selected
             className="flex w-full items-center gap-1 rounded-md px-2 py-0.5 text-start hover:bg-hover active:bg-active pointer-coarse:min-h-touch"
             onClick={() => toggleSection(foldKey)}
           >
-            <bdi id={titleId} className="truncate">{title}</bdi>
+            <bdi id={titleId} className="truncate">
+              {title}
+            </bdi>
             <span className="tabular-nums">{items.length}</span>
             <Icon name={isFolded ? 'arrow-down-s' : 'arrow-up-s'} className="ms-auto size-3.5" />
           </button>

@@ -49,7 +49,12 @@ export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
     </DropdownMenuItem>
   ))
   const row = (
-    <div className={mergeClassNames('group/row relative flex items-center rounded-md hover:bg-hover', isSelected && 'bg-active hover:bg-active')}>
+    <div
+      className={mergeClassNames(
+        'group/row relative flex items-center rounded-md hover:bg-hover',
+        isSelected && 'bg-active hover:bg-active',
+      )}
+    >
       <button
         type="button"
         data-row-main
@@ -58,7 +63,8 @@ export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
           'flex min-h-8 min-w-0 grow flex-col justify-center rounded-md py-1.5 ps-2 text-start pointer-coarse:min-h-touch',
           'pe-2',
           // Room for the menu's button, as long as that shows.
-          entries.length > 0 && 'group-hover/row:pe-9 group-has-focus-visible/row:pe-9 group-has-data-popup-open/row:pe-9 max-sm:pe-9 pointer-coarse:pe-12',
+          entries.length > 0 &&
+            'group-hover/row:pe-9 group-has-focus-visible/row:pe-9 group-has-data-popup-open/row:pe-9 max-sm:pe-9 pointer-coarse:pe-12',
         )}
         onClick={onSelect}
       >
@@ -67,7 +73,11 @@ export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
           <bdi className={mergeClassNames('truncate text-ui', (isMuted || !isSelected) && 'text-muted-foreground')}>{label}</bdi>
           {marker}
           {isOfProject && <ScopeMark scope="project" />}
-          {isDraft && <StatusBadge tone="info" className="ms-auto">{t('settings.item.notCreated')}</StatusBadge>}
+          {isDraft && (
+            <StatusBadge tone="info" className="ms-auto">
+              {t('settings.item.notCreated')}
+            </StatusBadge>
+          )}
         </span>
         {description && <bdi className="w-full truncate text-meta text-faint-foreground">{description}</bdi>}
       </button>

@@ -2,7 +2,11 @@ import type { StatusTone } from '../../../../ui/badges'
 import { mergeClassNames } from '../../../../ui/class-names'
 
 const colors: Record<StatusTone, string> = {
-  success: 'bg-success', error: 'bg-error', warning: 'bg-warning', info: 'bg-info', neutral: 'bg-border-strong',
+  success: 'bg-success',
+  error: 'bg-error',
+  warning: 'bg-warning',
+  info: 'bg-info',
+  neutral: 'bg-border-strong',
 }
 
 /** What a badge says at length, where there is only room for a dot. */

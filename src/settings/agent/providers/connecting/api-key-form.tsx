@@ -66,7 +66,9 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
     <form data-unsaved={key !== ''} className="flex flex-col gap-3 px-3.5 py-3" onSubmit={(event) => void save(event)}>
       <div className="flex flex-col gap-1.5">
         <span className="flex items-center gap-1">
-          <label htmlFor={id} className="text-ui font-medium">{method.label || t('settings.providers.page.auth.apiKeyLabel')}</label>
+          <label htmlFor={id} className="text-ui font-medium">
+            {method.label || t('settings.providers.page.auth.apiKeyLabel')}
+          </label>
           <SettingsInfoTooltip>{t('settings.providers.page.auth.apiKeyTooltip')}</SettingsInfoTooltip>
         </span>
         <span className="flex gap-2">

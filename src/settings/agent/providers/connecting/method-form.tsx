@@ -43,5 +43,11 @@ export function useMethodForm(fields: readonly FormField[] = noFields, isSending
 
 export function MethodFields({ form: { shown, control } }: { form: MethodForm }) {
   if (shown.length === 0) return null
-  return <div className="flex flex-col gap-2 text-ui">{shown.map((field) => <FormFieldInput key={field.key} field={field} control={control} />)}</div>
+  return (
+    <div className="flex flex-col gap-2 text-ui">
+      {shown.map((field) => (
+        <FormFieldInput key={field.key} field={field} control={control} />
+      ))}
+    </div>
+  )
 }

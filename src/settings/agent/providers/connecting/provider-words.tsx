@@ -6,7 +6,11 @@ export function ProviderWords({ id, tone, title, words }: ProviderWordsProps) {
   return (
     <div id={id} role="alert" className={`flex flex-col gap-0.5 rounded-md border px-3 py-2 text-ui wrap-anywhere ${frame}`}>
       <p className="font-medium">{title}</p>
-      {words && <p dir="auto" className="text-muted-foreground">{words}</p>}
+      {words && (
+        <p dir="auto" className="text-muted-foreground">
+          {words}
+        </p>
+      )}
     </div>
   )
 }

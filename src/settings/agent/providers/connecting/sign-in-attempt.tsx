@@ -19,7 +19,11 @@ export function SignInAttempt({ integrationID, method, phase }: SignInAttemptPro
   const deviceCode = extractDeviceCode(instructions)
   return (
     <div ref={showWhole} className="flex flex-col gap-3 rounded-md bg-background p-3">
-      {instructions && <p dir="auto" className="text-ui wrap-anywhere">{instructions}</p>}
+      {instructions && (
+        <p dir="auto" className="text-ui wrap-anywhere">
+          {instructions}
+        </p>
+      )}
       {deviceCode && (
         <span className="flex items-center justify-center gap-2 rounded-md border border-border bg-elevated py-2 ps-9 pe-2">
           <input
@@ -35,8 +39,17 @@ export function SignInAttempt({ integrationID, method, phase }: SignInAttemptPro
       )}
       {url && (
         <span className="flex items-center gap-1">
-          <Input readOnly dir="ltr" inputSize="compact" aria-label={t('settings.providers.page.auth.oauth.linkLabel')} value={url} className="font-mono text-code" />
-          <Button variant="outline" size="sm" onClick={() => void openExternalLink(url)}>{t('settings.providers.page.actions.open')}</Button>
+          <Input
+            readOnly
+            dir="ltr"
+            inputSize="compact"
+            aria-label={t('settings.providers.page.auth.oauth.linkLabel')}
+            value={url}
+            className="font-mono text-code"
+          />
+          <Button variant="outline" size="sm" onClick={() => void openExternalLink(url)}>
+            {t('settings.providers.page.actions.open')}
+          </Button>
           <CopyButton text={url} label={t('settings.providers.page.actions.copy')} />
         </span>
       )}
@@ -44,7 +57,10 @@ export function SignInAttempt({ integrationID, method, phase }: SignInAttemptPro
         <CodeForm integrationID={integrationID} phase={phase} />
       ) : (
         <div role="status" className="flex flex-col gap-0.5 text-ui">
-          <p className="flex items-center gap-2"><Spinner className="size-3.5" />{t(`settings.providers.page.auth.${method.type === 'command' ? 'command' : 'oauth'}.waiting`)}</p>
+          <p className="flex items-center gap-2">
+            <Spinner className="size-3.5" />
+            {t(`settings.providers.page.auth.${method.type === 'command' ? 'command' : 'oauth'}.waiting`)}
+          </p>
           <p className="text-meta text-muted-foreground">{t('settings.providers.page.auth.oauth.waitingHint')}</p>
         </div>
       )}
@@ -85,7 +101,11 @@ function CodeForm({ integrationID, phase: { isSubmitting, problem } }: CodeFormP
           {t(isSubmitting ? 'settings.providers.page.actions.saving' : 'settings.providers.page.actions.complete')}
         </Button>
       </span>
-      {problem && <p role="alert" className="text-ui text-error wrap-anywhere">{problem}</p>}
+      {problem && (
+        <p role="alert" className="text-ui text-error wrap-anywhere">
+          {problem}
+        </p>
+      )}
     </form>
   )
 }

@@ -21,7 +21,14 @@ type IntegrationSignInProps = {
 }
 
 /** A row for each way to sign in. One that is under way shows what there is to do. */
-export function IntegrationSignIn({ integrationID, name, methods, directory, onConnected, startsByItself = false }: IntegrationSignInProps) {
+export function IntegrationSignIn({
+  integrationID,
+  name,
+  methods,
+  directory,
+  onConnected,
+  startsByItself = false,
+}: IntegrationSignInProps) {
   const signIn = useSignInStore((state) => state[integrationID])
   const isBusy = signIn !== undefined && signIn.phase.kind !== 'failed'
   const start = (method: SignInMethod, answer?: Parameters<typeof startSignIn>[0]['answer']) => {
@@ -81,7 +88,10 @@ function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel 
           <bdi className="text-ui font-medium">{label}</bdi>
           {method.type === 'command' && (
             <span className="text-meta wrap-anywhere text-muted-foreground">
-              {t('settings.providers.page.auth.command.description')} <code dir="ltr" className="font-mono text-code">{method.command.join(' ')}</code>
+              {t('settings.providers.page.auth.command.description')}{' '}
+              <code dir="ltr" className="font-mono text-code">
+                {method.command.join(' ')}
+              </code>
             </span>
           )}
         </span>
@@ -107,15 +117,21 @@ function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel 
         <form className="flex flex-col gap-3" onSubmit={submit}>
           <MethodFields form={form} />
           <span className="flex justify-end gap-2">
-            <Button variant="ghost" size="sm" onClick={() => setAsking(false)}>{t('settings.providers.page.actions.cancel')}</Button>
-            <Button type="submit" size="sm">{t('settings.providers.page.actions.continue')}</Button>
+            <Button variant="ghost" size="sm" onClick={() => setAsking(false)}>
+              {t('settings.providers.page.actions.cancel')}
+            </Button>
+            <Button type="submit" size="sm">
+              {t('settings.providers.page.actions.continue')}
+            </Button>
           </span>
         </form>
       )}
       {phase?.kind === 'connecting' && (
         <p role="status" className="flex items-center gap-2 text-ui text-muted-foreground">
           <Spinner className="size-3.5" />
-          {t(method.type === 'external' ? 'settings.providers.page.auth.external.connecting' : 'settings.providers.page.auth.oauth.starting')}
+          {t(
+            method.type === 'external' ? 'settings.providers.page.auth.external.connecting' : 'settings.providers.page.auth.oauth.starting',
+          )}
         </p>
       )}
       {phase && 'attempt' in phase && <SignInAttempt integrationID={integrationID} method={method} phase={phase} />}

@@ -57,15 +57,22 @@ export function CustomHeaders({ headers, errors }: CustomHeadersProps) {
               <IconButton
                 icon="close"
                 label={t('settings.providers.page.custom.headers.remove')}
-                onClick={() => changeDraftForm({ headers: headers.length > 1 ? headers.filter((header) => header.row !== row) : [blankHeaderRow()] })}
+                onClick={() =>
+                  changeDraftForm({ headers: headers.length > 1 ? headers.filter((header) => header.row !== row) : [blankHeaderRow()] })
+                }
               />
             </span>
-            {error && <p role="alert" className="text-meta text-error">{t(error)}</p>}
+            {error && (
+              <p role="alert" className="text-meta text-error">
+                {t(error)}
+              </p>
+            )}
           </div>
         )
       })}
       <Button variant="ghost" size="sm" className="self-start" onClick={add}>
-        <Icon name="add" />{t('settings.providers.page.custom.headers.add')}
+        <Icon name="add" />
+        {t('settings.providers.page.custom.headers.add')}
       </Button>
     </div>
   )

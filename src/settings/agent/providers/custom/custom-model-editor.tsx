@@ -39,16 +39,28 @@ export function CustomModelEditor({ model, errors, isAdded, expanded, onToggle, 
           className="flex min-w-0 grow items-center gap-2.5 px-3.5 py-2 text-start hover:bg-hover active:bg-active"
           onClick={onToggle}
         >
-          <Icon name="arrow-right-s" className={mergeClassNames('shrink-0 text-muted-foreground', expanded ? 'rotate-90' : 'rtl:-scale-x-100')} />
+          <Icon
+            name="arrow-right-s"
+            className={mergeClassNames('shrink-0 text-muted-foreground', expanded ? 'rotate-90' : 'rtl:-scale-x-100')}
+          />
           <span className="flex min-w-0 flex-col">
             <span className="flex min-w-0 items-baseline gap-2">
               <bdi className={mergeClassNames('truncate text-ui font-medium', !name && !id && 'text-muted-foreground')}>{title}</bdi>
-              {name && id && name !== id && <span dir="ltr" className="truncate font-mono text-code text-muted-foreground">{id}</span>}
+              {name && id && name !== id && (
+                <span dir="ltr" className="truncate font-mono text-code text-muted-foreground">
+                  {id}
+                </span>
+              )}
             </span>
             <ModelSummary model={model} />
           </span>
         </button>
-        <IconButton icon="delete-bin" label={t('settings.providers.page.custom.models.remove', { model: title })} hasTooltip={false} onClick={onRemove} />
+        <IconButton
+          icon="delete-bin"
+          label={t('settings.providers.page.custom.models.remove', { model: title })}
+          hasTooltip={false}
+          onClick={onRemove}
+        />
       </div>
       {expanded && (
         <div id={panelId} className="grid grid-cols-2 gap-x-4 gap-y-3 px-3.5 pt-1 pb-4 max-sm:grid-cols-1">
@@ -64,7 +76,9 @@ export function CustomModelEditor({ model, errors, isAdded, expanded, onToggle, 
             {t('settings.providers.page.custom.models.tools')}
           </label>
           {model.metadataSource && (
-            <p className="col-span-full text-meta text-muted-foreground">{t(`settings.providers.page.custom.discovery.source.${model.metadataSource}`)}</p>
+            <p className="col-span-full text-meta text-muted-foreground">
+              {t(`settings.providers.page.custom.discovery.source.${model.metadataSource}`)}
+            </p>
           )}
         </div>
       )}
@@ -94,7 +108,13 @@ const fieldTexts = {
   maxOutputTokens: ['settings.providers.page.custom.models.maxOutputTokens'],
 } as const
 
-type ModelFieldProps = FieldProps & { field: keyof typeof fieldTexts; errors: ModelErrors; example?: string; isCode?: boolean; autoFocus?: boolean }
+type ModelFieldProps = FieldProps & {
+  field: keyof typeof fieldTexts
+  errors: ModelErrors
+  example?: string
+  isCode?: boolean
+  autoFocus?: boolean
+}
 
 function ModelField({ model, field, errors, example, isCode, autoFocus, onChange }: ModelFieldProps) {
   const { t } = useI18n()
@@ -116,7 +136,11 @@ function ModelField({ model, field, errors, example, isCode, autoFocus, onChange
         className={isCode ? 'not-placeholder-shown:font-mono' : undefined}
         onChange={(event) => onChange({ [field]: event.target.value })}
       />
-      {error && <p id={`${inputId}-error`} role="alert" className="text-meta text-error">{t(error)}</p>}
+      {error && (
+        <p id={`${inputId}-error`} role="alert" className="text-meta text-error">
+          {t(error)}
+        </p>
+      )}
     </div>
   )
 }
@@ -153,9 +177,12 @@ function Capabilities({ model, list, onChange }: FieldProps & { list: 'inputCapa
           <label key={modality} className="flex items-center gap-2 text-muted-foreground">
             <Checkbox
               checked={chosen.includes(modality)}
-              onChange={(isOn) => onChange({
-                [list]: isOn ? [...chosen, modality] : chosen.filter((other) => other !== modality), capabilitiesKnown: true,
-              })}
+              onChange={(isOn) =>
+                onChange({
+                  [list]: isOn ? [...chosen, modality] : chosen.filter((other) => other !== modality),
+                  capabilitiesKnown: true,
+                })
+              }
             />
             {modality}
           </label>

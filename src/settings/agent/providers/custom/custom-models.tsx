@@ -69,13 +69,18 @@ export function CustomModels({ draft: { form, edited, directory }, errors }: Cus
   return (
     <SettingsCard
       title={t('settings.providers.page.custom.section.models')}
-      headerEnd={(
-        <Button variant="ghost" size="sm" className="-my-1" onClick={add}><Icon name="add" />{t('settings.providers.page.custom.models.add')}</Button>
-      )}
+      headerEnd={
+        <Button variant="ghost" size="sm" className="-my-1" onClick={add}>
+          <Icon name="add" />
+          {t('settings.providers.page.custom.models.add')}
+        </Button>
+      }
     >
       <div className="flex flex-col gap-3 px-3.5 py-2.5">
         <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
-          <span className="min-w-0 flex-[1_1_14rem] text-ui text-muted-foreground">{t('settings.providers.page.custom.discovery.hint')}</span>
+          <span className="min-w-0 flex-[1_1_14rem] text-ui text-muted-foreground">
+            {t('settings.providers.page.custom.discovery.hint')}
+          </span>
           <Button variant="outline" size="sm" disabled={isRunning || !form.baseURL.trim()} onClick={() => void discover()}>
             {isRunning ? <Spinner className="size-3.5" /> : <Icon name="search" className="size-3.5" />}
             {t(isRunning ? 'settings.providers.page.custom.discovery.finding' : 'settings.providers.page.custom.discovery.find')}
@@ -105,7 +110,9 @@ export function CustomModels({ draft: { form, edited, directory }, errors }: Cus
           expanded={openRows.has(model.row) || Object.keys(errors.get(model.row) ?? {}).length > 0}
           onToggle={() => toggle(model.row)}
           onChange={(fields) => change(model.row, fields)}
-          onRemove={() => changeDraftForm({ models: models.length > 1 ? models.filter(({ row }) => row !== model.row) : [blankModelRow()] })}
+          onRemove={() =>
+            changeDraftForm({ models: models.length > 1 ? models.filter(({ row }) => row !== model.row) : [blankModelRow()] })
+          }
         />
       ))}
     </SettingsCard>

@@ -2,7 +2,13 @@ import { type FormEvent, useState } from 'react'
 import { useIntegrationsStore } from '../../../../config/models/accounts/integrations-store'
 import { validateCustomProviderForm } from '../../../../config/models/custom/check-form'
 import {
-  beginCustomProvider, changeDraft, changeDraftForm, type CustomProviderDraft, discardDraft, isDraftTyped, useCustomProviderDraft,
+  beginCustomProvider,
+  changeDraft,
+  changeDraftForm,
+  type CustomProviderDraft,
+  discardDraft,
+  isDraftTyped,
+  useCustomProviderDraft,
 } from '../../../../config/models/custom/draft-store'
 import { type Protocol, protocols } from '../../../../config/models/custom/protocols'
 import { isBlankModelRow } from '../../../../config/models/custom/provider-form'
@@ -37,14 +43,20 @@ export function CustomProviderPage({ onOpen, onBack }: CustomProviderPageProps) 
   const edited = draft?.edited
   return (
     <SettingsPageFrame
-      title={edited ? t('settings.providers.page.custom.editTitle', { provider: draft.initialForm.name || edited.id }) : t('settings.providers.page.custom.title')}
+      title={
+        edited
+          ? t('settings.providers.page.custom.editTitle', { provider: draft.initialForm.name || edited.id })
+          : t('settings.providers.page.custom.title')
+      }
       titleLeading={<BackButton onClick={onBack} />}
       description={t('settings.providers.page.custom.description')}
     >
       {draft ? (
         <CustomProviderForm draft={draft} onOpen={onOpen} onBack={onBack} />
       ) : (
-        <Button variant="outline" onClick={() => beginCustomProvider()}>{t('settings.providers.page.custom.title')}</Button>
+        <Button variant="outline" onClick={() => beginCustomProvider()}>
+          {t('settings.providers.page.custom.title')}
+        </Button>
       )}
     </SettingsPageFrame>
   )
@@ -52,7 +64,10 @@ export function CustomProviderPage({ onOpen, onBack }: CustomProviderPageProps) 
 
 /** As an id, a name has only small letters, digits and dashes. */
 function toProviderId(name: string): string {
-  return name.toLowerCase().replace(/[^a-z\d_]+/g, '-').replace(/^[-_]+|[-_]+$/g, '')
+  return name
+    .toLowerCase()
+    .replace(/[^a-z\d_]+/g, '-')
+    .replace(/^[-_]+|[-_]+$/g, '')
 }
 
 function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps & { draft: CustomProviderDraft }) {
@@ -84,7 +99,9 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
   }
   const discard = async () => {
     const question = {
-      title: t('settings.providers.page.custom.discardQuestion'), action: t('settings.providers.page.custom.discard'), destructive: true,
+      title: t('settings.providers.page.custom.discardQuestion'),
+      action: t('settings.providers.page.custom.discard'),
+      destructive: true,
     }
     if (isDraftTyped(draft) && !(await confirmQuestion.ask(question))) return
     onBack()
@@ -102,7 +119,12 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
         <SettingsCard title={t('settings.providers.page.custom.section.service')}>
           <FormRow label={t('settings.providers.page.custom.name')} error={errors.name}>
             {(labels) => (
-              <Input {...labels} value={form.name} placeholder={t('settings.providers.page.custom.namePlaceholder')} onChange={(event) => changeName(event.target.value)} />
+              <Input
+                {...labels}
+                value={form.name}
+                placeholder={t('settings.providers.page.custom.namePlaceholder')}
+                onChange={(event) => changeName(event.target.value)}
+              />
             )}
           </FormRow>
           <FormRow label={t('settings.providers.page.custom.baseURL')} error={errors.baseURL}>
@@ -120,7 +142,9 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
           </FormRow>
           <FormRow
             label={t('settings.providers.page.custom.apiKey')}
-            description={t(edited?.hasKey ? 'settings.providers.page.custom.apiKeyStored' : 'settings.providers.page.custom.apiKeyHint', { 'env:NAME': '{env:NAME}' })}
+            description={t(edited?.hasKey ? 'settings.providers.page.custom.apiKeyStored' : 'settings.providers.page.custom.apiKeyHint', {
+              'env:NAME': '{env:NAME}',
+            })}
           >
             {(labels) => (
               <SecretField
@@ -139,10 +163,14 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
           <FormRow label={t('settings.providers.page.custom.protocol')}>
             {(labels) => (
               <Select value={form.protocol} onValueChange={(protocol) => changeDraftForm({ protocol: protocol as Protocol })}>
-                <SelectTrigger {...labels} className="w-full"><SelectValue>{t(`settings.providers.page.custom.protocol.${form.protocol}`)}</SelectValue></SelectTrigger>
+                <SelectTrigger {...labels} className="w-full">
+                  <SelectValue>{t(`settings.providers.page.custom.protocol.${form.protocol}`)}</SelectValue>
+                </SelectTrigger>
                 <SelectContent>
                   {protocols.map((protocol) => (
-                    <SelectItem key={protocol} value={protocol}>{t(`settings.providers.page.custom.protocol.${protocol}`)}</SelectItem>
+                    <SelectItem key={protocol} value={protocol}>
+                      {t(`settings.providers.page.custom.protocol.${protocol}`)}
+                    </SelectItem>
                   ))}
                 </SelectContent>
               </Select>
@@ -151,7 +179,11 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
         </SettingsCard>
         <CustomModels draft={draft} errors={modelErrors} />
         <SettingsCard title={t('settings.providers.page.custom.section.more')}>
-          <FormRow label={t('settings.providers.page.custom.providerID')} description={t('settings.providers.page.custom.providerIDHint')} error={errors.providerID}>
+          <FormRow
+            label={t('settings.providers.page.custom.providerID')}
+            description={t('settings.providers.page.custom.providerIDHint')}
+            error={errors.providerID}
+          >
             {(labels) => (
               <Input
                 {...labels}

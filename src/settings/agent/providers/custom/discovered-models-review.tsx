@@ -40,37 +40,63 @@ export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }:
     setSelected(new Set(isOn ? [...selected, ...ids] : [...selected].filter((id) => !changed.has(id))))
   }
   return (
-    <div ref={showWhole} role="group" aria-label={t('settings.providers.page.custom.discovery.review')} className="flex scroll-mb-16 flex-col gap-2.5 bg-background px-3.5 py-3">
+    <div
+      ref={showWhole}
+      role="group"
+      aria-label={t('settings.providers.page.custom.discovery.review')}
+      className="flex scroll-mb-16 flex-col gap-2.5 bg-background px-3.5 py-3"
+    >
       <div className="flex items-center justify-between gap-4">
         <span className="flex min-w-0 flex-col">
           <span className="text-ui font-medium">{t('settings.providers.page.custom.discovery.review')}</span>
           <span className="text-meta text-muted-foreground tabular-nums">
-            {t('settings.providers.page.custom.discovery.counts', { matching: Math.min(matching.length, mostShown), total: models.length, selected: selected.size })}
+            {t('settings.providers.page.custom.discovery.counts', {
+              matching: Math.min(matching.length, mostShown),
+              total: models.length,
+              selected: selected.size,
+            })}
           </span>
         </span>
         <Button variant="ghost" size="sm" disabled={choosable.length === 0} onClick={() => change(choosable, !hasAll)}>
           {t(hasAll ? 'settings.providers.page.custom.discovery.deselectAll' : 'settings.providers.page.custom.discovery.selectAll')}
         </Button>
       </div>
-      {models.length > manyModels && <SearchInput value={query} label={t('settings.providers.page.models.search')} onValueChange={setQuery} />}
+      {models.length > manyModels && (
+        <SearchInput value={query} label={t('settings.providers.page.models.search')} onValueChange={setQuery} />
+      )}
       <div className="max-h-[min(18rem,45vh)] overflow-y-auto rounded-md border border-border bg-elevated p-1">
         {matching.slice(0, mostShown).map((model) => {
           const isAdded = existing.has(model.id)
           return (
-            <label key={model.id} className="flex min-h-8 items-center gap-2.5 rounded-sm px-2 py-1 hover:bg-hover active:bg-active pointer-coarse:min-h-touch">
+            <label
+              key={model.id}
+              className="flex min-h-8 items-center gap-2.5 rounded-sm px-2 py-1 hover:bg-hover active:bg-active pointer-coarse:min-h-touch"
+            >
               <Checkbox checked={isAdded || selected.has(model.id)} disabled={isAdded} onChange={(isOn) => change([model.id], isOn)} />
-              <span dir="ltr" className="min-w-0 grow truncate font-mono text-code">{model.id}</span>
-              <span className="shrink-0 text-meta text-muted-foreground"><ModelLimits model={model} isAdded={isAdded} /></span>
+              <span dir="ltr" className="min-w-0 grow truncate font-mono text-code">
+                {model.id}
+              </span>
+              <span className="shrink-0 text-meta text-muted-foreground">
+                <ModelLimits model={model} isAdded={isAdded} />
+              </span>
             </label>
           )
         })}
         {matching.length > mostShown && (
-          <p className="px-2 py-1.5 text-meta text-muted-foreground">{t('settings.providers.page.custom.discovery.more', { count: matching.length - mostShown })}</p>
+          <p className="px-2 py-1.5 text-meta text-muted-foreground">
+            {t('settings.providers.page.custom.discovery.more', { count: matching.length - mostShown })}
+          </p>
         )}
-        {matching.length === 0 && <p role="status" className="px-2 py-1.5 text-ui text-muted-foreground">{t('settings.providers.page.models.noMatches')}</p>}
+        {matching.length === 0 && (
+          <p role="status" className="px-2 py-1.5 text-ui text-muted-foreground">
+            {t('settings.providers.page.models.noMatches')}
+          </p>
+        )}
       </div>
       <span className="flex justify-end gap-2">
-        <Button variant="ghost" size="sm" onClick={onCancel}>{t('settings.providers.page.custom.discovery.cancel')}</Button>
+        <Button variant="ghost" size="sm" onClick={onCancel}>
+          {t('settings.providers.page.custom.discovery.cancel')}
+        </Button>
         <Button size="sm" disabled={selected.size === 0} onClick={() => onAdd(models.filter(({ id }) => selected.has(id)))}>
           {t('settings.providers.page.custom.discovery.importSelected', { count: selected.size })}
         </Button>
@@ -87,5 +113,7 @@ function ModelLimits({ model: { limit, metadata }, isAdded }: { model: Discovere
   return [
     context && t('settings.providers.page.custom.discovery.contextValue', { value: formatTokenCount(context) }),
     output && t('settings.providers.page.custom.discovery.outputValue', { value: formatTokenCount(output) }),
-  ].filter(Boolean).join(' · ')
+  ]
+    .filter(Boolean)
+    .join(' · ')
 }

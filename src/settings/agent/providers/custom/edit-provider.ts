@@ -23,7 +23,7 @@ export async function editCustomProvider(provider: ProviderRecord, integration: 
     const [config, { project }] = await Promise.all([opencodeClient.getConfig(directory), readProviderSources(id, directory)])
     if (!runtime.isCurrent()) return false
     const icon = useUIStore.getState().customProviderIcons[id] ?? null
-    const scope = project.exists ? 'project' as const : 'user' as const
+    const scope = project.exists ? ('project' as const) : ('user' as const)
     const hasKey = credentialsOf(integration).length > 0 || Boolean(provider.settings?.apiKey)
     beginCustomProvider({ ...customProviderFormForEdit(provider, config.providers?.[id], icon), scope }, { id, scope, hasKey })
     return true

@@ -23,7 +23,13 @@ export function FormRow({ label, description, error, children }: FormRowProps) {
       label={label}
       description={description}
       descriptionId={`${id}-description`}
-      footer={error && <p id={`${id}-error`} role="alert" className="-mt-1.5 text-end text-meta text-error">{t(error)}</p>}
+      footer={
+        error && (
+          <p id={`${id}-error`} role="alert" className="-mt-1.5 text-end text-meta text-error">
+            {t(error)}
+          </p>
+        )
+      }
     >
       <span className={fieldWidth}>
         {children({

@@ -29,7 +29,9 @@ export function IconChoices({ providerId, icon, onChange }: IconChoicesProps) {
                 'has-focus-visible:outline-2 pointer-coarse:size-touch'
               }
             >
-              {name ? <Icon name={name} /> : (
+              {name ? (
+                <Icon name={name} />
+              ) : (
                 <span aria-hidden="true" className="grid *:not-first:hidden">
                   <ProviderLogo providerId={providerId} alt="" ignoreCustomIcon />
                   <Icon name="cloud" />

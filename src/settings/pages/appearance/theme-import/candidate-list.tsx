@@ -19,19 +19,30 @@ type CandidateListProps = {
 export function CandidateList({ candidates, ...state }: CandidateListProps) {
   return (
     <ul className="grid gap-3 sm:has-[li+li]:grid-cols-2">
-      {candidates.map((candidate) => <CandidateCard key={candidate.key} candidate={candidate} {...state} />)}
+      {candidates.map((candidate) => (
+        <CandidateCard key={candidate.key} candidate={candidate} {...state} />
+      ))}
     </ul>
   )
 }
 
-function CandidateCard({ candidate, isInstalled, selected, isBusy, onToggle }: Omit<CandidateListProps, 'candidates'> & { candidate: ThemeCandidate }) {
+function CandidateCard({
+  candidate,
+  isInstalled,
+  selected,
+  isBusy,
+  onToggle,
+}: Omit<CandidateListProps, 'candidates'> & { candidate: ThemeCandidate }) {
   const { t } = useI18n()
   const { key, name } = candidate
   const isOwned = isInstalled(candidate)
   const canBeChosen = onToggle && candidate.status === 'ready' && !isOwned
   return (
     <li
-      className={mergeClassNames('flex flex-col overflow-hidden rounded-lg border border-border', selected.has(key) && 'border-primary ring ring-primary')}
+      className={mergeClassNames(
+        'flex flex-col overflow-hidden rounded-lg border border-border',
+        selected.has(key) && 'border-primary ring ring-primary',
+      )}
       onClick={() => canBeChosen && !isBusy && onToggle(key)}
     >
       {candidate.status === 'ready' && <ThemePreview theme={candidate.theme} />}
@@ -43,11 +54,15 @@ function CandidateCard({ candidate, isInstalled, selected, isBusy, onToggle }: O
         )}
         {isOwned && <Icon name="check" className="mt-0.5 text-success" />}
         <div className="flex min-w-0 flex-col gap-0.5">
-          <span className="truncate font-medium"><bdi>{name}</bdi></span>
+          <span className="truncate font-medium">
+            <bdi>{name}</bdi>
+          </span>
           {candidate.status === 'invalid' && <span className="text-meta text-error">{t('settings.themeImport.error.invalid')}</span>}
           {isOwned && <span className="text-meta text-success">{t('settings.themeImport.installed')}</span>}
           {candidate.status === 'ready' && !isOwned && (
-            <span className="text-meta text-muted-foreground">{t(`settings.appearance.themeMode.${candidate.theme.metadata.variant}`)}</span>
+            <span className="text-meta text-muted-foreground">
+              {t(`settings.appearance.themeMode.${candidate.theme.metadata.variant}`)}
+            </span>
           )}
           {candidate.status === 'ready' && <Notes {...candidate} />}
         </div>

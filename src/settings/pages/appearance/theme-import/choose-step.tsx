@@ -58,7 +58,12 @@ export function ChooseStep({ title, candidates, onBack, onClose }: ChooseStepPro
     <>
       <StepHeader title={title} isDisabled={isBusy} onBack={onBack}>
         {!isSingle && offered.length > 1 && (
-          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => setChosen(new Set(areAllSelected ? [] : offered.map(({ key }) => key)))}>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => setChosen(new Set(areAllSelected ? [] : offered.map(({ key }) => key)))}
+          >
             {t(areAllSelected ? 'settings.themeImport.deselectAll' : 'settings.themeImport.selectAll')}
           </Button>
         )}

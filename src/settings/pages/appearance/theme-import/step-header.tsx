@@ -13,7 +13,11 @@ export function StepHeader({ title, isDisabled = false, onBack, children }: Step
         <Icon name="arrow-left" />
         {t('settings.themeImport.back')}
       </Button>
-      {title && <h3 className="min-w-0 grow truncate font-medium"><bdi>{title}</bdi></h3>}
+      {title && (
+        <h3 className="min-w-0 grow truncate font-medium">
+          <bdi>{title}</bdi>
+        </h3>
+      )}
       {children}
     </div>
   )

@@ -34,8 +34,19 @@ export function ThemeFileField({ text, error, onTextChange, onFile }: ThemeFileF
         value={text}
         onChange={(event) => onTextChange(event.target.value)}
       />
-      {error && <p id={errorId} role="alert" className="text-error"><ThemeErrorText error={error} /></p>}
-      <input ref={inputRef} type="file" accept=".json,.jsonc" hidden aria-label={t('settings.themeImport.chooseFile')} onChange={takeFile} />
+      {error && (
+        <p id={errorId} role="alert" className="text-error">
+          <ThemeErrorText error={error} />
+        </p>
+      )}
+      <input
+        ref={inputRef}
+        type="file"
+        accept=".json,.jsonc"
+        hidden
+        aria-label={t('settings.themeImport.chooseFile')}
+        onChange={takeFile}
+      />
       <Button variant="outline" className="self-start pointer-coarse:h-touch" onClick={() => inputRef.current?.click()}>
         <Icon name="file" />
         {t('settings.themeImport.chooseFile')}

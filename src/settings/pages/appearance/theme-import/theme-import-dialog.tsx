@@ -127,7 +127,10 @@ function PackageStep({ extension, onBack, onLoad }: PackageStepProps) {
       {failedAttempt === attempt ? (
         <FailureLine onTryAgain={() => setAttempt(attempt + 1)}>{t('settings.themeImport.packageError')}</FailureLine>
       ) : (
-        <p role="status" className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('common.loading')}</p>
+        <p role="status" className="flex items-center gap-2 text-muted-foreground">
+          <Spinner />
+          {t('common.loading')}
+        </p>
       )}
     </>
   )

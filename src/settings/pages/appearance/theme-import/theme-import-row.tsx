@@ -27,7 +27,9 @@ export function ThemeImportRow() {
         <Icon name="add" />
         {t('settings.themeImport.action')}
       </Button>
-      {opening > 0 && <LateDialog key={opening} load={loadDialog} props={{ open: isOpen, onClose: close }} isOpen={isOpen} onFailure={close} />}
+      {opening > 0 && (
+        <LateDialog key={opening} load={loadDialog} props={{ open: isOpen, onClose: close }} isOpen={isOpen} onFailure={close} />
+      )}
     </SettingsCardRow>
   )
 }

@@ -10,7 +10,11 @@ export function ThemePreview({ theme: { colors } }: { theme: ExpandedTheme }) {
     <span className="h-1 rounded-full opacity-70" style={{ width, background: color }} />
   )
   return (
-    <div aria-hidden className="flex h-40 overflow-hidden text-micro select-none" style={{ background: surface.background, color: surface.foreground }}>
+    <div
+      aria-hidden
+      className="flex h-40 overflow-hidden text-micro select-none"
+      style={{ background: surface.background, color: surface.foreground }}
+    >
       <div className="flex w-1/4 flex-col gap-2 border-e p-2.5" style={{ background: surface.muted, borderColor: interactive.border }}>
         {line('80%', surface.foreground)}
         {line('60%')}
@@ -31,10 +35,12 @@ export function ThemePreview({ theme: { colors } }: { theme: ExpandedTheme }) {
           className="mt-auto overflow-hidden rounded-sm border font-mono leading-4"
           style={{ background: base.background, borderColor: interactive.border, color: base.foreground }}
         >
-          <span className="block px-2" style={{ color: base.comment }}>{'// session'}</span>
+          <span className="block px-2" style={{ color: base.comment }}>
+            {'// session'}
+          </span>
           <span className="block px-2" style={{ background: highlights.diffAddedBackground }}>
-            <span style={{ color: base.keyword }}>await</span> <span style={{ color: base.function }}>renew</span>
-            (<span style={{ color: base.string }}>{"'token'"}</span>, <span style={{ color: base.number }}>60</span>)
+            <span style={{ color: base.keyword }}>await</span> <span style={{ color: base.function }}>renew</span>(
+            <span style={{ color: base.string }}>{"'token'"}</span>, <span style={{ color: base.number }}>60</span>)
           </span>
         </pre>
       </div>

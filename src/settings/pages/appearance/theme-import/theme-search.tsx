@@ -26,10 +26,21 @@ export function ThemeSearch({ query, onQueryChange, onOpen }: ThemeSearchProps) 
         onChange={(event) => onQueryChange(event.target.value)}
       />
       <div aria-live="polite" className="flex max-h-[min(45dvh,18rem)] min-h-24 flex-col gap-0.5 overflow-y-auto">
-        {hasFailed && <FailureLine className="py-2" onTryAgain={retry}>{t('settings.themeImport.catalogError')}</FailureLine>}
-        {!hasFailed && !answer && <p className="flex items-center gap-2 py-2 text-muted-foreground"><Spinner />{t('common.loading')}</p>}
+        {hasFailed && (
+          <FailureLine className="py-2" onTryAgain={retry}>
+            {t('settings.themeImport.catalogError')}
+          </FailureLine>
+        )}
+        {!hasFailed && !answer && (
+          <p className="flex items-center gap-2 py-2 text-muted-foreground">
+            <Spinner />
+            {t('common.loading')}
+          </p>
+        )}
         {answer?.isOffline && <p className="py-1 text-meta text-warning">{t('settings.themeImport.offline')}</p>}
-        {answer?.extensions.length === 0 && answer.hasRegistry && <p className="py-2 text-muted-foreground">{t('settings.themeImport.empty')}</p>}
+        {answer?.extensions.length === 0 && answer.hasRegistry && (
+          <p className="py-2 text-muted-foreground">{t('settings.themeImport.empty')}</p>
+        )}
         {answer?.extensions.map((extension) => (
           <button
             key={`${extension.namespace}.${extension.name}`}
@@ -73,7 +84,11 @@ function useCatalogSearch(query: string) {
 function ThemeCatalogIcon({ extension: { icon } }: { extension: ThemeExtension }) {
   const [hasFailed, setFailed] = useState(false)
   if (!icon || hasFailed) {
-    return <span className="grid size-9 shrink-0 place-items-center rounded-md bg-active text-muted-foreground"><Icon name="palette" /></span>
+    return (
+      <span className="grid size-9 shrink-0 place-items-center rounded-md bg-active text-muted-foreground">
+        <Icon name="palette" />
+      </span>
+    )
   }
   return (
     <img
