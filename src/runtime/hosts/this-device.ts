@@ -6,7 +6,7 @@ export const desktopDevice = { clientKind: 'desktop', clientLabel: 'Morvalen Des
 
 /** By its model, where the system tells it: somebody may have two phones, and remove the one that is lost. */
 export function phoneDevice() {
-  const { userAgent } = navigator
+  const { userAgent = '' } = globalThis.navigator ?? {}
   const [, model] = /Android [^;)]*; ([^;)]+?)(?: Build\/[^;)]*)?[;)]/.exec(userAgent) ?? /(iPhone|iPad)/.exec(userAgent) ?? []
   // Browsers that keep the model to themselves say "K".
   const name = model && model !== 'K' ? model : 'Morvalen Mobile'
