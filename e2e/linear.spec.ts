@@ -41,7 +41,7 @@ test('a workspace of Linear is connected, and an agent gets its issues', async (
   await expect(card.getByRole('textbox', { name: 'API key' })).toBeFocused()
   await page.keyboard.type('wrong')
   await page.keyboard.press('Enter')
-  await expect(card.getByRole('alert')).toContainText('doesn’t accept this key')
+  await expect(card.getByRole('alert')).toContainText('is not accepted')
   expect(await findBarriers(page)).toEqual([])
   await card.getByRole('textbox', { name: 'API key' }).fill('token-north')
   await page.keyboard.press('Enter')

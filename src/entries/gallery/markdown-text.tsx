@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { MarkdownRenderer, SimpleMarkdownRenderer } from '../../markdown/markdown-renderer'
-import { createWebRuntimeApis, RuntimeApisContext, type RuntimeApis } from '../../runtime/apis'
+import { createWebRuntimeApis, RuntimeApisContext, type RuntimeApis, setActiveRuntimeApis } from '../../runtime/apis'
 import type { TextPart } from '../../runtime/opencode/records'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { Button } from '../../ui/button'
@@ -58,5 +58,7 @@ function YourText() {
 function createEditorApis(tell: (text: string) => void): RuntimeApis {
   const apis = createWebRuntimeApis()
   const editor = { openFile: async (path: string, line = 1, column = 1) => tell(`Opened: ${path}:${line}:${column}`) }
-  return { ...apis, runtime: { ...apis.runtime, isVSCode: true }, editor: editor as RuntimeApis['editor'] }
+  const ofEditor = { ...apis, runtime: { ...apis.runtime, isVSCode: true }, editor: editor as RuntimeApis['editor'] }
+  setActiveRuntimeApis(ofEditor)
+  return ofEditor
 }
