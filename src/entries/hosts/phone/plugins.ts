@@ -1,5 +1,4 @@
 import { z } from 'zod'
-import { downloadBlob } from '../../../lib/download-blob'
 import { platformFetch } from '../../../runtime/platform-fetch'
 import { readHostState, sendHostEvent, writeHostState } from '../test-controls'
 
@@ -18,7 +17,9 @@ const nothing = () => undefined
 const plain = method({}, nothing)
 
 const fileFields = { name: z.string().min(1), mediaType: z.string(), data: z.base64() }
-const saveFile = method(fileFields, ({ name, mediaType, data }) => {
+const saveFile = method(fileFields, async ({ name, mediaType, data }) => {
+  // It may lie among the stores of the application, which look at their start for the host that is only being made here.
+  const { downloadBlob } = await import('../../../lib/download-blob')
   downloadBlob(new Blob([Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))], { type: mediaType }), name)
 })
 
