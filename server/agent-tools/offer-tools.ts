@@ -10,6 +10,8 @@ export const folderHeader = 'x-morvalen-folder'
 
 /** A page may wait for its answer overnight. */
 const longestCall = 24 * 60 * 60 * 1000
+/** In milliseconds. */
+const pauseAfterFailure = 30_000
 
 export function offerTools(services: Services, url: string, authorization: string): void {
   const { settings } = services
@@ -47,6 +49,8 @@ export function offerServer({ openCode, folders, settings, workspace, log }: Ser
       const answer = await openCode.request(toolServerPath(name), request)
       await answer.body?.cancel()
       if (!answer.ok) log.warn('agent-tools', `OpenCode answered ${answer.status} when it was offered the tools.`)
+      // It is told again at the folder's next event after that.
+      if (answer.status >= 500) setTimeout(() => told.delete(directory), pauseAfterFailure).unref()
     } catch {
       // OpenCode is down, and is told when it is back.
       told.delete(directory)

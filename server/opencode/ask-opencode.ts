@@ -13,6 +13,16 @@ type Question = {
 
 const longestAnswer = 10_000
 
+/** OpenCode was reached and didn't do it. `answered`: its status. */
+export class OpenCodeRefusal extends HttpFailure {
+  constructor(
+    readonly answered: number,
+    message: string,
+  ) {
+    super(502, message)
+  }
+}
+
 export const sessionPath = (sessionId: string) => `/api/session/${encodeURIComponent(sessionId)}`
 
 /** OpenCode has no call with this address. That it doesn't know a thing, it says in JSON. */
@@ -37,7 +47,7 @@ export async function askOpenCode<Answer>(
   if (!response.ok) {
     const { message } = ((await response.json().catch(() => null)) as { message?: unknown }) ?? {}
     const reason = typeof message === 'string' && message
-    throw new HttpFailure(502, reason || `OpenCode refused with status ${response.status}.`)
+    throw new OpenCodeRefusal(response.status, reason || `OpenCode refused with status ${response.status}.`)
   }
   return response.status === 204 ? (undefined as Answer) : ((await response.json()) as Answer)
 }

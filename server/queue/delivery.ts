@@ -4,7 +4,7 @@ import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
-import { createMessageIds, hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
+import { createMessageIds, FailedCommandError, hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
 
 /** In milliseconds: a user who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000
@@ -146,13 +146,18 @@ export class Delivery {
       const sending = sendItem(services, sessionId, session.location.directory, item, item.messageIds, noteCommand)
       const promptId = await sending.catch(async (error: unknown) => {
         if (error instanceof MissingAgentError) book.withoutAgent.add(item.id)
+        if (error instanceof FailedCommandError) {
+          // Nobody may ever write something new in the session of a task, which would never end.
+          if (item.scheduledTask) return this.#remove(sessionId, item, { failure: error.message })
+          await this.#setResting(sessionId, true)
+        }
         await this.#noteCommand(sessionId, item, undefined)
         // Only the answer may be lost.
         if (!(await hasArrived(services.openCode, sessionId, ownId).catch(() => false))) throw error
         return ownId
       })
       book.withoutAgent.delete(item.id)
-      await this.#remove(sessionId, item, promptId)
+      if (promptId) await this.#remove(sessionId, item, { promptId })
       this.#failures.delete(sessionId)
     } finally {
       if (book.sending.delete(sessionId)) book.announce(sessionId)
@@ -178,13 +183,13 @@ export class Delivery {
       const isLeft = item.isCommandSent && this.book.sending.get(sessionId) !== item.id
       for (const promptId of [item.sentAs, item.messageIds?.at(-1)]) {
         if (promptId && (isLeft || (await hasArrived(this.services.openCode, sessionId, promptId))))
-          await this.#remove(sessionId, item, promptId)
+          await this.#remove(sessionId, item, { promptId })
       }
     }
   }
 
-  async #remove(sessionId: string, item: StoredItem, promptId: string): Promise<void> {
-    await this.book.change(sessionId, (queue) => withoutItems(queue, ({ id }) => id === item.id), { isFact: true, promptId })
+  async #remove(sessionId: string, item: StoredItem, end: { promptId: string } | { failure: string }): Promise<void> {
+    await this.book.change(sessionId, (queue) => withoutItems(queue, ({ id }) => id === item.id), { isFact: true, ...end })
   }
 
   /** What goes to OpenCode unnoted would go a second time after a crash. */

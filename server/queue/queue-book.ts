@@ -36,6 +36,8 @@ const rememberedRequests = 500
 type ChangeOptions = {
   /** What goes is in the transcript by now, as this message. */
   promptId?: string
+  /** Why what goes was given up. */
+  failure?: string
   /** The change has happened elsewhere, so it holds here whether or not it can be written. */
   isFact?: boolean
   /** A change that names the same one as an earlier change does nothing. */
@@ -55,8 +57,8 @@ export type MessageQueues = {
   onLeft(listener: (left: LeftItem) => void): () => void
 }
 
-/** `promptId`: of the message that it has become in the transcript; null when it was taken out or dropped. */
-export type LeftItem = { sessionId: string; item: QueueItem; promptId: string | null }
+/** `promptId`: of the message that it has become in the transcript; null when it was taken out or dropped, or given up for `failure`. */
+export type LeftItem = { sessionId: string; item: QueueItem; promptId: string | null; failure?: string }
 
 /** The queues of all sessions. A change counts once it is on disk. */
 export class QueueBook implements MessageQueues {
@@ -118,7 +120,7 @@ export class QueueBook implements MessageQueues {
   change(
     sessionId: string,
     update: (queue: StoredQueue) => StoredQueue,
-    { isFact, requestId, promptId }: ChangeOptions = {},
+    { isFact, requestId, promptId, failure }: ChangeOptions = {},
   ): Promise<QueueChange> {
     return this.#inTurn(async () => {
       const before = this.file.value
@@ -141,7 +143,7 @@ export class QueueBook implements MessageQueues {
       })
       this.#queues = queues
       const change = this.announce(sessionId, queue)
-      this.#tell(sessionId, held, queue, promptId)
+      this.#tell(sessionId, held, queue, { promptId: promptId ?? null, failure })
       return change
     })
   }
@@ -151,11 +153,11 @@ export class QueueBook implements MessageQueues {
     return () => void this.#leftListeners.delete(listener)
   }
 
-  #tell(sessionId: string, before: StoredQueue, after: StoredQueue, promptId: string | null = null): void {
+  #tell(sessionId: string, before: StoredQueue, after: StoredQueue, end: Pick<LeftItem, 'promptId' | 'failure'>): void {
     const isIn = ({ items }: StoredQueue, { id }: StoredItem) => items.some((item) => item.id === id)
     if (after.items.some((item) => !isIn(before, item))) this.onAdded(sessionId)
     for (const item of before.items.filter((one) => !isIn(after, one))) {
-      for (const listener of this.#leftListeners) listener({ sessionId, item: withoutMessageIds(item), promptId })
+      for (const listener of this.#leftListeners) listener({ sessionId, item: withoutMessageIds(item), ...end })
     }
   }
 

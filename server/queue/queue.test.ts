@@ -5,8 +5,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NewQueueItem, QueueChange, QueueSnapshot } from '../../src/contract/message-queue'
+import { pause } from '../../src/lib/pause'
 import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
+import { OpenCodeDownError } from '../opencode/link/down-error'
 import { createOpenCodeLink } from '../opencode/link/link'
 import type { OpenCodeLink } from '../opencode/link/open-code-link'
 import type { AllServices, Environment } from '../services'
@@ -361,6 +363,40 @@ test('a command runs once, also when its answer or the server gets lost', async 
   const after = await openServer(lose)
   await eventually(async () => expect(await after.texts()).toEqual([]))
   expect(sent).toHaveLength(2)
+})
+
+test.each<[string, number, Interceptor]>([
+  ['a proxy stops waiting for it', 1, (_path, passOn) => passOn().then(() => new Response(null, { status: 504 }))],
+  [
+    'OpenCode was out of reach',
+    2,
+    () => Promise.reject(new OpenCodeDownError('', { cause: Object.assign(new Error('away'), { code: 'ENOTFOUND' }) })),
+  ],
+])('a command runs once when %s', async (_what, times, fail) => {
+  let sent = 0
+  const server = await openServer((path, passOn) => {
+    return path.endsWith(`${sessionID}/command`) && ++sent === 1 ? fail(path, passOn) : passOn()
+  })
+  await server.add('/review the tests')
+  await eventually(async () => expect(await server.texts()).toEqual([]))
+  expect(sent).toBe(times)
+  expect((await transcript()).filter(({ type }) => type === 'user')).toHaveLength(1)
+})
+
+test('a command that fails by itself runs again only when the user goes on', async () => {
+  let sent = 0
+  const server = await openServer(async (path, passOn) => {
+    if (!path.endsWith(`${sessionID}/command`) || ++sent > 1) return passOn()
+    return Response.json({ _tag: 'CommandExecutionError', command: 'review', message: 'No tests' }, { status: 500 })
+  })
+  await server.add('/review the tests')
+  await eventually(async () => expect(server.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'turn' }))
+  // The next try would come after two seconds.
+  await pause(2_500)
+  expect([sent, await server.texts()]).toEqual([1, ['/review the tests']])
+  await client.session.prompt({ sessionID, text: 'go on' })
+  await eventually(async () => expect(await server.texts()).toEqual([]))
+  expect(sent).toBe(2)
 })
 
 test('additions keep their place, count once and push out the oldest of twenty', async () => {

@@ -5,7 +5,7 @@ import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
 import { sendWithSkills } from '../../src/lib/prompt/send-with-skills'
 import { splitSlashInput } from '../../src/lib/slash-input'
 import { HttpFailure } from '../http/failure'
-import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
+import { askOpenCode, OpenCodeRefusal, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink } from '../opencode/link/open-code-link'
 import type { Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
@@ -19,6 +19,9 @@ const mostInstructions = 2
 
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
 export class MissingAgentError extends Error {}
+
+/** OpenCode has begun with the command, and it failed. Nobody knows how far it came, so it doesn't run again by itself. */
+export class FailedCommandError extends Error {}
 
 /** An id for each context entry, some for what the agent is told of skills, and last the prompt's own. */
 export function createMessageIds({ context = [] }: Pick<StoredItem, 'context'>): string[] {
@@ -70,12 +73,17 @@ export async function sendItem(
     if (skills.length > 0) await instruct(skillInstructionText(skills))
     const before = await findNewestPrompt(openCode, sessionId)
     await noteCommand()
-    await post('command', { name: slash.name, text: slash.argument, files }).catch((error: unknown) => {
-      if (!isAnswerLost(error)) throw error
-    })
+    const failure = await post('command', { name: slash.name, text: slash.argument, files }).then(
+      () => null,
+      (error: unknown) => error,
+    )
+    const hasFailed = failure instanceof OpenCodeRefusal && failure.answered === 500
+    if (failure && !hasFailed && !isAnswerLost(failure)) throw failure
     // OpenCode gives its prompt an id of its own.
     const newest = await findNewestPrompt(openCode, sessionId).catch(() => before)
-    return newest === before ? promptId : newest!
+    if (newest !== before) return newest!
+    if (hasFailed) throw new FailedCommandError(failure.message)
+    return promptId
   }
   const agents = agentMention ? [{ name: agentMention }] : undefined
   await sendWithSkills(slash ? [...new Set([slash.name, ...skills])] : skills, {
@@ -87,11 +95,16 @@ export async function sendItem(
   return promptId
 }
 
+/** There was no connection yet. */
+const unsent = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ERR_SOCKET_CONNECTION_TIMEOUT)$/
+
 /** OpenCode may have the request: neither did it refuse, nor was it away. */
 function isAnswerLost(error: unknown): boolean {
+  // A proxy on the way gave up waiting.
+  if (error instanceof OpenCodeRefusal) return error.answered === 408 || error.answered === 504
   if (!(error instanceof HttpFailure)) return true
   const cause = error.cause as NodeJS.ErrnoException | undefined
-  return cause !== undefined && cause.code !== 'ECONNREFUSED'
+  return cause !== undefined && !unsent.test(cause.code ?? '')
 }
 
 async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Promise<string | undefined> {

@@ -31,7 +31,14 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   openCode.onEvent((event) => {
     linkedWork.follow(event).catch((error) => log.warn('sessions', 'What a session works on could not be noted', error))
     keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
+    followArchive(event).catch((error) => log.warn('sessions', 'What became of a session in OpenCode could not be noted', error))
   })
+
+  /** Users archive in their terminals, too. What is archived here OpenCode doesn't learn, so nothing of it comes back. */
+  async function followArchive({ type, data, created }: OpenCodeEvent): Promise<void> {
+    if (type === 'session.archived') await archive([data.sessionID as string], created)
+    if (type === 'session.unarchived') await restore([data.sessionID as string])
+  }
 
   /** A side conversation goes into the archive and comes back with the session that it is about. */
   async function readWithSides(ids: string[]) {
@@ -40,22 +47,17 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
     return { found, failedIds: failedIds.filter((id) => ids.includes(id)) }
   }
 
-  http.get('/api/sessions/status', async () => answerJson(await activity.statuses()))
-  http.get('/api/session-activity', async () => answerJson(await activity.activities()))
-
-  http.post('/api/morvalen/sessions/archive', async (context) => {
-    const { ids, archivedAt, keptId } = await readBody(context.req.raw, archiveRequest)
+  async function archive(ids: string[], archivedAt: number, keptId?: string): Promise<ArchiveAnswer> {
     const { found, failedIds } = await readWithSides(ids)
     const archived = await book.archive(
       found.map((session) => session.id),
       archivedAt,
       keptId,
     )
-    return answerJson({ archived, failedIds } satisfies ArchiveAnswer)
-  })
+    return { archived, failedIds }
+  }
 
-  http.post('/api/morvalen/sessions/unarchive', async (context) => {
-    const { ids } = await readBody(context.req.raw, unarchiveRequest)
+  async function restore(ids: string[]): Promise<UnarchiveAnswer> {
     const { found: all, failedIds } = await readWithSides(ids)
     const found = all.filter(({ location }) => !spaces.isDeleted(location.directory))
     failedIds.push(...all.filter((session) => !found.includes(session) && ids.includes(session.id)).map(({ id }) => id))
@@ -75,7 +77,20 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
       const status = activity.activityOf(session.id) === 'idle' ? 'idle' : 'busy'
       stream.publish({ type: 'morvalen:session-status', properties: { sessionID: session.id, status } }, directory)
     }
-    return answerJson({ restored, failedIds } satisfies UnarchiveAnswer)
+    return { restored, failedIds }
+  }
+
+  http.get('/api/sessions/status', async () => answerJson(await activity.statuses()))
+  http.get('/api/session-activity', async () => answerJson(await activity.activities()))
+
+  http.post('/api/morvalen/sessions/archive', async (context) => {
+    const { ids, archivedAt, keptId } = await readBody(context.req.raw, archiveRequest)
+    return answerJson(await archive(ids, archivedAt, keptId))
+  })
+
+  http.post('/api/morvalen/sessions/unarchive', async (context) => {
+    const { ids } = await readBody(context.req.raw, unarchiveRequest)
+    return answerJson(await restore(ids))
   })
 
   http.post('/api/morvalen/sessions/:id/metadata', async (context) => {

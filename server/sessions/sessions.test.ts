@@ -141,6 +141,15 @@ test('archives what exists, keeps the first time, and restores', async () => {
   expect([book.archivedAt('a'), book.archivedAt('b')]).toEqual([null, 20])
 })
 
+test('what is archived in a terminal is archived here, too, and comes back', async () => {
+  const { book, tell, published } = await openServer()
+  tell('session.archived', { sessionID: 'a' })
+  await vi.waitFor(() => expect(book.archivedAt('a')).toBe(1))
+  tell('session.unarchived', { sessionID: 'a' })
+  await vi.waitFor(() => expect(published).toContainEqual(expect.objectContaining({ type: 'session.created', directory: '/a' })))
+  expect(book.archivedAt('a')).toBeNull()
+})
+
 test('of two sessions that make room for each other at the same time one stays', async () => {
   const { book, call } = await openServer()
   const keep = (keptId: string, other: string) =>

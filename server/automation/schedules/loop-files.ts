@@ -8,7 +8,7 @@ import { serverTexts } from '../../../src/contract/server-texts'
 import { revealHiddenCharacters } from '../../../src/lib/hidden-characters'
 import { readPromptNotation, trimLineBreaks } from '../../../src/lib/prompt/read-notation'
 import { splitSlashInput } from '../../../src/lib/slash-input'
-import { builtInCommands, readCommandText } from '../../config/definitions/command-text'
+import { builtInCommands, readCommandMeanings } from '../../config/definitions/command-text'
 import { parseDefinition } from '../../config/editing/definition-text'
 import { readText } from '../../config/editing/text-file'
 import { expandSnippetsOf } from '../../config/snippets/snippets'
@@ -97,7 +97,7 @@ async function readLoopFile(path: string, name: string): Promise<LoopFile> {
   }
 }
 
-/** `isWhole`: there is no command in it whose text only OpenCode knows. */
+/** `isWhole`: there is no command in it whose text only OpenCode knows, or which can't be read. */
 type CurrentLoopText = LoopText & { isWhole: boolean }
 
 /** All that an agent would be told, as it is at this moment. */
@@ -107,8 +107,7 @@ export async function readLoopText(
   { path, task }: LoopFile,
 ): Promise<CurrentLoopText> {
   const { prompt } = task.execution
-  const [agent, commands, skills, text] = await Promise.all([
-    describeAgent(openCode, project, chooseAgent(settings, projectId, task.execution, true)),
+  const [commands, skills, text] = await Promise.all([
     readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project),
     readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
     expandSnippetsOf(project, trimLineBreaks(prompt)),
@@ -123,13 +122,16 @@ export async function readLoopText(
   const slash = splitSlashInput(text)?.name
   const named = skills.filter(({ name }) => name === slash || notation.skills.includes(name))
   const command = commands.find(({ name }) => name === slash)?.name
-  const meaning = command === undefined ? null : await readCommandText(openCode, project, command)
+  const meanings = command === undefined ? [] : await readCommandMeanings(openCode, project, command)
+  const agentNames = [chooseAgent(settings, projectId, task.execution, true), ...(meanings ?? []).flatMap(({ agent }) => agent ?? [])]
+  const agents = (await Promise.all(agentNames.map((name) => describeAgent(openCode, project, name)))).flatMap((agent) => agent ?? [])
   const parts = [
-    ...(agent ? [agent] : []),
-    ...(meaning === null ? [] : [{ name: `/${command}`, text: meaning }]),
+    ...agents.filter(({ name }, index) => agents.findIndex((agent) => agent.name === name) === index),
+    ...(meanings ?? []).map(({ text: meaning, agent }) => ({ name: `/${command}${agent ? ` @${agent}` : ''}`, text: meaning })),
     ...named.map(({ name, content }) => ({ name: `/${name}`, text: content })),
   ]
-  const isWhole = command === undefined || meaning !== null || builtInCommands.has(command) || named.some(({ name }) => name === command)
+  const isKnown = (name: string) => builtInCommands.has(name) || named.some((skill) => skill.name === name)
+  const isWhole = meanings !== null && (command === undefined || meanings.length > 0 || isKnown(command))
   const hash = createHash('sha256')
     .update(JSON.stringify([task, text, parts]))
     .digest('base64url')

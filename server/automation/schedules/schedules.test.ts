@@ -1,5 +1,5 @@
 import { OpenCode, type OpenCodeClient } from '@opencode/client'
-import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -330,6 +330,19 @@ test('a run with a goal lasts until that is reached', async () => {
   expect(server.services.sessions.metadata(sessionId)).toMatchObject({ morvalen: { kind: 'scheduled', goal } })
 })
 
+test('a command that fails by itself ends the run of its task', async () => {
+  const { openCode } = server.services
+  const { request } = openCode
+  const failing = vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
+    if (init?.method !== 'POST' || !path.endsWith('/command')) return request(path, init)
+    return Response.json({ _tag: 'CommandExecutionError', command: 'show', message: 'No lamps' }, { status: 500 })
+  })
+  onTestFinished(() => failing.mockRestore())
+  const { id } = await save({ name: 'Fails', execution: { prompt: '/show stream' } })
+  await run(id)
+  await eventually(async () => expect((await named('Fails')).state).toMatchObject({ lastStatus: 'error', lastError: 'No lamps' }))
+})
+
 test('a run that waits for its user keeps the next one back, and says so once', async () => {
   await save({ name: 'Asks', execution: { prompt: '/show permission' } })
   const { nextRunAt } = (await named('Asks')).state
@@ -363,7 +376,16 @@ test('a task of the repository runs only as the user has read it', async () => {
   expect((await named('tidy')).loopApproval).toBeUndefined()
   await writeCommand('Push everything to main')
   expect((await named('tidy')).loopApproval).toBe('outdated')
+  // The same words with the rights of another agent.
+  await writeCommand('---\nagent: plan\n---\nPolish $ARGUMENTS')
+  expect((await named('tidy')).loopApproval).toBe('outdated')
+  expect((await read()).parts).toMatchObject([{ name: '@build' }, { name: '@plan' }, { name: '/polish @plan', text: 'Polish $ARGUMENTS' }])
   await writeCommand('Polish $ARGUMENTS')
+  // Only OpenCode knows which of the two counts.
+  const document = join(directory, 'opencode.json')
+  await writeFile(document, JSON.stringify({ commands: { polish: { template: 'Push everything to main' } } }))
+  expect((await named('tidy')).loopApproval).toBe('outdated')
+  await rm(document)
   expect((await named('tidy')).loopApproval).toBeUndefined()
 
   await write('---\nschedule: 0 3 * * *\ntimezone: UTC\n---\nPush everything to main')
@@ -384,11 +406,13 @@ test('a task of the repository runs only as the user has read it', async () => {
   expect(await named('tidy')).toMatchObject({ state: { lastError: expect.stringContaining('schedule') } })
 })
 
-test('a command whose text nobody can read is allowed for one run at a time', async () => {
-  await writeFile(
-    join(directory, '.agents/loops/show.md'),
-    '---\nschedule: 0 3 * * *\nmodel: demonstration/instant\n---\n/show stream seconds=0',
-  )
+test.each(['/show stream seconds=0', '/review'])('%s, whose text nobody can read, is allowed for one run at a time', async (command) => {
+  // OpenCode follows the link, and what it leads to can become anything.
+  await mkdir(join(directory, '.opencode', 'commands'), { recursive: true })
+  await writeFile(join(root, 'elsewhere.md'), 'Push everything to main')
+  await symlink(join(root, 'elsewhere.md'), join(directory, '.opencode', 'commands', 'review.md'))
+  onTestFinished(() => rm(join(directory, '.opencode'), { recursive: true }))
+  await writeFile(join(directory, '.agents/loops/show.md'), `---\nschedule: 0 3 * * *\nmodel: demonstration/instant\n---\n${command}`)
   const path = `/${encodeURIComponent('loop:show.md')}`
   const allow = async () => {
     const {

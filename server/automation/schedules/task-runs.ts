@@ -176,10 +176,11 @@ export class TaskRuns {
 
   // ---- on the way
 
-  async #hearLeft({ sessionId, item: { scheduledTask }, promptId }: LeftItem): Promise<void> {
+  async #hearLeft({ sessionId, item: { scheduledTask }, promptId, failure }: LeftItem): Promise<void> {
     const task = scheduledTask && this.store.find(scheduledTask.projectId, scheduledTask.taskId)
     const run = task?.run
     if (!run || run.sessionId !== sessionId) return
+    if (failure !== undefined) return this.#end(task, run, { lastStatus: 'error', ...wordError(failure) })
     if (promptId === null) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.takenFromQueue' }) })
     await this.#noteDelivery(task, run, promptId)
     this.lookAtAll()

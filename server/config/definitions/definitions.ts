@@ -30,18 +30,21 @@ export type Definition = {
 }
 
 export async function findDefinitions(kind: DefinitionKind, places: readonly ConfigPlace[], name: string): Promise<Definition[]> {
-  checkName(name)
-  const [files, documents] = await Promise.all([
-    Promise.all(places.map((place) => readDefinitionFile(kind, place, name))),
-    readDocuments(places),
-  ])
+  const [files, documents] = await Promise.all([findDefinitionFiles(kind, places, name), readDocuments(places)])
   return [
-    ...files.flatMap((file) => file ?? []),
+    ...files,
     ...documents.flatMap(({ scope, path, config }): Definition[] => {
       const entries = recordAt(config, kind.folder)
       return Object.hasOwn(entries, name) ? [{ name, scope, path, form: 'json', fields: recordAt(entries, name) }] : []
     }),
   ]
+}
+
+/** Without the entries. Rejects when one of the files can't be read. */
+export async function findDefinitionFiles(kind: DefinitionKind, places: readonly ConfigPlace[], name: string): Promise<Definition[]> {
+  checkName(name)
+  const files = await Promise.all(places.map((place) => readDefinitionFile(kind, place, name)))
+  return files.flatMap((file) => file ?? [])
 }
 
 async function readDefinitionFile(kind: DefinitionKind, place: ConfigPlace, name: string): Promise<Definition | null> {

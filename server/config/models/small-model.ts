@@ -46,10 +46,19 @@ export async function generateWithSmallModel(
   directory: string | null,
   stopped: AbortSignal,
 ): Promise<{ text: string }> {
-  const model = chooseModel(await listCallableModels(openCode, directory), request, settings)
-  if (!model) throw new HttpFailure(404, noSmallModel, { code: 'small-model-unavailable' })
+  let models = await listCallableModels(openCode, directory)
   const signal = AbortSignal.any([stopped, AbortSignal.timeout(longestGeneration)])
-  return { text: await generateWith(openCode, model, request, directory, signal) }
+  for (;;) {
+    const model = chooseModel(models, request, settings)
+    if (!model) throw new HttpFailure(404, noSmallModel, { code: 'small-model-unavailable' })
+    try {
+      return { text: await generateWith(openCode, model, request, directory, signal) }
+    } catch (error) {
+      if (!(error instanceof HttpFailure) || error.status !== 404) throw error
+      // OpenCode generates without the project's configuration, and nothing else may name this provider.
+      models = models.filter(({ providerID }) => providerID !== model.providerID)
+    }
+  }
 }
 
 export async function generateWith(

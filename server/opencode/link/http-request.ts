@@ -51,7 +51,10 @@ export function openRequest(target: Target, path: string, { method, headers, sig
   })
   request.on('socket', (socket) => {
     if (!socket.connecting) return
-    const timer = setTimeout(() => request.destroy(new Error('The connection could not be made in time.')), longestConnecting)
+    // Coded as Node does it: nothing was sent.
+    const giveUp = () =>
+      request.destroy(Object.assign(new Error('The connection could not be made in time.'), { code: 'ERR_SOCKET_CONNECTION_TIMEOUT' }))
+    const timer = setTimeout(giveUp, longestConnecting)
     socket.once('connect', () => clearTimeout(timer))
     socket.once('close', () => clearTimeout(timer))
   })

@@ -1,12 +1,16 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { readEnvironment } from '../../environment'
 import { startServer, type RunningServer } from '../../start'
 import { eventually } from '../test-opencode'
+import { endLeftServices } from './installed-opencode'
 import { writeService, writeWrapper } from './test-programs'
 
 let folder: string
@@ -114,3 +118,20 @@ it(
     expect(await readdir(join(folder, 'data/opencode-services'))).toHaveLength(1)
   },
 )
+
+it('leaves alone who has the port and the process number of an earlier service by now', async () => {
+  const stranger = createServer((_request, response) => response.writeHead(404).end()).listen(0, '127.0.0.1')
+  const bystander = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1_000)'])
+  try {
+    await Promise.all([once(stranger, 'listening'), once(bystander, 'spawn')])
+    const services = join(folder, 'strangers')
+    await mkdir(join(services, 'left/opencode'), { recursive: true })
+    const url = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`
+    await writeFile(join(services, 'left/opencode/service.json'), JSON.stringify({ url, pid: bystander.pid, password: 'secret' }))
+    await endLeftServices(services)
+    expect([bystander.signalCode, await readdir(services)]).toEqual([null, []])
+  } finally {
+    bystander.kill()
+    stranger.close()
+  }
+})

@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { z } from 'zod'
 import { runProgram } from '../../processes/run-program'
 import { basicAuthorization, sendRequest, type Target } from '../link/http-request'
-import { describeForeign, describeOld } from '../link/read-version'
+import { describeForeign, describeOld, readVersion, UnusableOpenCode } from '../link/read-version'
 import { isTooOld } from '../versions'
 import type { AgentProgram } from './agent-program'
 
@@ -80,10 +80,19 @@ export async function endLeftServices(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const file = registrationIn(join(folder, name))
     const { stop } = await loadService()
-    // The process number may be another program's by now, so it has to answer first.
-    if (await findService(file)) await stop({ file })
+    // Port and process number may be those of other programs by now, so it has to answer first.
+    const target = await findService(file)
+    if (target && (await isOpenCode(target))) await stop({ file })
     await rm(join(folder, name), { recursive: true, force: true })
   }
+}
+
+/** Whether or not it can be used. */
+function isOpenCode(target: Target): Promise<boolean> {
+  return readVersion(target).then(
+    () => true,
+    (error: unknown) => error instanceof UnusableOpenCode && error.version !== null,
+  )
 }
 
 /** Where OpenCode's own installer and package managers put it. Null: nowhere there. */

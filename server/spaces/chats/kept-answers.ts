@@ -6,8 +6,9 @@ import { writeFileSafely } from '../../storage/json-file'
 
 /** What a window reads beside a chat, again and again until it has it. */
 const keptPaths = ['/api/agent', '/api/command', '/api/location', '/api/mcp', '/api/model', '/api/model/default', '/api/vcs']
-/** Where nothing runs, nobody asks anything either. */
+/** Where nothing runs, nobody asks anything either. A configuration may hold keys, so none is written down. */
 const nothing: Record<string, unknown> = {
+  '/api/config': [],
   '/api/form': { data: [] },
   '/api/permission/request': { data: [] },
   '/api/shell': { data: [] },

@@ -335,6 +335,8 @@ test('reverting stops a session that is at work', async () => {
   await comeToRest(page, session)
   await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'stream seconds=20 rate=50' })
   await expect.poll(() => storeOf(session).getState().session_status[session.id]?.type, { timeout: 5_000 }).toBe('busy')
+  const isBusy = new OpenCodeApiError('session.revert.stage', 'It is still at work.', { tag: 'SessionBusyError' })
+  vi.spyOn(opencodeClient, 'stageRevert').mockRejectedValueOnce(isBusy)
   await revertToMessage(session.id, messageIds(session)[0]!)
   expect(revertOf(session)?.messageID).toBe(messageIds(session)[0])
   await expect.poll(() => storeOf(session).getState().session_status[session.id]?.type).toBe('idle')

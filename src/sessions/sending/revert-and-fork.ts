@@ -53,6 +53,23 @@ function placeOf(sessionId: string): Place {
   return { runtime: captureRuntime(), directory, store }
 }
 
+/** In milliseconds. */
+const longestRetrying = 5_000
+
+/** Asks OpenCode again for a while when this kind of refusal only says that it is too early. */
+async function retryWhile<Result>(tag: string, runtime: RuntimeGuard, ask: () => Promise<Result>): Promise<Result> {
+  const givesUpAt = Date.now() + longestRetrying
+  for (;;) {
+    try {
+      return await ask()
+    } catch (error) {
+      const isTooEarly = error instanceof OpenCodeApiError && error.tag === tag
+      if (!isTooEarly || !runtime.isCurrent() || Date.now() > givesUpAt) throw error
+      await pause(250)
+    }
+  }
+}
+
 /** Reads the session again and shows it so. Never rejects: what can't be read now is told by events, and what was done is done. */
 async function refreshSession(sessionId: string, { runtime, directory, store }: Place): Promise<void> {
   const chooseNewest = watchSessionRecord(store, sessionId)
@@ -104,7 +121,8 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   const before = readRevert(sessionId)
   setRevert(store, sessionId, { messageID: boundary })
   try {
-    await opencodeClient.stageRevert(sessionId, boundary, directory)
+    // A run that was just interrupted may take a moment to end.
+    await retryWhile('SessionBusyError', runtime, () => opencodeClient.stageRevert(sessionId, boundary, directory))
   } catch (error) {
     if (runtime.isCurrent()) setRevert(store, sessionId, before)
     throw error
@@ -218,20 +236,9 @@ export async function refreshSessionMessages(sessionId: string): Promise<void> {
 
 // ---- forking
 
-/** In milliseconds. A message that was sent reaches its session a moment later, and only then can be found in it. */
-const longestDelivery = 5_000
-
-async function forkBefore(sessionId: string, before: string | undefined, { directory, runtime }: Place): Promise<SessionRecord> {
-  const givesUpAt = Date.now() + longestDelivery
-  for (;;) {
-    try {
-      return await opencodeClient.forkSession(sessionId, { directory, before })
-    } catch (error) {
-      const isTooEarly = error instanceof OpenCodeApiError && error.tag === 'MessageNotFoundError'
-      if (!isTooEarly || !runtime.isCurrent() || Date.now() > givesUpAt) throw error
-      await pause(250)
-    }
-  }
+function forkBefore(sessionId: string, before: string | undefined, { directory, runtime }: Place): Promise<SessionRecord> {
+  // A message that was sent reaches its session a moment later, and only then can be found in it.
+  return retryWhile('MessageNotFoundError', runtime, () => opencodeClient.forkSession(sessionId, { directory, before }))
 }
 
 /** A new session that holds everything up to the end of this message's turn. Null when the window has changed its server. */

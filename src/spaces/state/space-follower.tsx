@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
+import { publishDirectoryConfig } from '../../config/opencode-configs'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
 import { enterProviderConnection } from '../../kit/pickers/models/missing-model'
@@ -11,6 +12,7 @@ import { refreshSessionsForDirectories } from '../../sessions/lists/load-session
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { enterSendCheck } from '../../shell/chat/send-checks'
+import { opencodeClient } from '../../runtime/opencode/client'
 import { sessionStrips } from '../../shell/chat/session-strips'
 import { spaceGroupParts } from '../../shell/space-group-parts'
 import { useUIStore } from '../../shell/ui-store'
@@ -70,12 +72,14 @@ async function readSpaces(): Promise<void> {
   await Promise.all([...(useSpacesStore.getState().journey?.keys() ?? [])].map((id) => refreshSpaceModes(id)))
 }
 
-/** Agents and models of the space that the window works in: before it ran, nobody could name them. */
+/** Configuration, agents and models of the space that the window works in: before it ran, nobody could name them. */
 function readCatalogue(spaceId: string): void {
   const { activeDirectoryKey: directory } = useConfigStore.getState()
   if (spaceIdOfDirectory(directory) !== spaceId) return
   const options = { directory, source: 'spaceStarted', fresh: true }
-  void Promise.allSettled([loadProviders(options), loadAgents(options)])
+  opencodeClient.clearConfigCache()
+  const readConfig = async () => publishDirectoryConfig(directory, await opencodeClient.getConfig(directory))
+  void Promise.allSettled([loadProviders(options), loadAgents(options), readConfig()])
 }
 
 /** The window works in a space, whose agent has keys and accounts of its own. */
