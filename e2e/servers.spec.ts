@@ -81,6 +81,29 @@ test.describe('with a password', () => {
     await openSettings(page, 'Devices and servers')
     await expect(page.getByText('This device')).toBeVisible()
   })
+
+  test('a link that is opened on this computer is offered wherever the window stands', async ({ page, home }) => {
+    const study = { v: 2, pairingId: 'a', secret: 'b', label: 'Study', candidates: [{ type: 'lan', url: 'http://localhost:1' }] }
+    const link = `morvalen://connect?v=2&p=${Buffer.from(JSON.stringify(study)).toString('base64url')}`
+    const openLink = () =>
+      page.evaluate((url) => {
+        localStorage.setItem('morvalen.host.hostActions', JSON.stringify([{ url }]))
+        dispatchEvent(new Event('morvalen:host-actions-ready'))
+      }, link)
+    const hosts = [{ id: 'home', label: 'Home', url: home.address }]
+    await useHost(page, 'desktop', { hosts: { hosts, defaultHostId: 'home', initialHostChoiceCompleted: true } })
+    await page.goto('/')
+    const lock = page.getByRole('dialog', { name: 'Sign in to Home' })
+    await expect(lock).toBeVisible()
+    await openLink()
+    await expect(lock.getByRole('button', { name: 'Connect to Study' })).toBeVisible()
+    for (const outcome of ['null-not-configured', 'remote-unreachable']) {
+      await page.goto(`/?boot=${outcome}`)
+      await expect(page.getByRole('heading', { name: /^Where shall|does not answer$/ })).toBeVisible()
+      await openLink()
+      await expect(page.getByLabel('Address or link of the server')).toHaveValue(link)
+    }
+  })
 })
 
 test('the desktop application works without a server of its own, until somebody chooses this computer again', async ({

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { get } from 'node:http'
+import { get, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -61,6 +61,13 @@ async function addPasskey(madeBy?: string): Promise<string> {
   const { passkeys } = server.services.authority
   const { requestId } = await passkeys.startRegistration({ origin: 'http://localhost', rpID: 'localhost' }, 'Key')
   return (await passkeys.finishRegistration(requestId, {}, madeBy)).id
+}
+
+/** The headers of a browser that has signed in by this passkey. */
+async function enterBy(passkey: string): Promise<Record<string, string>> {
+  const { authority, environment } = server.services
+  const { cookie, windowKey } = await authority.signIns.begin(false, passkey)
+  return { cookie: `morvalen_session_${environment.port}=${cookie}`, [windowHeader]: windowKey }
 }
 
 beforeAll(async () => {
@@ -167,6 +174,33 @@ describe('a password', () => {
     const visitor = visit()
     expect((await visitor.ask('POST', '/auth/session', { password })).status).toBe(401)
     expect(await visitor.isIn()).toBe(false)
+  })
+
+  it('that is new leaves nothing to whoever has held back the end of a call until then', async () => {
+    const thief = await signIn()
+    const identify = vi.spyOn(server.services.authority, 'identify')
+    const { requestId } = await server.services.authority.passkeys.startRegistration({ origin: 'http://localhost', rpID: 'localhost' }, '')
+    const calls = Object.entries({
+      '/api/client-auth/clients': { label: 'Spare' },
+      '/auth/passkey/register/finish': { requestId, response: {} },
+    }).map(([path, body]) => {
+      const text = JSON.stringify(body)
+      const headers = { cookie: thief.cookie(), [windowHeader]: thief.windowKey(), 'content-length': text.length }
+      const call = request(server.address + path, { method: 'POST', headers })
+      const status = new Promise((resolve) => {
+        call.once('response', (answer) => resolve(answer.resume().statusCode))
+        call.once('error', () => resolve('cut off'))
+      })
+      call.write(text.slice(0, -1))
+      return { status, finish: () => call.end(text.slice(-1)) }
+    })
+    await vi.waitFor(() => expect(identify).toHaveBeenCalledTimes(2))
+    identify.mockRestore()
+    onTestFinished(() => setPassword(password))
+    await setPassword(`${password}!`)
+    await expect.poll(() => thief.isIn()).toBe(false)
+    for (const { finish } of calls) finish()
+    expect(await Promise.all(calls.map(({ status }) => status))).not.toContain(200)
   })
 
   it('that is new sends everybody away who knew the former one, and spares paired devices', async () => {
@@ -300,13 +334,8 @@ describe('a device', () => {
     const { clients } = (await phone.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body
     const { id } = clients.find(({ isCaller }) => isCaller)!
     expect(clients.filter(({ invitedBy }) => invitedBy === id)).toHaveLength(1)
-    const byPasskey = visit()
-    const { cookie, windowKey } = await access.signIns.begin(false, await addPasskey(id))
-    const stay = () =>
-      byPasskey.ask('GET', '/api/version', undefined, {
-        cookie: `morvalen_session_${server.services.environment.port}=${cookie}`,
-        [windowHeader]: windowKey,
-      })
+    const byPasskey = await enterBy(await addPasskey(id))
+    const stay = () => visit().ask('GET', '/api/version', undefined, byPasskey)
     expect((await stay()).status).toBe(200)
 
     await owner.ask('DELETE', `/api/client-auth/clients/${id}`)
@@ -317,13 +346,11 @@ describe('a device', () => {
 
   it('that is removed takes along whoever came by its passkey, and what it has renewed by itself', async () => {
     const owner = await signIn()
-    const access = server.services.authority
     const phone = visit('network', (await (await pair(owner)).redeem()).body.clientToken)
     const { id } = (await phone.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body.clients.find(
       ({ isCaller }) => isCaller,
     )!
-    const { cookie, windowKey } = await access.signIns.begin(false, await addPasskey(id))
-    const byPasskey = { cookie: `morvalen_session_${server.services.environment.port}=${cookie}`, [windowHeader]: windowKey }
+    const byPasskey = await enterBy(await addPasskey(id))
     const add = async (visitor: Visitor, headers?: Record<string, string>) =>
       visit(
         'network',
@@ -365,6 +392,16 @@ describe('a device', () => {
     await setPassword('another password')
     await expect.poll(() => spare.isIn()).toBe(false)
     await expect.poll(() => server.services.authority.passkeys.list()).toEqual([])
+  })
+
+  it('that somebody has made who came by a passkey goes with that', async () => {
+    const owner = await signIn()
+    const passkey = await addPasskey()
+    const made = await visit().ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' }, await enterBy(passkey))
+    const spare = visit('network', made.body.token)
+    expect(await spare.isIn()).toBe(true)
+    await owner.ask('DELETE', `/auth/passkey/${passkey}`)
+    expect(await spare.isIn()).toBe(false)
   })
 
   it('that comes again takes the place of its earlier self', async () => {

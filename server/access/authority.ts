@@ -162,7 +162,7 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     async identify(request, { allowUrlToken }) {
       const { way, onAuthority } = arrivalOf(request)
       const caller = findCaller(request, way, allowUrlToken)
-      if (caller) onAuthority?.()
+      if (caller) onAuthority?.(caller)
       return caller
     },
     holdsUrlToken: (request) => callerOfToken(request, arrivalOf(request).way) !== null,

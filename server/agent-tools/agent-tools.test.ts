@@ -127,6 +127,25 @@ it('gives a session that an agent starts no more rights and no other place than 
   }, eventually)
 })
 
+it('holds a session that an agent starts to the rules of its own session', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory: join(folder, 'project') } })
+  const permissions = [{ action: 'edit', resource: '*', effect: 'deny' }]
+  const { openCode } = server.services
+  const send = openCode.request.bind(openCode)
+  const created: unknown[] = []
+  // The demonstration knows no such rules.
+  const request = vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
+    if (path === '/api/session') created.push(JSON.parse(String(init?.body)))
+    const answer = await send(path, init)
+    return path === `/api/session/${sessionID}` ? Response.json({ data: { ...(await answer.json()).data, permissions } }) : answer
+  })
+  const findCall = async () => ({ id: 'call', sessionID })
+  const start = { action: 'start', prompt: 'Hello' } as never
+  await control.run(start, { services: server.services, findCall, signal: new AbortController().signal }).catch(() => {})
+  request.mockRestore()
+  expect(created).toMatchObject([{ permissions }])
+})
+
 it('opens no page elsewhere for an agent that may not fetch it', async () => {
   const directory = join(folder, 'project')
   const rule = (resource: string, effect: string) => ({ action: 'webfetch', resource, effect })

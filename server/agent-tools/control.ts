@@ -73,7 +73,7 @@ async function listSessions(services: Services) {
     .map(({ id, title, location, time }) => ({ id, title, directory: location.directory, updatedAt: new Date(time.updated).toISOString() }))
 }
 
-/** With the agent and in the folder of its caller: it may do no more than that one. */
+/** With the agent and rules and in the folder of its caller: it may do no more than that one. */
 async function startSession(services: Services, request: z.output<typeof input>, call: SessionCall): Promise<string> {
   const { prompt: text, title } = request
   if (!text?.trim()) throw new Error('prompt is required')
@@ -85,7 +85,13 @@ async function startSession(services: Services, request: z.output<typeof input>,
   const id = createSessionId()
   const stopListening = reportEnd(services, { id, title }, call.sessionID)
   await services.prompts
-    .start({ id, directory: caller.location.directory, title, prompt: { text, isOfAgent: true, model, agent: caller.agent } })
+    .start({
+      id,
+      directory: caller.location.directory,
+      title,
+      permissions: caller.permissions,
+      prompt: { text, isOfAgent: true, model, agent: caller.agent },
+    })
     .catch((error: unknown) => {
       stopListening()
       throw error

@@ -44,9 +44,9 @@ export function describeVisitor(request: Request): string {
   return `Somebody at ${address} (${way})`
 }
 
-/** Whoever makes a guarded call. */
+/** Whoever makes a guarded call, while their right holds. Ask after reading the body: its end may be held back until others are sent away. */
 export function callerOf(request: Request): Caller {
   const caller = callers.get(request)
-  if (!caller) throw new HttpFailure(401, 'Sign in first.', { code: 'signed-out' })
+  if (!caller || caller.ended.aborted) throw new HttpFailure(401, 'Sign in first.', { code: 'signed-out' })
   return caller
 }

@@ -38,6 +38,8 @@ export type NewSession = {
   title?: string
   metadata?: Record<string, unknown>
   permissionMode?: PermissionMode
+  /** Rules of its own, beside those of its agent. */
+  permissions?: SessionInfo['permissions']
   /** The first prompt of the session. */
   prompt: TypedPrompt
 }
@@ -77,11 +79,11 @@ export function createPrompts(services: Needed): Prompts {
   }
 
   return {
-    async start({ id = createSessionId(), directory, title, metadata, permissionMode, prompt }) {
+    async start({ id = createSessionId(), directory, title, metadata, permissionMode, permissions, prompt }) {
       const { agent, model } = prompt
       await assertAgentExists(openCode, directory, agent)
       const reference = model && { providerID: model.providerID, id: model.modelID, variant: model.variant }
-      const body = { id, title, agent, location: { directory }, ...(model && !isAuto(model) && { model: reference }) }
+      const body = { id, title, agent, location: { directory }, permissions, ...(model && !isAuto(model) && { model: reference }) }
       const { data: session } = await askOpenCode<{ data: SessionInfo }>(openCode, '/api/session', { method: 'POST', directory, body })
       if (metadata) await sessions.patchMetadata(id, metadata)
       if (permissionMode) await permissionModes.change(scopeOf(directory), id, permissionMode)

@@ -35,15 +35,17 @@ export class HostChannel {
   #busyStreams = 0
   #isEnded = false
   readonly #silence: ReturnType<typeof setTimeout>
-  #hasAuthority = false
+  /** Of whoever has shown a token last. */
+  #right: AbortSignal | null = null
   /** One address for all devices: nobody gets more tries at a password by connecting more often. */
-  readonly arrival: Arrival = { way: 'relay', address: 'relay', onAuthority: () => void (this.#hasAuthority = true) }
+  readonly arrival: Arrival = { way: 'relay', address: 'relay', onAuthority: ({ ended }) => this.#follow(ended) }
 
   constructor(
     private readonly socket: WebSocket,
     private readonly keys: ChannelKeys,
     readonly server: Server,
     private readonly onEnd: () => void,
+    private readonly onRightEnded: () => void,
   ) {
     this.#silence = setTimeout(() => this.end(), longestSilence)
     socket.on('message', (data: Buffer, isBinary) => {
@@ -54,15 +56,22 @@ export class HostChannel {
     socket.once('close', () => this.end())
   }
 
-  /** Nobody has shown a token yet. */
+  /** Nobody has shown a token that still holds. */
   get isOfStranger(): boolean {
-    return !this.#hasAuthority
+    return this.#right?.aborted ?? true
+  }
+
+  #follow(right: AbortSignal | null): void {
+    this.#right?.removeEventListener('abort', this.onRightEnded)
+    this.#right = right
+    if (!this.#isEnded) right?.addEventListener('abort', this.onRightEnded)
   }
 
   end(): void {
     if (this.#isEnded) return
     this.#isEnded = true
     clearTimeout(this.#silence)
+    this.#follow(null)
     this.#link?.end()
     for (const stream of [...this.#streams.values()]) stream.end()
     this.#streams.clear()

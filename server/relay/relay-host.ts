@@ -144,10 +144,21 @@ export class RelayHost {
 
   #serve(name: string): void {
     const { keys, server } = this.options
-    if (this.#channels.size >= fewPlacesLeft) [...this.#channels].find(({ isOfStranger }) => isOfStranger)?.end()
+    this.#makeRoom()
     if (this.#channels.size >= mostChannels) return
-    const channel: HostChannel = new HostChannel(this.#open(name), keys, server, () => this.#channels.delete(channel))
+    const channel: HostChannel = new HostChannel(
+      this.#open(name),
+      keys,
+      server,
+      () => this.#channels.delete(channel),
+      // A relay without a free place names no further device.
+      () => this.#makeRoom(),
+    )
     this.#channels.add(channel)
+  }
+
+  #makeRoom(): void {
+    if (this.#channels.size >= fewPlacesLeft) [...this.#channels].find(({ isOfStranger }) => isOfStranger)?.end()
   }
 }
 

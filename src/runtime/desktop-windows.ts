@@ -37,8 +37,21 @@ export async function takePendingOpenSessionRequests(): Promise<OpenRequest[]> {
   })
 }
 
-/** Links of other servers that were opened on this computer. The shell names each once, and tells of new ones by `morvalen:host-actions-ready`. */
-export async function takeOpenedConnectLinks(): Promise<string[]> {
+/**
+ * Hands on the links of other servers that are opened on this computer, also those from before. The shell names each once: what `mayTake`
+ * refuses is left for the next who follows them. Answers how to stop.
+ */
+export function followConnectLinks(open: (link: string) => unknown, mayTake = () => true): () => void {
+  if (!isDesktopShell()) return () => {}
+  const take = async () => {
+    if (mayTake()) for (const link of await takeOpenedConnectLinks()) await open(link)
+  }
+  window.addEventListener('morvalen:host-actions-ready', take)
+  void take()
+  return () => window.removeEventListener('morvalen:host-actions-ready', take)
+}
+
+async function takeOpenedConnectLinks(): Promise<string[]> {
   const answer = await ask('desktop_take_host_actions')
   const actions = Array.isArray(answer?.actions) ? answer.actions : []
   return actions.filter(isRecord).flatMap(({ url }) => (typeof url === 'string' ? [url] : []))

@@ -48,18 +48,19 @@ test('the refusal of a server that the window has left says nothing about the ne
   expect(state()).toBe('ok')
 })
 
-test('a window whose token has ended by the sign-in of another one takes the newer token, and is not locked', async () => {
-  const shell = installDesktopShell({
-    hosts: [{ id: 'desk', label: 'Desk', url: 'https://one.test', clientToken: 'newer' }],
-    defaultHostId: 'desk',
-  })
+test('a window whose token has ended by the sign-in of another one takes the newer token, once that is saved, and is not locked', async () => {
+  const host = { id: 'desk', label: 'Desk', url: 'https://one.test', clientToken: 'older' }
+  const shell = installDesktopShell({ hosts: [host], defaultHostId: 'desk' })
   vi.stubGlobal(
     'fetch',
     async (_address: string, init?: RequestInit) =>
       new Response('{}', { status: new Headers(init?.headers).get('authorization') === 'Bearer newer' ? 200 : 401 }),
   )
   setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', runtimeKey: 'host:desk', clientToken: 'older' })
-  await checkSessionAuth()
+  const check = checkSessionAuth()
+  await pause(200)
+  host.clientToken = 'newer'
+  await check
   expect([state(), (await runtimeFetch('/api/config')).status]).toEqual(['ok', 200])
   shell.remove()
 })

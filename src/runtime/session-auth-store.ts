@@ -1,5 +1,7 @@
 import { create } from 'zustand'
+import { pause } from '../lib/pause'
 import { hasHostKeeper } from './hosts/host-keeper'
+import { isVSCodeWebView } from './platform'
 import { observeRequests, runtimeFetch } from './request'
 import { captureRuntime, type RuntimeGuard } from './runtime-guard'
 
@@ -21,9 +23,14 @@ export const SessionAuthState = create<SessionAuth>()((set) => ({
 
 let running: { runtime: RuntimeGuard; check: Promise<void> } | null = null
 const longestCheck = 15_000
+const timeToSave = 1_000
 
-/** Asks the server whether the session is valid. Never fails: no answer changes nothing. All who ask meanwhile wait for the one answer. */
+/**
+ * Asks the server whether the session is valid. Never fails: no answer changes nothing. All who ask meanwhile wait for the one answer. An
+ * editor's window is its host's to open and close.
+ */
 export function checkSessionAuth(): Promise<void> {
+  if (isVSCodeWebView()) return Promise.resolve()
   if (running?.runtime.isCurrent()) return running.check
   const runtime = captureRuntime()
   const own = { runtime, check: check(runtime).finally(() => running === own && (running = null)) }
@@ -35,7 +42,7 @@ async function check(runtime: RuntimeGuard): Promise<void> {
   try {
     const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include', signal: AbortSignal.timeout(longestCheck) })
     if (!runtime.isCurrent()) return
-    if (status === 401 && hasHostKeeper() && (await (await import('./hosts/newer-token')).takeNewerToken())) return await check(runtime)
+    if (status === 401 && hasHostKeeper() && (await findNewerToken())) return await check(runtime)
     if (!runtime.isCurrent()) return
     const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
     // Whoever is signing in already needs not be told.
@@ -44,6 +51,12 @@ async function check(runtime: RuntimeGuard): Promise<void> {
   } catch {
     // Unreachable is not signed out.
   }
+}
+
+/** Another window that signs in ends this one's token a moment before it has saved its own. */
+async function findNewerToken(): Promise<boolean> {
+  const { takeNewerToken } = await import('./hosts/newer-token')
+  return (await takeNewerToken()) || (await pause(timeToSave).then(takeNewerToken))
 }
 
 /** Checks the session whenever the server refuses a call for want of one. */

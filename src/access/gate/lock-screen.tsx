@@ -2,16 +2,17 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { parseUrl } from '../../lib/parse-url'
+import { followConnectLinks } from '../../runtime/desktop-windows'
 import { getApiBaseUrl, getRelayTunnel } from '../../runtime/endpoint'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { leaveServer } from '../../runtime/hosts/host-routes'
-import { isPhoneShell } from '../../runtime/platform'
+import { isMiniChatWindow, isPhoneShell } from '../../runtime/platform'
 import { isLoopbackHost, pageOrigin } from '../../runtime/server-address'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
 import { connectBy } from '../servers/go-to-server'
-import { OfferedServer } from '../servers/offered-server'
+import { OfferedServer, useOfferedLink } from '../servers/offered-server'
 import { ConnectingProblem } from '../servers/scan-button'
 import { ServerSwitcher } from '../servers/server-switcher'
 import { useConnecting } from '../servers/use-connecting'
@@ -42,7 +43,7 @@ export function LockScreen() {
         </h1>
         <p className="text-ui text-pretty text-muted-foreground">{describe(entrance, server, t)}</p>
       </header>
-      {isPhoneShell() && <Offer />}
+      {hasHostKeeper() && <Offer />}
       {entrance.kind === 'limited' && (
         <Button className="w-full" onClick={() => void readEntrance().then(take)}>
           {t('sessionAuth.error.retry')}
@@ -69,9 +70,10 @@ export function LockScreen() {
   )
 }
 
-/** Whoever reads the code of a server with the phone's own camera comes here, too. */
+/** Whoever opens the link of a server, or reads its code with the phone's own camera, comes here, too. */
 function Offer() {
   const connecting = useConnecting(connectBy)
+  useEffect(() => (isMiniChatWindow() ? undefined : followConnectLinks((link) => useOfferedLink.setState({ link }))), [])
   return (
     <div className="flex flex-col gap-2 empty:hidden">
       <OfferedServer connecting={connecting} />

@@ -62,6 +62,14 @@ test.each<[string, { answers: string | null; address: string; by?: DesktopHost }
   shell.remove()
 })
 
+test('a server that is added in place of a lost one does not get its name', async () => {
+  const shell = installDesktopShell({ hosts: [saved], defaultHostId: 'a' })
+  vi.stubGlobal('fetch', async () => Response.json({ serverId: 'other' }))
+  const answer = await saveServerByAddress('http://10.0.0.2', 'Desk', () => true, { known: saved, isLost: true })
+  expect(answer).toMatchObject({ kind: 'saved', host: { label: '10.0.0.2' } })
+  shell.remove()
+})
+
 test.each([
   ['follows it', true],
   ['may not follow it', false],

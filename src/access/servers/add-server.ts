@@ -103,7 +103,8 @@ export async function saveServerByAddress(
     ...kept,
     ...(token && { clientToken: token }),
     id: kept.id ?? randomId(),
-    label: label.trim() || kept.label || hostDisplayLabel(address),
+    // The form has filled in the name of the known one, which may not be the server that was found.
+    label: (label !== known?.label && label.trim()) || kept.label || hostDisplayLabel(address),
     url: address,
     apiUrl: address,
   }

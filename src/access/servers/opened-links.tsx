@@ -1,19 +1,11 @@
 import { useEffect } from 'react'
-import { takeOpenedConnectLinks } from '../../runtime/desktop-windows'
-import { isDesktopShell } from '../../runtime/platform'
+import { followConnectLinks } from '../../runtime/desktop-windows'
+import { isWindowLocked } from '../gate/session-lock'
 import { askToConnect, connectAsAgreed, readServerName } from './asked-connection'
 
-/** Draws nothing. Offers the servers whose links somebody opens on this computer. */
+/** Draws nothing. Offers the servers whose links somebody opens on this computer. A locked window does so by its own screen. */
 export function OpenedLinks() {
-  useEffect(() => {
-    if (!isDesktopShell()) return undefined
-    const take = async () => {
-      for (const link of await takeOpenedConnectLinks()) await offerServer(link)
-    }
-    window.addEventListener('morvalen:host-actions-ready', take)
-    void take()
-    return () => window.removeEventListener('morvalen:host-actions-ready', take)
-  }, [])
+  useEffect(() => followConnectLinks(offerServer, () => !isWindowLocked()), [])
   return null
 }
 

@@ -42,7 +42,8 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
       if (found.isInside) setOpen(true)
       if (found.text.endsWith('remoteLanNeedsPassword')) {
         // The password's field is there only once the password is kept.
-        setDraft({ ...draft, auth: { ...auth, morvalenPassword: { store: 'settings', ...auth.morvalenPassword, enabled: true } } })
+        if (!isKept(auth.morvalenPassword))
+          setDraft({ ...draft, auth: { ...auth, morvalenPassword: { enabled: true, store: 'settings' } } })
         setTimeout(() => password.current?.focus())
       }
       return
@@ -244,18 +245,21 @@ type PasswordProps = {
   onChange: (setting: SshPasswordSetting | undefined) => void
 }
 
+/** The shell may note that somebody doesn't want it kept, and would drop what is typed here. */
+const isKept = (setting: SshPasswordSetting | undefined): setting is SshPasswordSetting =>
+  setting?.enabled === true && setting.store !== 'never'
+
 /** Whoever keeps it here is told how. Otherwise it is asked for each time. */
 function Password({ ref, label, setting, onChange }: PasswordProps) {
   const { t } = useI18n()
-  const isKept = setting?.enabled === true
   return (
     <div className="flex flex-col gap-2">
       <Toggle
         label={t('settings.remoteInstances.ssh.keepPassword', { label })}
-        isOn={isKept}
+        isOn={isKept(setting)}
         onChange={(isOn) => onChange(isOn ? { enabled: true, store: 'settings' } : undefined)}
       />
-      {isKept && (
+      {isKept(setting) && (
         <>
           <SecretField
             ref={ref}

@@ -52,6 +52,7 @@ it('counts a session for its subagents, and puts first what waits for the user',
 it('shows exactly the command that it lets allow, and "always" only for that one', () => {
   const asked: [Partial<PermissionRequest>, kind: string, canSave: boolean, label?: string][] = [
     [{ resources: ['git status'], save: ['git status'] }, 'permission', true, 'shell: git status'],
+    [{ resources: ['git status'], message: 'Morvalen has checked this' }, 'permission', false, 'shell: git status'],
     [{ resources: ['git status'], save: ['git *'] }, 'permission', false],
     [{ resources: ['git status'], save: ['*'] }, 'permission', false],
     [

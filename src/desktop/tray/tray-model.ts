@@ -134,9 +134,9 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
 function describePermission(request: PermissionRequest): Pick<TrayApproval, 'kind' | 'id' | 'label' | 'canSave'> {
   const { id, resources, save, metadata = {} } = request
   const action = actionOf(request)
-  const text = [action, describeRequest(request, summarizePermission(action, resources, metadata), (path) => path)]
-    .filter(Boolean)
-    .join(': ')
+  // The agent's own words would read like a part of what is asked.
+  const asked = { ...request, message: undefined }
+  const text = [action, describeRequest(asked, summarizePermission(action, resources, metadata), (path) => path)].filter(Boolean).join(': ')
   const isReadable = text.length <= longestLabel && !/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(text)
   const coversMore = listUnseenAlways(request).length > 0 || alwaysAllowPatterns(request).some((pattern) => !resources.includes(pattern))
   return {

@@ -1,6 +1,8 @@
 import { pause } from '../../lib/pause'
+import { readJson, writeText } from '../browser-storage'
 import { deriveRuntimeKey, getRuntimeKey } from '../endpoint'
-import { type DesktopHost, readDesktopHosts } from './desktop-hosts'
+import { runtimeState } from '../endpoint-state'
+import { type DesktopHost, parseDesktopHost, readDesktopHosts } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey } from './host-addresses'
 
 const longestReading = 3_000
@@ -20,14 +22,29 @@ export function isCurrentHost(host: DesktopHost): boolean {
   return hasRuntimeKey(host, getRuntimeKey())
 }
 
+const lastKey = 'morvalen.servers.ofWindow'
 let last: DesktopHost | null = null
 
 /** Null: it is not saved, or the shell does not say. */
 export async function findCurrentHost(): Promise<DesktopHost | null> {
+  last ??= recallHost()
   const list = await readDesktopHosts().catch(() => null)
   const host = list?.hosts.find(isCurrentHost) ?? null
-  last = host ?? last
+  if (host) rememberHost(host)
   return host
+}
+
+/** Also for after a reload: somebody may delete it from the list before. The page has its secrets from the shell. */
+function rememberHost(host: DesktopHost): void {
+  last = host
+  const { clientToken: _token, requestHeaders: _headers, ...known } = host
+  writeText(lastKey, JSON.stringify(known), 'sessionStorage')
+}
+
+function recallHost(): DesktopHost | null {
+  const host = parseDesktopHost(readJson(lastKey, 'sessionStorage'))
+  const { clientToken, headers } = runtimeState()
+  return host && isCurrentHost(host) ? { ...host, clientToken: clientToken ?? undefined, requestHeaders: headers } : null
 }
 
 /** The same, and also one that somebody has deleted from the list, or that the shell keeps to itself, while the window works with it. */

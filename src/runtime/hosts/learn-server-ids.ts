@@ -1,4 +1,5 @@
 import { connectionCandidates } from '../../contract/devices'
+import { pause } from '../../lib/pause'
 import { getApiBaseUrl, isSshForwarded, onRuntimeEndpointChanged, onRuntimeRouteChanged } from '../endpoint'
 import { runtimeFetch } from '../request'
 import { captureRuntime } from '../runtime-guard'
@@ -9,6 +10,9 @@ import { hostServerId } from './host-addresses'
 import { readServerId } from './server-id'
 
 const longestAnswer = 10_000
+/** A server with a new identity has other keys at the relay, and mostly is there again only a moment later. */
+const timeToReturn = 10_000
+const pauseBetweenLooks = 500
 
 /** Notes for servers that were saved without it who they are: those that let this window in. Answers how to stop. */
 export function learnServerIds(): () => void {
@@ -24,10 +28,14 @@ export function learnServerIds(): () => void {
 export async function learnNewIdentity(): Promise<void> {
   const host = await findCurrentHost()
   if (!host) return
-  const answer = await runtimeFetch('/api/client-auth/connection/candidates', { signal: AbortSignal.timeout(longestAnswer) })
-  const { serverId, candidates } = connectionCandidates.parse(await answer.json())
-  // A server with a new identity has other keys at the relay, and mostly isn't there again yet.
-  if (isCurrentHost(host)) await updateDesktopHost(host.id, { serverId, relay: relayOf(candidates.find(({ type }) => type === 'relay')) })
+  for (const end = Date.now() + timeToReturn; ; await pause(pauseBetweenLooks)) {
+    const answer = await runtimeFetch('/api/client-auth/connection/candidates', { signal: AbortSignal.timeout(longestAnswer) })
+    const { serverId, candidates } = connectionCandidates.parse(await answer.json())
+    const relay = relayOf(candidates.find(({ type }) => type === 'relay'))
+    if (!isCurrentHost(host)) return
+    await updateDesktopHost(host.id, { serverId, relay })
+    if (relay || !host.relay || Date.now() > end) return
+  }
 }
 
 async function learnServerId(): Promise<void> {

@@ -41,9 +41,10 @@ app.post('/prompt', async (context) => {
   prompts.push(await context.req.text())
   return context.body(null, 204)
 })
+let right = new AbortController()
 /** As the server does when somebody shows a token. */
 app.get('/known', ({ req, body }) => {
-  arrivalOf(req.raw).onAuthority?.()
+  arrivalOf(req.raw).onAuthority?.({ kind: 'client', id: 'device', way: 'relay', ended: right.signal })
   return body(null, 204)
 })
 app.get('/large', () => new Response(large))
@@ -306,6 +307,19 @@ test('a refusal for good is told at once, until somebody asks to try again', asy
   await vi.waitFor(async () => {
     client.retry()
     expect((await client.fetch('/missing')).status).toBe(404)
+  }, 5_000)
+})
+
+test('a device that is removed loses its places, also when it has taken all', async () => {
+  for (let places = 0; places < 32; places += 1) await connect().fetch('/known')
+  const client = connect()
+  await expect(client.fetch('/known')).rejects.toThrow('Too many devices')
+  const former = right
+  right = new AbortController()
+  former.abort()
+  await vi.waitFor(async () => {
+    client.retry()
+    expect((await client.fetch('/known')).status).toBe(204)
   }, 5_000)
 })
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { listSshForwards, type SshForward } from '../../runtime/hosts/ssh-forwards'
+import { isDesktopShell } from '../../runtime/platform'
 import { DropdownMenuCheckboxItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { type ActionEntry, editAction } from './action-entries'
 import type { ProjectSetupState } from './use-project-setup'
@@ -8,15 +9,19 @@ import type { ProjectSetupState } from './use-project-setup'
 /** What an action serves on another machine is opened by the port that SSH brings from there. */
 export function ActionForward({ entry, change }: Pick<ProjectSetupState, 'change'> & { entry: ActionEntry }) {
   const { t } = useI18n()
-  const [forwards, setForwards] = useState<readonly SshForward[]>([])
+  const [forwards, setForwards] = useState<readonly SshForward[] | null>(null)
   useEffect(() => void listSshForwards().then(setForwards), [])
   const chosen = entry.action.desktopOpenSshForward
-  if (forwards.length === 0) return null
+  // Elsewhere nobody can tell, and nothing is opened.
+  if (!isDesktopShell() || !forwards) return null
+  const isGone = chosen !== undefined && !forwards.some(({ id }) => id === chosen)
+  const offered = isGone ? [...forwards, { id: chosen, label: t('settings.projects.actions.forwardGone') }] : forwards
+  if (offered.length === 0) return null
   return (
     <>
       <DropdownMenuSeparator />
       <DropdownMenuLabel>{t('settings.projects.actions.openForward')}</DropdownMenuLabel>
-      {forwards.map(({ id, label }) => (
+      {offered.map(({ id, label }) => (
         <DropdownMenuCheckboxItem
           key={id}
           checked={id === chosen}

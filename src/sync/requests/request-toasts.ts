@@ -35,9 +35,9 @@ type Announcement = {
 
 /** Answers whether a toast was shown. */
 function showPermissionToast({ permission, ...announcement }: Announcement & { permission: PermissionRequest }): boolean {
-  const { id, sessionID, message, action, resources } = permission
+  const { id, sessionID, action, resources } = permission
   const asked = [action.trim(), resources.join(', ').slice(0, longestExcerpt)].filter(Boolean).join(': ')
-  const description = message?.trim() || asked || translateNow('chat.toast.permission.description')
+  const description = asked || translateNow('chat.toast.permission.description')
   const title = translateNow('chat.toast.permission.title')
   return showRequestToast({ ...announcement, kind: 'permission', id, sessionID, title, description })
 }

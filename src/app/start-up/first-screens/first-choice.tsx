@@ -7,10 +7,17 @@ import { ThisComputer } from './this-computer'
 
 type Place = 'localInstall' | 'connectRemote'
 
+type FirstChoiceProps = {
+  isLocalAvailable: boolean
+  /** Of a server that somebody has chosen already. */
+  link: string | undefined
+  onContinue: () => void
+}
+
 /** The first start: with this computer's own server, or with one that runs elsewhere. */
-export function FirstChoice({ isLocalAvailable, onContinue }: { isLocalAvailable: boolean; onContinue: () => void }) {
+export function FirstChoice({ isLocalAvailable, link, onContinue }: FirstChoiceProps) {
   const { t } = useI18n()
-  const [place, setPlace] = useState<Place>(isLocalAvailable ? 'localInstall' : 'connectRemote')
+  const [place, setPlace] = useState<Place>(isLocalAvailable && !link ? 'localInstall' : 'connectRemote')
   return (
     <>
       <BootHeading title={t('onboarding.chooser.title')}>{t('onboarding.chooser.description')}</BootHeading>
@@ -23,7 +30,7 @@ export function FirstChoice({ isLocalAvailable, onContinue }: { isLocalAvailable
           onChange={setPlace}
         />
       )}
-      {place === 'localInstall' ? <ThisComputer onContinue={onContinue} /> : <OtherServer />}
+      {place === 'localInstall' ? <ThisComputer onContinue={onContinue} /> : <OtherServer link={link} />}
     </>
   )
 }

@@ -7,8 +7,16 @@ import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { restartWith } from '../../../runtime/hosts/restart-with'
 
-/** Begins with a saved server, or with one that is added here. `lost`: the one that can't be used, and may have another address by now. */
-export function OtherServer({ except, lost }: { except?: string; lost?: DesktopHost }) {
+type OtherServerProps = {
+  except?: string
+  /** The one that can't be used, and may have another address by now. */
+  lost?: DesktopHost
+  /** Of the one to add. */
+  link?: string
+}
+
+/** Begins with a saved server, or with one that is added here. */
+export function OtherServer({ except, lost, link }: OtherServerProps) {
   const { t } = useI18n()
   const [saved, setSaved] = useState<readonly DesktopHost[]>([])
   const [isUnread, setUnread] = useState(false)
@@ -57,8 +65,9 @@ export function OtherServer({ except, lost }: { except?: string; lost?: DesktopH
         </ul>
       )}
       <ServerForm
-        key={lost?.id}
-        host={lost}
+        key={link ?? lost?.id}
+        host={link ? undefined : lost}
+        address={link}
         isLost
         submitLabel={t('onboarding.remoteConnection.actions.connectAndRestart')}
         onSaved={({ id }) => begin(id)}

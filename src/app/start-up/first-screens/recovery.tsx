@@ -21,14 +21,18 @@ const texts = {
 export function Recovery({
   screen,
   isLocalAvailable,
+  link,
 }: {
   screen: Extract<DesktopBootScreen, { screen: 'recovery' }>
   isLocalAvailable: boolean
+  /** Of another server. */
+  link: string | undefined
 }) {
   const { t } = useI18n()
   const { variant, hostId, url } = screen
   const [host, setHost] = useState<DesktopHost | null>(null)
-  const [isChoosing, setChoosing] = useState(!isLocalAvailable)
+  const [wantsOther, setWantsOther] = useState(!isLocalAvailable)
+  const isChoosing = wantsOther || link !== undefined
   const [isBeginning, setBusy] = useState(false)
   const [isUpdating, setUpdating] = useState(false)
   const isBusy = isBeginning || isUpdating
@@ -83,7 +87,7 @@ export function Recovery({
             </Button>
           )}
           {!isChoosing && (
-            <Button variant="outline" className="grow" disabled={isBusy} onClick={() => setChoosing(true)}>
+            <Button variant="outline" className="grow" disabled={isBusy} onClick={() => setWantsOther(true)}>
               <Icon name="server" />
               {t('onboarding.desktopRecovery.common.useRemote')}
             </Button>
@@ -97,7 +101,7 @@ export function Recovery({
       )}
       {/* What answers at a wrong address is no reason to keep that. */}
       {isChoosing && !isUpdating && (
-        <OtherServer except={hostId} lost={variant === 'remote-wrong-service' ? undefined : (host ?? undefined)} />
+        <OtherServer except={hostId} lost={variant === 'remote-wrong-service' ? undefined : (host ?? undefined)} link={link} />
       )}
     </>
   )

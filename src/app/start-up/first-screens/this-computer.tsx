@@ -64,7 +64,7 @@ export function ThisComputer({ onContinue }: { onContinue: () => void }) {
       // The path of another one may be half typed, and would vanish.
       const isWriting =
         document.activeElement?.matches('input, textarea') === true || document.querySelector('form[data-unsaved="true"]') !== null
-      if (!(found === 'found' && wasMissing && isWriting)) setFinding(found)
+      if (!(found !== 'missing' && wasMissing && isWriting)) setFinding(found)
       if (found === 'found' && wasMissing && !isWriting) return void beginLatest.current(true)
       wasMissing ||= found === 'missing'
       timer = setTimeout(look, period)
