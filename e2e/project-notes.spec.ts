@@ -41,6 +41,9 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await panel.getByRole('button', { name: 'Tides', exact: true }).click()
   const editor = panel.getByRole('textbox', { name: 'Text of the note' })
   await expect(editor).toContainText('Low at noon')
+  // The pressed card has made room for the note, and with it the focus is gone.
+  await page.keyboard.type('Moon')
+  await chatOf(page).expectEmpty()
   expect(await findBarriers(page)).toEqual([])
 
   const {
@@ -84,11 +87,10 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
   const panel = panelOf(page)
   await panel.getByRole('button', { name: 'To-dos' }).click()
   const field = panel.getByRole('textbox', { name: 'What is to be done?' })
-  await page.keyboard.type('Paint the boat')
-  await page.keyboard.press('Enter')
-  for (const text of ['Mend the net', 'Buy rope']) {
-    await field.fill(text)
-    await field.press('Enter')
+  for (const text of ['Paint the boat', 'Mend the net', 'Buy rope']) {
+    await page.keyboard.type(text)
+    await panel.getByRole('button', { name: 'Add the to-do' }).click()
+    await expect(field).toHaveValue('')
   }
   const rows = panel.getByRole('listitem')
   await expect(rows).toHaveText(['Paint the boat', 'Mend the net', 'Buy rope'])

@@ -116,9 +116,10 @@ export async function removePlanText(shelf: ContextShelf, plan: StoredPlan): Pro
 
 /** What is there by now stays: another window has brought it back, or it is the file of somebody else. */
 export async function putPlanTextBack(shelf: ContextShelf, plan: StoredPlan, text: string): Promise<void> {
-  if (!plan.sharedAs) return writeOwnText(shelf, plan.id, text)
+  const putBack = (path: string) => editText(path, (held) => held ?? text, { isPrivate: !plan.sharedAs })
+  if (!plan.sharedAs) return putBack(ownPath(shelf, plan.id))
   if (!shelf.sharedFolder) throw new HttpFailure(409, 'The project has no folder for shared plans any more.', { code: 'no-plan-folder' })
-  await editText(join(shelf.sharedFolder, plan.sharedAs), (held) => held ?? text)
+  await putBack(join(shelf.sharedFolder, plan.sharedAs))
 }
 
 // ---- what a text says of itself

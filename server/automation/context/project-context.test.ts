@@ -161,6 +161,19 @@ test('what an agent deletes comes back as it was, also from two windows at once'
   expect(withoutTimes(after)).toEqual(withoutTimes(before))
 })
 
+test('whoever brings a plan back that is there again spoils nothing that was written since', async () => {
+  const { id } = await createPlan('Bake a cake')
+  await runTool({ action: 'remove', kind: 'plan', id })
+  const removal = publish.mock.calls.find(([type]) => type === 'morvalen:knowledge-removed')![1] as { id: string }
+  const undo = () => room.call('POST', `/api/knowledge-removals/${removal.id}/undo`)
+  const readText = async () => (await call<PlanText>('GET', `/plans/${id}`)).body
+  await undo()
+  const { raw, version } = await readText()
+  await call('PUT', `/plans/${id}`, { raw: `${raw}With cherries\n`, version })
+  await undo()
+  expect((await readText()).raw).toBe(`${raw}With cherries\n`)
+})
+
 test('an agent gives no orders to others by way of a note that they are told', async () => {
   await call('POST', '/notes', { id: 'n1', body: 'Milk' })
   const { version } = (await read()).notes[0]!

@@ -7,6 +7,7 @@ import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import type { OpenCodeEvent } from '../../opencode/link/open-code-link'
 import type { LeftItem } from '../../queue/queue-book'
+import { readIfKnown } from '../../queue/send-item'
 import type { ServicesWith } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
@@ -181,7 +182,7 @@ export class GoalChecker {
     const { session, messages, newestId } = rest
     const isNewTurn = messages.some(isAnswer)
     // A goal whose first message never got through has nothing to go on with, unless the user says so.
-    const isUntouched = !isNewTurn && goal.turnsUsed === 0 && goal.turnsBefore === undefined
+    const isUntouched = !isNewTurn && goal.turnsUsed === 0 && goal.turnsBefore === undefined && goal.blockedStreak === 0
     if (isUntouched && !(await this.#wasCutOff(session, newestId))) return
     // Taken up again, or the word to go on got lost: the last turn has been counted, and is judged anew.
     const judged = isNewTurn ? messages : await readMessagesSince(openCode, sessionId, '', 1)
@@ -232,8 +233,8 @@ export class GoalChecker {
     const stuck = (note: string, missing: string): Verdict => ({ verdict: 'stuck', note, missing, providerID: '', modelID: '' })
     // Whatever it has done by then, it was not done with it.
     if (session.outcome === 'interrupted') return stuck(serverTexts['server.goal.cutOff'], 'The last turn was cut off before its end.')
-    const error = session.outcome === 'failed' && messages.find(isAnswer)?.error
-    if (error) return stuck(error.message, 'The last turn failed.')
+    if (session.outcome === 'failed')
+      return stuck(messages.find(isAnswer)?.error?.message ?? serverTexts['server.task.agentFailed'], 'The last turn failed.')
     return judgeGoal(this.services, session, objective, messages)
   }
 
@@ -242,13 +243,9 @@ export class GoalChecker {
     const { contexts } = knowledge
     const whole = plan && (await contexts.readPlan(plan.projectId, plan.planId).catch(() => null))
     if (whole) return `Carry out this plan completely.\n\n${whole.raw}`
+    // Of a long prompt the objective is only the beginning.
     const prompt =
-      promptId &&
-      (await readOpenCodeData<SessionMessageInfo>(
-        openCode,
-        `${sessionPath(sessionId)}/message/${encodeURIComponent(promptId)}`,
-        null,
-      ).catch(() => null))
+      promptId && (await readIfKnown<SessionMessageInfo>(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(promptId)}`))
     if (prompt && prompt.type === 'user') return prompt.text
     return writeOutObjective(openCode, location.directory, objective || sessions.goalObjective(sessionId) || '')
   }

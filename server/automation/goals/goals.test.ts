@@ -224,43 +224,52 @@ test('after a long absence of the server a goal waits for its user, after a shor
   expect(goalOf(recent)?.status).toBe('active')
 })
 
-test('a turn that was cut off is one without progress, also when nothing was answered by then', async () => {
-  const [silent, answered] = [await newSession(), await newSession()]
+test('a turn that was cut off or failed is one without progress, also when nothing was answered by then, time and again', async () => {
+  const [silent, refused, answered] = [await newSession(), await newSession(), await newSession()]
   const { openCode } = server.services
   verdicts = ['done']
-  isDeaf = true
   const ask = vi.mocked(openCode.request).getMockImplementation()!
-  // As an agent that ended in the middle of its work tells it.
+  // As an agent that ended in the middle of its work tells it, or one whose model can't be reached.
   vi.mocked(openCode.request).mockImplementation(async (path, init) => {
     const response = await ask(path.replace('limit=1&', 'limit=9&'), init)
-    const id = [silent, answered].find((one) => path === `/api/session/${one}`)
-    const isOfSilent = path.startsWith(`/api/session/${silent}/message`)
+    const id = [silent, refused, answered].find((one) => path === `/api/session/${one}`)
+    const isOfSilent = [silent, refused].some((one) => path.startsWith(`/api/session/${one}/message`))
     if (!id && !isOfSilent) return response
     const { data, ...others } = (await response.json()) as { data: { outcome?: string; type: string }[] & { outcome?: string } }
     return Response.json({
       ...others,
-      data: id ? { ...data, outcome: data.outcome && 'interrupted' } : data.filter(({ type }) => type !== 'assistant'),
+      data: id
+        ? { ...data, outcome: data.outcome && (id === refused ? 'failed' : 'interrupted') }
+        : data.filter(({ type }) => type !== 'assistant'),
     })
   })
-  for (const id of [silent, answered]) {
+  for (const id of [silent, refused, answered]) {
     const { id: promptId } = await say(id, 'Bake bread')
     await begin(id, { lastAccountedMessageID: promptId })
   }
   await eventually(() =>
-    expect([goalOf(silent), goalOf(answered)]).toMatchObject([
-      { blockedStreak: 1, status: 'active' },
-      { blockedStreak: 1, turnsUsed: 1, status: 'active' },
+    expect([goalOf(silent), goalOf(refused), goalOf(answered)]).toMatchObject([
+      { status: 'blocked', turnsUsed: 0 },
+      { status: 'blocked', turnsUsed: 0 },
+      { status: 'blocked', turnsUsed: 3 },
     ]),
   )
   expect(judged).toEqual([])
-  isDeaf = false
   vi.mocked(openCode.request).mockImplementation(ask)
-  for (const id of [silent, answered]) await setGoal(id, { status: 'paused' })
 })
 
-test('a message that is longer than a goal may be is judged as a whole', async () => {
-  const id = await newSession()
+test('a message that is longer than a goal may be is judged as a whole, or not yet', async () => {
+  const [id, other] = [await newSession(), await newSession()]
   verdicts = ['done']
+  const { openCode } = server.services
+  const ask = vi.mocked(openCode.request).getMockImplementation()!
+  let refusals = 0
+  vi.mocked(openCode.request).mockImplementation(async (path, init) => {
+    const isRefused = refusals === 0 && goalOf(id) && path.startsWith(`/api/session/${id}/message/`)
+    if (!isRefused) return ask(path, init)
+    refusals += 1
+    return Response.json({}, { status: 503 })
+  })
   const text = `Bake ${'very '.repeat(3_000)}good bread`
   const item = {
     content: text,
@@ -269,7 +278,11 @@ test('a message that is longer than a goal may be is judged as a whole', async (
     goal: { objective: text.slice(0, 8_000), isCut: true, tokenBudget: null },
   }
   await fetch(`${server.address}/api/message-queue/sessions/${id}/items`, { method: 'POST', body: JSON.stringify({ directory, item }) })
+  await eventually(() => expect(refusals).toBe(1))
+  // The end of any session has all of them looked at.
+  await say(other, 'Hello')
   await eventually(() => expect(goalOf(id)?.status).toBe('complete'))
+  vi.mocked(openCode.request).mockImplementation(ask)
   expect(judged[0]).toContain(`The goal:\n${text}`)
 })
 

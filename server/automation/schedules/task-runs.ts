@@ -50,7 +50,7 @@ export class TaskRuns {
       this.#hearLeft(left).catch((error: unknown) => this.#warn('A run that began could not be written down', error))
     })
     services.openCode.onEvent(({ type, data }) => {
-      if (type === 'session.execution.interrupted' && data.reason !== 'shutdown') this.#noteStop(String(data.sessionID))
+      if (type === 'session.execution.interrupted' && data.reason === 'user') this.#noteStop(String(data.sessionID))
       // The session may have been that of a sub-agent.
       if (/^session\.(execution\.(succeeded|failed|interrupted)|deleted)$/.test(type)) this.lookAtAll()
     })

@@ -16,12 +16,22 @@ const takesLetters =
 /** Whoever works in these comes back to them. */
 const keepsFocus = '[role="dialog"], [data-context-zone]'
 
+const notesPanel = '[data-notes-panel]'
+
 type Composer = { element: HTMLElement; field: ComposerField }
 
 export function createChatInputRedirect() {
   let lastColumn: Element | null = null
+  let wasInNotes = false
+
+  /** What had the focus there may be gone, such as the card of a note that was opened. What is typed next is still no message. */
+  function isForNotes(): boolean {
+    if (!wasInNotes || document.activeElement !== document.body) return false
+    return [...document.querySelectorAll(notesPanel)].some((panel) => !panel.closest('[inert]'))
+  }
 
   function findComposer(): Composer | null {
+    if (isForNotes()) return null
     const pinned = lastColumn?.isConnected && lastColumn.matches(pinnedColumn) ? listComposerTexts(lastColumn) : []
     const main = listComposerTexts(document).filter((element) => !element.closest(pinnedColumn))
     return [...pinned, ...main].map(readComposer).find((composer) => composer !== null) ?? null
@@ -29,8 +39,10 @@ export function createChatInputRedirect() {
 
   return {
     /** For presses of the pointer and arriving focus. */
-    rememberColumn({ target }: Event): void {
+    rememberPlace({ target }: Event): void {
       lastColumn = closest(target, '[data-chat-column]') ?? lastColumn
+      // The menus of notes lie elsewhere on the page.
+      if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
     },
 
     /** Answers whether a composer took the key. */

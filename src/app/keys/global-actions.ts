@@ -4,6 +4,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isUnpinnableSession } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { askForFocusAfterPress } from '../../shell/awaited-focus'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { runPaletteCommand } from '../../shell/palette-commands'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
@@ -102,8 +103,10 @@ function toggleRightZone(): void {
   const { isOpen, tabs, activeTab } = readZone(directory, 'right')
   const lastTab = activeTab ?? tabs.at(-1)
   if (isOpen) ui().closeContextPanel(directory)
-  else if (lastTab) ui().setActiveContextPanelTab(directory, lastTab.id)
-  else toggleOfferedSurface('git')
+  else if (lastTab) {
+    ui().setActiveContextPanelTab(directory, lastTab.id)
+    askForFocusAfterPress(lastTab.mode)
+  } else toggleOfferedSurface('git')
 }
 
 // ---- copying

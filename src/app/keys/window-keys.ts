@@ -86,8 +86,8 @@ export function listenToWindowKeys(): () => void {
     signal,
   })
   window.addEventListener('blur', selectionKeys.forget, { signal })
-  window.addEventListener('pointerdown', redirect.rememberColumn, capture)
-  window.addEventListener('focusin', redirect.rememberColumn, capture)
+  window.addEventListener('pointerdown', redirect.rememberPlace, capture)
+  window.addEventListener('focusin', redirect.rememberPlace, capture)
   window.addEventListener('paste', (event) => mayReachChat() && redirect.redirectPaste(event), { signal })
   window.addEventListener('auxclick', keepFromPasting, { signal })
   refocusWithWindow(() => mayReachChat() && redirect.refocusAfterWindowFocus(), signal)

@@ -6,6 +6,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
+import { keepFocusInside } from '../../ui/keep-focus'
 import { Textarea } from '../../ui/textarea'
 import { DictationButton } from '../../voice/dictation-button'
 
@@ -82,7 +83,10 @@ export function EntryField({
   }
 
   return (
-    <div className="mv-field flex shrink-0 items-end rounded-lg border border-border bg-elevated pe-1 has-[textarea:focus-visible]:border-focus dark:border-border-strong">
+    <div
+      className="mv-field flex shrink-0 items-end rounded-lg border border-border bg-elevated pe-1 has-[textarea:focus-visible]:border-focus dark:border-border-strong"
+      onMouseDown={keepFocusInside}
+    >
       <div className="min-w-0 grow">
         <Textarea
           simple

@@ -98,8 +98,9 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
   }
 }
 
-/** By run, the models whose attempts could not begin: one notice tells of all. */
+/** By run, the models whose attempts could not begin of late: one notice tells of all. */
 const failedModels = new Map<string, string[]>()
+const failuresTogether = 30_000
 
 /** Tells of an attempt that could not begin. Its prompt doesn't come back to be sent again: the other attempts have it. */
 function showAttemptFailure(error: unknown, { role, providerID, modelID, index = 1 }: MultirunMetadata, runKey = ''): void {
@@ -113,6 +114,7 @@ function showAttemptFailure(error: unknown, { role, providerID, modelID, index =
     ) + (index > 1 ? ` #${index}` : '')
   const models = [...(failedModels.get(runKey) ?? []), model]
   failedModels.set(runKey, models)
+  setTimeout(() => failedModels.get(runKey) === models && failedModels.delete(runKey), failuresTogether)
   const names = new Intl.ListFormat(getCurrentLocale()).format(models)
   toast.error(translateNow('multirun.toast.notBegun', { count: models.length, names }), { description: detail, id: runKey })
 }

@@ -1,4 +1,4 @@
-import { branchPullsSchema, type BranchPlace, type PullReference } from '../../contract/trackers'
+import { branchPullsSchema, type BranchPullStatus, type PullReference } from '../../contract/trackers'
 import { getUnpushedCounts } from '../../git/api/branches-api'
 import { getGitStatus } from '../../git/api/repository-api'
 import { useGitStore } from '../../git/state/git-store'
@@ -20,15 +20,19 @@ export type LocalWork = {
 }
 
 type Checkout = { directory: string; branch: string }
+type KnownStatus = Extract<BranchPullStatus, { state: 'known' }>
 
 /** What is going on here on the branch of a pull request, in whichever worktree. `directory`: any folder of the repository. */
-export async function findLocalWork({ head, headRepo }: PullReference, directory: string): Promise<LocalWork> {
+export async function findLocalWork({ head, headRepo, url }: PullReference, directory: string): Promise<LocalWork> {
   const folder = normalizePath(directory)
   const checkouts = listCheckouts(folder)
   // The branch may have another name here, and a stranger's one may be called like one of these.
   const known = [...checkouts, { directory: folder, branch: head }]
   const own = headRepo
-    ? await listThose(known, (place) => place.name === head && isSameRepository(place.context, headRepo)).catch(() => [])
+    ? await listThose(known, ({ place, pull }) => {
+        // A remote may still have the name that the repository had before.
+        return pull?.url === url || (place.name === head && isSameRepository(place.context, headRepo))
+      }).catch(() => [])
     : []
   if (own.length === 0) return { uncommitted: 0, unpushed: 0, hasAgent: false }
   const folders = own.filter((one) => checkouts.includes(one)).map(({ directory: path }) => path)
@@ -46,12 +50,12 @@ export async function findLocalWork({ head, headRepo }: PullReference, directory
   return { uncommitted: Math.max(0, ...changed), unpushed: Math.max(0, ...Object.values(counts)), hasAgent: folders.some(isAgentAtWork) }
 }
 
-async function listThose(branches: readonly Checkout[], isIt: (place: BranchPlace) => boolean): Promise<Checkout[]> {
+async function listThose(branches: readonly Checkout[], isIt: (status: KnownStatus) => boolean): Promise<Checkout[]> {
   const call = { method: 'POST', body: { branches: branches.slice(0, 200) } }
   const { statuses } = await callServer('/api/source-control/branch-pulls', branchPullsSchema, call)
   return branches.filter((_branch, index) => {
     const status = statuses[index]
-    return status?.state === 'known' && isIt(status.place)
+    return status?.state === 'known' && isIt(status)
   })
 }
 

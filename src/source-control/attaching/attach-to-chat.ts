@@ -36,7 +36,9 @@ function attach(item: RepositoryReference, drafts: readonly Draft[], done: strin
     if (!isHeld) addDraft(chat, { ...draft, startLine: 0, endLine: 0, text: '', provider: item.provider })
   }
   // The chat may lie below the page on which this was done.
-  toast.success(done, { description: useGlobalSessions.getState().entityById.get(chat.sessionKey)?.title })
+  const isNew = chat.sessionKey === 'draft'
+  const name = isNew ? translateNow('chat.announcement.newSession') : useGlobalSessions.getState().entityById.get(chat.sessionKey)?.title
+  toast.success(done, { description: name })
 }
 
 const labelOf = (item: RepositoryReference) =>

@@ -23,8 +23,8 @@ import { openPicker } from '../picker/open-picker'
 
 /** In milliseconds. So old may an answer be while somebody looks. */
 const freshTime = 60_000
-/** What was merged or closed rarely comes back. */
-const settledTime = 60 * 60_000
+/** What was merged or closed rarely comes back, but another branch may get the name of its own. */
+const settledTime = 5 * 60_000
 /** Views that come together are asked for together. */
 const collectingTime = 50
 const mostAtOnce = 200
