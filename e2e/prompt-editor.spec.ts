@@ -85,6 +85,8 @@ test.describe('on Android', () => {
     await test.step('what is typed right after a tap goes on where the caret is', async () => {
       // The editor takes a second for what it makes of a tap.
       await page.waitForTimeout(1_100)
+      // On a phone the field may be small again before the tap, which then leads to where one has left off.
+      await page.setViewportSize({ width: 700, height: 1000 })
       await prompt.blur()
       await prompt.tap({ position: { x: 300, y: 12 } })
       await page.keyboard.type(' harbor', { delay: 20 })

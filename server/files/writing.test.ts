@@ -271,6 +271,21 @@ describe('delete', () => {
     expect(await removeAsked(await ask())).toEqual([200, true])
   })
 
+  it('holds nobody up who knows that a program writes there, but for new files', async () => {
+    room.put({ 'project/busy/x.log': '1', 'project/busy.log': '1' })
+    const ask = async (path: string) => (await (await room.get('/api/fs/state', { path: at(path), names: 'true' })).json()).state
+    const removeAsked = async (path: string, state: string) => outcome(await room.post('/api/fs/delete', { path: at(path), state }))
+    const [folder, file] = [await ask('busy'), await ask('busy.log')]
+    room.put({ 'project/busy/x.log': '1 2', 'project/busy/plan': 'new', 'project/busy.log': '1 2' })
+    expect([await removeAsked('busy', folder), await removeAsked('busy.log', file)]).toEqual([
+      [409, 'changed'],
+      [200, true],
+    ])
+    const known = await ask('busy')
+    room.put({ 'project/busy/x.log': '1 2 3' })
+    expect(await removeAsked('busy', known)).toEqual([200, true])
+  })
+
   it('asks nothing of what git ignores, into which a program may write all the time', async () => {
     room.put({
       'project/web/.gitignore': 'cache\n*.log\n',

@@ -18,7 +18,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { findToChange } from './access'
-import { readEntryState } from './entry-state'
+import { isStateOfNames, readEntryState } from './entry-state'
 import { errorCode, fileCall, refusal } from './file-failures'
 import { isBelow, isSameOrBelow, readPath, resolveEntry, resolveLinks, writePath } from './paths'
 import { isOtherSpelling, moveToFreeName, putFile, versionOf } from './replace-file'
@@ -108,7 +108,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
       const { path, state } = await readBody(context.req.raw, fileDeleteRequestSchema)
       await refuseKeptFolder(readPath(path), 'deleted')
       const place = await findEntry(readPath(path))
-      await refuseIfChanged(state, () => readEntryState(place))
+      await refuseIfChanged(state, () => readEntryState(place, isStateOfNames(state)))
       await rm(place, { recursive: true })
       return answerJson({ success: true })
     }),
@@ -116,7 +116,10 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
 
   http.get(
     '/api/fs/state',
-    fileCall(async (context) => answerJson({ state: await readEntryState(await findEntry(readPath(context.req.query('path')))) })),
+    fileCall(async (context) => {
+      const place = await findEntry(readPath(context.req.query('path')))
+      return answerJson({ state: await readEntryState(place, context.req.query('names') === 'true') })
+    }),
   )
 
   /**

@@ -123,7 +123,10 @@ export function readFileTag(tag: string | null): FileVersion | undefined {
 }
 
 export const filePathRequestSchema = z.object({ path: z.string() })
-/** GET /state answers the `state` of a file, or of a folder with all that is in it. Another one by now refuses with the reason "changed". */
+/**
+ * GET /state answers the `state` of a file, or of a folder with all that is in it. Another one by now refuses with the reason "changed".
+ * With `names=true` only new names make another one.
+ */
 export const fileDeleteRequestSchema = filePathRequestSchema.extend({ state: askedStateSchema })
 export const fileWriteRequestSchema = z.object({
   path: z.string(),

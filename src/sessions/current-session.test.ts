@@ -7,7 +7,7 @@ import { adoptAuthoritativeSessionDirectory, setCurrentSession, setSessionDirect
 import { useDirectoryStore } from './directories/directory-store'
 import { useGlobalSessions } from './lists/global-sessions'
 import { getDirectoryForSession, resolveSessionDirectoryFromSources } from './directories/session-directory'
-import { openNewSessionDraft, wishOfNewSession } from './drafts/session-draft'
+import { openDraftWhereNothingIs, openNewSessionDraft, wishOfNewSession } from './drafts/session-draft'
 import { applyArchivedSessions } from './operations/session-removal'
 import type { ProjectRecord } from './projects/project-records'
 import { useProjectsStore } from './projects/projects-store'
@@ -42,12 +42,18 @@ const list = (id: string, directory: string) => {
   useGlobalSessions.getState().upsertSession(session)
 }
 
-test('the window leaves a worktree with its last session, and no sooner', () => {
+/** A project with a worktree, in which two sessions work. */
+function openHarbor(): void {
   useProjectsStore.setState({ projects: [{ id: 'harbor', path: '/harbor' }] as ProjectRecord[] })
   useSessionUiStore.setState({
     availableWorktreesByProject: new Map([['/harbor', [{ path: '/trees/retry', projectDirectory: '/harbor' } as WorktreeRecord]]]),
   })
   for (const id of ['one', 'two']) list(id, '/trees/retry')
+  useGlobalSessions.setState({ hasLoaded: true })
+}
+
+test('the window leaves a worktree with its last session, and no sooner', () => {
+  openHarbor()
   const left = ['one', 'two'].map((id) => {
     setCurrentSession(id, '/trees/retry')
     applyArchivedSessions([{ id, archivedAt: 5 }])
@@ -57,6 +63,35 @@ test('the window leaves a worktree with its last session, and no sooner', () => 
     [null, '/trees/retry'],
     [null, '/harbor'],
   ])
+})
+
+test('a draft that came by itself leaves the worktree with its last session, and one that was sent there stays', () => {
+  const placeOfDraft = () => useSessionUiStore.getState().newSessionDraft.directoryOverride
+  const places = [false, true].map((isChosen) => {
+    goTo(`harbor${isChosen}`)
+    openHarbor()
+    setCurrentSession('one', '/trees/retry')
+    applyArchivedSessions([{ id: 'one', archivedAt: 5 }])
+    if (isChosen) openNewSessionDraft({ directoryOverride: '/trees/retry' })
+    else openDraftWhereNothingIs()
+    const before = placeOfDraft()
+    applyArchivedSessions([{ id: 'two', archivedAt: 5 }])
+    return [before, placeOfDraft()]
+  })
+  expect(places).toEqual([
+    ['/trees/retry', '/harbor'],
+    ['/trees/retry', '/trees/retry'],
+  ])
+})
+
+test('after a session that another device has archived, a new one begins in its worktree only while others work there', () => {
+  openHarbor()
+  setCurrentSession('one', '/trees/retry')
+  const wishes = ['one', 'two'].map((id) => {
+    useGlobalSessions.getState().archiveSessions([id])
+    return wishOfNewSession()
+  })
+  expect(wishes).toEqual([{ follows: '/trees/retry' }, { follows: '/harbor' }])
 })
 
 test('a window that comes back to a server shows the same chat, or the same draft', () => {

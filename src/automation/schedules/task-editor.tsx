@@ -165,7 +165,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
           </div>
         )}
         <details className="group flex flex-col" open={Boolean(permissionAutoAccept || goalEnabled) || undefined}>
-          <summary className="flex w-fit cursor-pointer items-center gap-1 rounded-sm text-muted-foreground hover:text-foreground">
+          <summary className="flex w-fit cursor-pointer items-center gap-1 rounded-sm text-muted-foreground hover:text-foreground [&::-webkit-details-marker]:hidden">
             <Icon name="arrow-right-s" className="group-open:rotate-90 rtl:group-open:-rotate-90" />
             {t('sessions.scheduledTasks.editor.more')}
           </summary>

@@ -136,6 +136,8 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
               value={date}
               className="w-auto"
               onChange={(event) => onChange({ date: event.target.value })}
+              // Safari writes signs that this field can't use where the selection is: in the editor that was written in last.
+              onKeyDown={() => getSelection()?.removeAllRanges()}
             />
             <TimeOfDayInput label={timeLabel} value={time} onChange={(next) => onChange({ time: next })} />
           </>

@@ -17,7 +17,7 @@ import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessi
 import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
-import { renderPromptCommand } from '../composer/submit/composer-commands'
+import { renderPromptCommand, unlessOwnCommand } from '../composer/submit/composer-commands'
 import { mergeQueuedSend } from '../sending/merge-queued'
 import { fingerprintOfPrepared, keepExisting, prepareMessage } from '../sending/prepare-message'
 import { showMissingModel } from '../../kit/pickers/models/missing-model'
@@ -146,7 +146,7 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
 // ---- to the agent
 
 async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
-  const { target, content, draft, command, delivery, wantsQueued, answersRequests } = entry.message
+  const { target, content, draft, delivery, wantsQueued, answersRequests } = entry.message
   const {
     identity: { runtimeKey, directory, sessionId },
     queueTarget,
@@ -162,6 +162,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   }
 
   const placed = await awaitFolder(entry.message)
+  const command = await unlessOwnCommand(entry.message.command, placed.target.contextTarget.directory)
   const own = isFilled
     ? await prepareMessage(command ? { ...placed.content, text: command.argument } : placed.content, placed.target)
     : null

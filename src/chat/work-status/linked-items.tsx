@@ -2,15 +2,14 @@ import { useMemo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { openExtensionItem } from '../../kit/extension-items'
 import { WorkStatusRow } from '../../kit/panels/panel-parts'
+import { openWebLink } from '../../markdown/links/open-web-link'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import type { WorkStatusScope } from '../../shell/chat/work-status-parts'
-import { openItemLink } from '../../source-control/items/item-links'
 import { lookOfState } from '../../source-control/items/item-looks'
 import { useItemStates } from '../../source-control/items/item-states'
 import type { HostedItem, LinkedItem } from '../../sync/comment-draft-storage'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector } from '../../sync/sync-hooks'
-import { openExternalLink } from '../../ui/external-link'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { readContextPayload } from '../context/context-payload'
 
@@ -54,11 +53,7 @@ export function LinkedItemRows({ sessionId, directory }: WorkStatusScope) {
         label={label}
         tooltip={look ? `${label} · ${t(look.labelKey)}` : label}
         actionLabel={t('chat.workStatus.action.openItem', { name: label })}
-        onClick={() =>
-          (item.kind === 'guest' && openExtensionItem(item, { sessionId, directory })) ||
-          openItemLink(item.url) ||
-          void openExternalLink(item.url)
-        }
+        onClick={() => (item.kind === 'guest' && openExtensionItem(item, { sessionId, directory })) || openWebLink(item.url)}
       />
     )
   })

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { registerWebPageOpener } from '../../markdown/links/link-policy'
+import { registerWebPageOpener } from '../../markdown/links/open-web-link'
 import { canDriveBrowser } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'

@@ -41,10 +41,13 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
   /** The editor of a new file takes the focus. */
   const isFileMade = useRef(false)
   const askedState = useRef<Promise<string | null | undefined>>(undefined)
-  /** Whatever is written from then on is not lost unasked. */
-  const readState = useCallback(() => {
-    askedState.current = files.readState?.(node.path).catch(() => null)
-  }, [files, node.path])
+  /** Whatever is written from then on is not lost unasked. A program may go on writing: who has been told of that once can still delete. */
+  const readState = useCallback(
+    (namesOnly = false) => {
+      askedState.current = files.readState?.(node.path, { namesOnly }).catch(() => null)
+    },
+    [files, node.path],
+  )
   useEffect(() => {
     if (isDeleting) readState()
   }, [isDeleting, readState])
@@ -64,7 +67,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
     setComplaint(failure)
     isFileMade.current = failure === null && kind === 'createFile'
     if (failure === null) onClose()
-    else if (isDeleting) readState()
+    else if (isDeleting) readState(failure === t('dialog.common.hasChanged'))
     else inputRef.current?.select()
   }
 

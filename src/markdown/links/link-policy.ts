@@ -3,6 +3,7 @@ import { getApiBaseUrl } from '../../runtime/endpoint'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { openExternalLink } from '../../ui/external-link'
 import { isAppLink } from '../parsing/sanitize'
+import { openWebLink } from './open-web-link'
 
 export type LinkPolicy = {
   /** Opens an address of another application, after asking. */
@@ -79,27 +80,12 @@ export function registerSessionLinkOpener(opener: SessionLinkOpener): void {
   sessionLinkOpener = opener
 }
 
-// ---- links to the web
-
-let webLinkOpener: ((url: string) => boolean) | undefined
-let webPageOpener: ((url: string) => boolean) | undefined
-
-/** For whoever can show any page. It is asked last. */
-export function registerWebPageOpener(opener: (url: string) => boolean): void {
-  webPageOpener = opener
-}
-
-/** For a room that shows what lies behind some addresses itself. It answers whether it did. */
-export function registerWebLinkOpener(opener: (url: string) => boolean): void {
-  webLinkOpener = opener
-}
-
 export function useMarkdownLinkPolicy(containerRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!containerRef.current) return undefined
     return attachMarkdownLinkPolicy(containerRef.current, {
       openAppLink: (url) => void openExternalLink(url),
-      openExternalHttp: (url) => void (webLinkOpener?.(url) || webPageOpener?.(url) || openExternalLink(url)),
+      openExternalHttp: openWebLink,
       openSessionLink: (url, ownOrigins) => !isVSCodeWebView() && (sessionLinkOpener?.(url, ownOrigins) ?? false),
       ownOrigins: [location.origin, URL.canParse(getApiBaseUrl()) ? new URL(getApiBaseUrl()).origin : ''].filter(Boolean),
     })

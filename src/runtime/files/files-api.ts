@@ -90,8 +90,11 @@ export type FilesApi = {
     bytes: Blob | Uint8Array<ArrayBuffer>,
     options?: FileWriteOptions & { overwrite?: boolean },
   ): Promise<FileWriteResult>
-  /** Of a file or a folder with all that is in it, for the question whether to delete it. */
-  readState?(path: string): Promise<string | null>
+  /**
+   * Of a file or a folder with all that is in it, for the question whether to delete it. `namesOnly`: what is written into its files
+   * doesn't count.
+   */
+  readState?(path: string, options?: { namesOnly?: boolean }): Promise<string | null>
   /** `state`: what the user was asked about. When it is another one by now, nothing is deleted, and the call fails with "changed". */
   delete?(path: string, options?: { state?: string | null }): Promise<FileDeleteResult>
   rename?(oldPath: string, newPath: string): Promise<FileWriteResult>
@@ -243,8 +246,8 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
 
     uploadFile,
 
-    async readState(path) {
-      const response = await request('/api/fs/state', { query: { path: normalizePath(path) } })
+    async readState(path, { namesOnly } = {}) {
+      const response = await request('/api/fs/state', { query: { path: normalizePath(path), names: namesOnly || undefined } })
       if (!response.ok) throw await readFailure(response)
       const { state } = await readRecord(response)
       return typeof state === 'string' ? state : null

@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
@@ -27,6 +28,7 @@ import { tellSessionStarted } from './started-sessions'
 import { useSessionFoldersStore } from '../folders/session-folders-store'
 import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
 import { awaitWorktreeAgain, type AwaitedWorktree } from '../worktrees/awaited-worktree'
+import { findProjectAfterWorktree } from '../worktrees/project-after-worktree'
 import { emptyDraft, type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../session-ui-store'
 
 type GivenFields = Pick<
@@ -60,7 +62,9 @@ export function wishOfNewSession(): DraftWish {
   const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   const session = useGlobalSessions.getState().entityById.get(currentSessionId)
   const isOfProject = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
-  // The session's worktree may have been removed on another device.
+  // On another device the session may have been archived, and its worktree removed.
+  const next = session?.time.archived ? findProjectAfterWorktree(directory) : undefined
+  if (next) return { follows: next.path }
   return { follows: isOfProject || !session ? directory : (findSessionProjectRoot(session) ?? directory) }
 }
 
@@ -137,12 +141,23 @@ export function openDraftWhereNothingIs(): void {
   const { hasServerSnapshot, projects } = useProjectsStore.getState()
   if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) {
     const awaited = awaitWorktreeAgain()
-    openNewSessionDraft({
-      automatic: true,
-      ...(awaited ? draftAwaiting(awaited) : { follows: isSessionGone ? useDirectoryStore.getState().currentDirectory : null }),
-    })
+    const follows = isSessionGone && !awaited ? useDirectoryStore.getState().currentDirectory : null
+    openNewSessionDraft({ automatic: true, ...(awaited ? draftAwaiting(awaited) : { follows }) })
+    follower = follows ? useSessionUiStore.getState().newSessionDraft : null
   }
 }
+
+/** The draft that came by itself after a session, as it was then. */
+let follower: NewSessionDraft | null = null
+
+// It doesn't stay behind in a worktree whose last session goes. What was written for an isolated space goes nowhere else by itself.
+useGlobalSessions.subscribe(({ activeSessions, hasLoaded }, before) => {
+  if (!follower || !hasLoaded || activeSessions === before.activeSessions) return
+  const { open, draftId, directoryOverride: directory, preserveDirectoryOverride } = useSessionUiStore.getState().newSessionDraft
+  const isThere = open && draftId === follower.draftId && directory === follower.directoryOverride
+  const project = isThere && !preserveDirectoryOverride && !spaceIdOfDirectory(directory) && findProjectAfterWorktree(directory)
+  if (project) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: project.path })
+})
 
 function goToDirectory(directory: string | null | undefined): void {
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()

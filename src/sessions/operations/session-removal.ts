@@ -1,4 +1,3 @@
-import { isPathWithin, normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { forgetDeletedSession } from '../../sync/forget-session'
 import { getMessageLoader } from '../../sync/messages/message-loader'
@@ -6,10 +5,8 @@ import { withoutKeys } from '../../sync/same-content'
 import { findSessionRecord, listChildStores, removeSessionsFromChildStores } from '../lists/child-store-sessions'
 import { setCurrentSession, setWorktreeMetadata } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
-import { resolveSessionDirectory } from '../../sync/session-records'
-import { findProjectForDirectory } from '../projects/find-project'
-import { useProjectsStore } from '../projects/projects-store'
 import { useSessionUiStore } from '../session-ui-store'
+import { findProjectAfterWorktree } from '../worktrees/project-after-worktree'
 
 // What happens in this window when the server has deleted or archived sessions.
 
@@ -65,13 +62,6 @@ function closeIfCurrent(sessionId: string): void {
   if (useSessionUiStore.getState().currentSessionId === sessionId) closeCurrentSession()
 }
 
-/** Once the last session of a worktree has gone its work is done: what comes next begins in the project's own folder. */
 export function closeCurrentSession(): void {
-  const { currentSessionDirectory: left, availableWorktreesByProject } = useSessionUiStore.getState()
-  const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, left)
-  const worktree = normalizePath(left).slice(0, owner?.matchedWorktreePathLength ?? 0)
-  const isInUse = useGlobalSessions
-    .getState()
-    .activeSessions.some((session) => !session.parentID && isPathWithin(normalizePath(resolveSessionDirectory(session)), worktree))
-  setCurrentSession(null, owner && worktree && !isInUse ? owner.project.path : undefined)
+  setCurrentSession(null, findProjectAfterWorktree(useSessionUiStore.getState().currentSessionDirectory)?.path)
 }

@@ -125,7 +125,7 @@ function FailedStep({ step: { name, number, conclusion, startedAt, completedAt }
   return (
     <li>
       <details className="group/step">
-        <summary className="flex items-center gap-2 text-error pointer-coarse:min-h-touch">
+        <summary className="flex items-center gap-2 text-error pointer-coarse:min-h-touch [&::-webkit-details-marker]:hidden">
           <Icon name="close-circle" className="size-3.5" />
           {name}
           <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground group-open/step:rotate-180" />

@@ -5,7 +5,7 @@ import { checkEndedSignIn, describeSignIns, useKnownHosts } from '../../accounts
 import { isUnderWay, useTransfersStore } from '../../git/network/transfers-store'
 import { useI18nStore } from '../../i18n/i18n-store'
 import { normalizePath } from '../../lib/paths'
-import { registerWebLinkOpener } from '../../markdown/links/link-policy'
+import { registerWebLinkOpener } from '../../markdown/links/open-web-link'
 import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'

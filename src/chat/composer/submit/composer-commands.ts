@@ -1,6 +1,7 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { catalogueKey } from '../../../config/directory-loads'
 import { splitSlashInput } from '../../../lib/slash-input'
+import { NotSentError } from '../../../runtime/opencode/errors'
 import { type EnteredCommand, findEnteredCommand } from '../../../shell/chat/composer-commands'
 import type { InputMode } from '../../sending/send-types'
 import type { ComposerTarget } from '../composer-types'
@@ -59,6 +60,14 @@ export function mayBecomeOpenCodes(
   const command = parseComposerCommand(text, inputMode, sessionId !== null)
   const yields = command !== null && 'entered' in command && command.entered.yields
   return Boolean(yields) && !(catalogueKey(directory.trim() || null) in useCommandsStore.getState().commandsByDirectory)
+}
+
+/** A folder's own command comes before a prompt of the same name, also where nobody knew of it when the message was written. */
+export async function unlessOwnCommand(prompt: PromptCommand | null, directory: string): Promise<PromptCommand | null> {
+  if (!prompt) return null
+  const { loadCommands, getCommandByName } = useCommandsStore.getState()
+  if (!(await loadCommands(directory))) throw new NotSentError(`Could not load commands to resolve /${prompt.name}`)
+  return getCommandByName(prompt.name, directory)?.scope ? null : prompt
 }
 
 export async function renderPromptCommand(

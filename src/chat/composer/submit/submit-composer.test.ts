@@ -145,6 +145,18 @@ test('a command that waits takes no other message for its words, and none goes o
   expect(await whereabouts()).toEqual({ sent: ['right now', command], queued: ['then rest'], written: '' })
 })
 
+test("a user's own command goes out and not the prompt of its name, though the window did not know of it", async () => {
+  const { createCommand, deleteCommand } = useCommandsStore.getState()
+  await createCommand({ name: 'debug', template: 'Find the leak in $1', scope: 'project' }, session.directory)
+  useCommandsStore.setState({ commandsByDirectory: {} })
+  invalidateCommandsCache(session.directory)
+  await enter('send', '/debug pumps')
+  await vi.waitFor(async () => expect((await whereabouts()).sent).toEqual(['Find the leak in pumps']), 10_000)
+  await deleteCommand('debug', session.directory)
+  await enter('send', '/debug pumps')
+  await vi.waitFor(async () => expect((await whereabouts()).sent.at(-1)).toMatch(/pumps$/), 10_000)
+})
+
 test('a command of another room waits for those of OpenCode, and gives its words back when it comes to nothing', async ({
   onTestFinished,
 }) => {

@@ -123,7 +123,7 @@ function TerminalExcerpt({ context: { terminalLabel, startLine, endLine, text } 
   const { t } = useI18n()
   return (
     <details className="mv-tile group/tile rounded-lg border bg-background text-ui">
-      <summary className="flex items-center gap-1.5 rounded-lg px-2.5 py-1 text-muted-foreground hover:text-foreground">
+      <summary className="flex items-center gap-1.5 rounded-lg px-2.5 py-1 text-muted-foreground hover:text-foreground [&::-webkit-details-marker]:hidden">
         <Icon name="terminal" className="size-3.5" />
         <bdi className="truncate">{t('chat.message.terminalContext', { terminal: terminalLabel, start: startLine, end: endLine })}</bdi>
         <Icon name="arrow-down-s" className="ms-auto size-3.5 group-open/tile:rotate-180" />

@@ -1,6 +1,6 @@
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
 import { parseUrl } from '../../../lib/parse-url'
-import { openExternalLink } from '../../../ui/external-link'
+import { openWebLink } from '../../../markdown/links/open-web-link'
 
 /** Tools are given and answer all kinds of addresses. Only those of the web become links. */
 export function isWebAddress(text: string): boolean {
@@ -13,7 +13,7 @@ export function WebLink({ href, ...props }: ComponentProps<'a'> & { href: string
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return
     event.preventDefault()
     event.stopPropagation()
-    void openExternalLink(href)
+    openWebLink(href)
   }
   return <a href={href} target="_blank" rel="noopener noreferrer" onClick={open} {...props} />
 }
