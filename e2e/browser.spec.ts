@@ -183,6 +183,36 @@ test('a page has its address, its history and the size of a device', async ({ pa
   site.stop()
 })
 
+test('what is marked for a chat in a panel is written on there', async ({ page, workspace: { agent } }) => {
+  const site = await servePages({ '/': bakery })
+  await agent.createSession({ title: 'Beside' })
+  await useHost(page, 'desktop')
+  await openWindow(page, await agent.createSession({ title: 'In front' }))
+  await page
+    .getByRole('navigation', { name: 'Panels' })
+    .getByRole('button', { name: /^Browser/ })
+    .click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await togglePanel(page, 'Browser')
+  await addressOf(page).fill(site.address)
+  await addressOf(page).press('Enter')
+  await expect(siteOf(page).getByText('Bread of the day')).toBeVisible()
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  const side = chatOf(page.locator('[data-chat-column="pinned"]'))
+  await side.field.fill('Look:')
+
+  await page.getByRole('button', { name: 'Mark something for the agent' }).click()
+  await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  await siteOf(page)
+    .locator('body')
+    .click({ position: { x: 20, y: 12 }, force: true })
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await expect(side.attachments.getByRole('img')).toBeVisible()
+  await expect(side.field).toBeFocused()
+  site.stop()
+})
+
 test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
   await page.setContent(`
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>

@@ -104,6 +104,24 @@ test('a send that fails gives all back, and one cut off by a reload goes out aft
   expect(data.map(({ type }) => type).filter((type) => type === 'user' || type === 'synthetic')).toEqual(['user', 'synthetic', 'user'])
 })
 
+test('what a window had not sent when it went away goes out by the one beside it', async ({
+  page,
+  context,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/status of 404 .*\/message\//)
+  const session = await agent.createSession()
+  await openChat(page)
+  const other = await context.newPage()
+  const chat = await openChat(other, session)
+  await other.route(promptCall, () => {}, { times: 1 })
+  await Promise.all([other.waitForRequest(promptCall), chat.send('Hello')])
+  // Nobody turns to the first window.
+  await other.goto('about:blank')
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Hello'])
+})
+
 test('a command whose answer is lost comes back with a warning, and never goes out again by itself', async ({
   page,
   expectedErrors,

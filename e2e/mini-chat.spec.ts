@@ -1,5 +1,5 @@
 import { chatOf } from './composer'
-import { callsOf, useHost } from './hosts'
+import { callsOf, hostOf, useHost } from './hosts'
 import { expect, openWindow, test } from './workspace'
 
 test('a small window shows one session, and hands it back to the main one', async ({ page, context, workspace }) => {
@@ -70,5 +70,42 @@ test('a small window shows one session, and hands it back to the main one', asyn
       .click()
       .catch(() => {}),
   ])
+  await expect(chatOf(page).field).toHaveText('Paint the fence')
+})
+
+test('the words of a small window are not lost when the main one has yet to open, or stays where it is', async ({
+  page,
+  context,
+  workspace,
+}) => {
+  await workspace.saveSettings({ persistDraftMessages: false })
+  const session = await workspace.agent.createSession({ title: 'Shop' })
+  await context.addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
+  await useHost(page, 'desktop')
+  await openWindow(page, session)
+  /** The shell says that it shows the main window, which has heard nothing yet. */
+  const writeInSmallWindow = async (text: string) => {
+    const opened = context.waitForEvent('page')
+    await page.getByRole('button', { name: /^Shop/ }).first().click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Open in a small window' }).click()
+    const small = await opened
+    await chatOf(small).ready()
+    await chatOf(small).field.fill(text)
+    await (await hostOf(small)).evaluate((host) => host.answer('desktop_focus_main_window', { focused: true }))
+    const leave = small.getByRole('button', { name: 'Open in the main window' })
+    await Promise.all([small.waitForEvent('close'), leave.click().catch(() => {})])
+  }
+
+  await writeInSmallWindow('And buy some eggs')
+  await openWindow(page, session)
+  await expect(chatOf(page).field).toHaveText('And buy some eggs')
+
+  // Another window has that server, but would never hear of the words.
+  await writeInSmallWindow('Paint the fence')
+  await (await hostOf(page)).evaluate((host) => host.answer('desktop_open_session_in_runtime', { opened: true }))
+  const detail = { sessionId: session, runtimeKey: 'host:elsewhere' }
+  await page.evaluate((asked) => void window.dispatchEvent(new CustomEvent('morvalen:open-session', { detail: asked })), detail)
+  await expect(page.getByText('What you wrote in the small window waits here')).toBeVisible()
+  await page.getByRole('button', { name: 'New session' }).first().click()
   await expect(chatOf(page).field).toHaveText('Paint the fence')
 })

@@ -464,6 +464,19 @@ test('a tap brings no keyboard over what it leads to', async ({ page }) => {
   await expect(search).not.toBeFocused()
 })
 
+test('whoever chooses a model in the middle of their first sentence writes on', async ({ page }) => {
+  await openWindow(page)
+  const { card, field, ready } = chatOf(page)
+  await ready()
+  await field.tap()
+  await page.keyboard.type('Paint the')
+  await card.getByRole('button', { name: /^Model:/ }).tap()
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()
+  await expect(field).toBeFocused()
+  await page.keyboard.type(' fence')
+  await expect(field).toHaveValue('Paint the fence')
+})
+
 test('phones open the palette by a button', async ({ page }) => {
   await openWindow(page)
   const sessions = page.getByRole('dialog', { name: 'Sessions', includeHidden: true })

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { writeHostGlobal } from './host-globals'
-import { classifyDevice, type DeviceFacts, isHardwareKey, normalizeArch, operatingSystem } from './platform'
+import { classifyDevice, detectDevice, type DeviceFacts, isHardwareKey, normalizeArch, operatingSystem } from './platform'
 
 afterEach(() => {
+  writeHostGlobal('__MORVALEN_SURFACE__', undefined)
   writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', undefined)
   vi.unstubAllGlobals()
 })
@@ -32,6 +33,24 @@ test.each([
   const device = classifyDevice(facts)
   expect(device.deviceType).toBe(expected)
   expect([device.isMobile, device.isTablet, device.isDesktop].filter(Boolean)).toHaveLength(1)
+})
+
+test.each([
+  ['a tablet', 1280, 800, 'tablet'],
+  ['a phone', 844, 390, 'mobile'],
+])('%s on its side stays what it is while a keyboard covers half of it', (_, width, height, expected) => {
+  writeHostGlobal('__MORVALEN_SURFACE__', 'mobile')
+  // Some browsers turn the screen along, and some don't.
+  for (const screen of [
+    { width, height },
+    { width: height, height: width },
+  ]) {
+    vi.stubGlobal('window', { innerWidth: width, innerHeight: height / 2, screen })
+    vi.stubGlobal('navigator', { userAgent: '', maxTouchPoints: 5 })
+    vi.stubGlobal('matchMedia', () => ({ matches: true }))
+    vi.stubGlobal('document', { documentElement: { classList: { toggle() {} } } })
+    expect(detectDevice().deviceType).toBe(expected)
+  }
 })
 
 test.each([

@@ -166,7 +166,8 @@ export function detectDevice(): DeviceInfo {
   const isDesktopHost = isDesktopShell() || isVSCodeWebView()
   const device = classifyDevice({
     width: window.innerWidth,
-    height: window.innerHeight,
+    // A keyboard on the screen makes the window lower, and a tablet stays one.
+    height: Math.max(window.innerHeight, Math.min(window.screen.width, window.screen.height)),
     coarsePointer: matchMedia('(pointer: coarse)').matches,
     noHover: matchMedia('(hover: none)').matches,
     touchPoints: navigator.maxTouchPoints || 0,

@@ -59,16 +59,24 @@ export function focusChatInput(): void {
   focusComposerField(findChatInput())
 }
 
-/** Goes to the message field from a panel of the chat in `directory`, which on phones lies over the chat. */
-export function leavePanelForChatInput(directory: string): void {
+/**
+ * Goes to the message field from a panel of the chat in `directory`, which on phones lies over the chat. `pinnedId`: the session
+ * of a chat in another panel, whose field is meant.
+ */
+export function leavePanelForChatInput(directory: string, pinnedId: string | null = null): void {
   const { isMobile, closeContextPanel } = useUIStore.getState()
   if (isMobile) closeContextPanel(directory)
-  requestAnimationFrame(focusChatInput)
+  requestAnimationFrame(() => {
+    const pinned = listChatInputs().find((editor) => pinnedColumnOf(editor)?.dataset.chatSessionId === pinnedId)
+    focusComposerField(pinned ?? findChatInput())
+  })
 }
 
+const listChatInputs = () => Array.from(document.querySelectorAll<HTMLElement>(composerFieldSelector))
+const pinnedColumnOf = (editor: HTMLElement) => editor.closest<HTMLElement>('[data-chat-column="pinned"]')
+
 export function findChatInput(): HTMLElement | undefined {
-  const editors = document.querySelectorAll<HTMLElement>(composerFieldSelector)
-  const own = Array.from(editors).filter((editor) => !editor.closest('[data-chat-column="pinned"]'))
+  const own = listChatInputs().filter((editor) => !pinnedColumnOf(editor))
   // A field that is covered may have something over it that takes the keys.
   return own.find((editor) => !editor.closest('[inert]')) ?? own[0]
 }

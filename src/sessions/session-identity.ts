@@ -1,6 +1,9 @@
 import { useEffect } from 'react'
 import { setSessionDirectory } from './current-session'
+import { useDirectoryStore } from './directories/directory-store'
 import { useGlobalSessions } from './lists/global-sessions'
+import { isMiniChatWindow } from '../runtime/platform'
+import { getMessageLoader } from '../sync/messages/message-loader'
 import { resolveSessionDirectory } from '../sync/session-records'
 import { useSessionUiStore } from './session-ui-store'
 import { lookUpUnlistedSession } from './vanished-session'
@@ -23,10 +26,17 @@ export function useGlobalSessionIdentitySync(): void {
       const session = entityById.get(currentSessionId)
       const directory = session && resolveSessionDirectory(session)
       if (directory && directory !== currentSessionDirectory) setSessionDirectory(currentSessionId, directory)
-      if (!session && before.has(currentSessionId)) void lookUpUnlistedSession(currentSessionId)
+      const isGone = !session && before.has(currentSessionId)
+      if (isGone && !isSaidInPlace(currentSessionId, currentSessionDirectory)) void lookUpUnlistedSession(currentSessionId)
     }
     follow()
     // Whoever changed the list may be about to change the session on screen, too.
     return useGlobalSessions.subscribe(() => queueMicrotask(follow))
   }, [])
+}
+
+/** A small window that was opened for a session that isn't there says so in place of the chat. */
+function isSaidInPlace(sessionID: string, folder: string | null): boolean {
+  const directory = folder ?? useDirectoryStore.getState().currentDirectory
+  return isMiniChatWindow() && getMessageLoader()?.getSnapshot({ sessionID, directory }).resolved === false
 }

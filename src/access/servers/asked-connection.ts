@@ -28,5 +28,7 @@ export async function connectAsAgreed(text: string, server: string): Promise<voi
   const notice = toast.loading(t('mobile.connect.connecting'))
   const problem = await connectByLink(text, () => true)
   toast.dismiss(notice)
-  if (problem) toast.error(server, { description: problem })
+  // The link may still be good.
+  const action = { label: t('common.tryAgain'), onClick: () => void connectAsAgreed(text, server) }
+  if (problem) toast.error(server, { description: problem, action })
 }

@@ -7,7 +7,7 @@ import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView, lateView } from '../../ui/late-view'
 import { usePanelDirectory } from './panel-directory'
 import { surfaceLabel } from './rail/rail-surfaces'
-import { chooseMadeBodies, listSurfaceBodies, type SurfaceBody } from './surfaces/surface-bodies'
+import { chooseMadeBodies, listSurfaceBodies, noteMadeBodies, type SurfaceBody } from './surfaces/surface-bodies'
 import { ViewedChat } from './surfaces/viewed-chat'
 import { ContextZoneContainer } from './zones/context-zone-container'
 import { useZoneViews } from './zones/zone-view'
@@ -36,7 +36,8 @@ function useMadeBodies(): SurfaceBody[] {
     [directory, panels, zones, views, surfaces],
   )
   const chosen = chooseMadeBodies(bodies, made, woken)
-  if (chosen.length !== made.size || chosen.some(({ key }) => !made.has(key))) setMade(new Set(chosen.map(({ key }) => key)))
+  const noted = noteMadeBodies(made, chosen)
+  if (noted !== made) setMade(noted)
   return chosen
 }
 

@@ -3,11 +3,13 @@ import { translateNow } from '../../i18n/translate-now'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRequests } from '../../runtime/desktop-windows'
 import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
+import { isDesktopShell } from '../../runtime/platform'
 import { setCurrentSession } from '../../sessions/current-session'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { openNewSessionDraft, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { returnToChat } from '../../shell/show-chat'
+import { useUIStore } from '../../shell/ui-store'
 import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
 import { toast } from '../../ui/toast'
 
@@ -47,7 +49,11 @@ async function openSession({ sessionId, directory, runtimeKey, messageId }: Deta
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
   const handed = takeText(key)
-  if (key && key !== getRuntimeKey() && (await openSessionInOtherRuntime(key, id))) return handed.then((text) => text?.goOn())
+  // Another window that has that server gets the words by what the browser keeps, or not at all.
+  const mayShowElsewhere = useUIStore.getState().persistDraftMessages || !(await handed)
+  if (key && key !== getRuntimeKey() && mayShowElsewhere && (await openSessionInOtherRuntime(key, id))) {
+    return handed.then((text) => text?.goOn())
+  }
   await show(key ?? null, handed, () => {
     if (folder) setCurrentSession(id, folder)
     else void openSessionTarget(id, readText(messageId))
@@ -103,6 +109,8 @@ export function useOpenRequests(): void {
     workers?.addEventListener('message', openFromNotification, { signal: stopped.signal })
     void takePendingOpenSessionRequests().then(async (requests) => {
       for (const { sessionId, messageId } of requests) await openSessionTarget(sessionId, messageId)
+      // A small window may have closed for this one, which was not there yet.
+      if (isDesktopShell()) (await takeText(getRuntimeKey()))?.goOn()
     })
     return () => stopped.abort()
   }, [])

@@ -51,8 +51,9 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const { isDragOver, handlers: dropHandlers } = useFileDrop(composer)
   const mode = useSendMode(target)
   const cardRef = useRef<HTMLElement>(null)
+  const { hasCoarsePointer } = useDeviceInfo()
   // Whoever begins a session comes to write.
-  const rests = useDeviceInfo().hasCoarsePointer && target.sessionId !== null && !isExpanded
+  const rests = hasCoarsePointer && target.sessionId !== null && !isExpanded
   // Of several composers on screen, files are added to and removed from the one that was touched last.
   const takeAttachments = () => useComposerInputStore.getState().selectAttachmentDraft(target.identity)
   useKeptContent(target, isPinned)
@@ -103,7 +104,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
             <ComposerFooter composer={composer} selection={selection} />
           </div>
           {isDragOver && <DropHint />}
-          {rests && <RestWhileReading cardRef={cardRef} composer={composer} />}
+          {hasCoarsePointer && <RestWhileReading cardRef={cardRef} composer={composer} mayRest={rests} />}
         </section>
       </div>
     </div>

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useConfigStore } from '../../config/config-store'
+import { writeText } from '../../runtime/browser-storage'
 import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
@@ -8,7 +9,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
 import { recoverMessages } from '../outbox/post-message'
-import { isSessionStarting, leaveStartingDraft, redirectOutbox } from '../outbox/outbox'
+import { isSessionStarting, leaveStartingDraft, redirectOutbox, useOutbox } from '../outbox/outbox'
 import type { ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
 import { saveComposerTexts } from './content/composer-texts'
@@ -21,6 +22,9 @@ const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 
 /** In milliseconds. Until then a closed window still counts as one that sees to its messages itself. */
 const timeToClose = 1_000
+
+/** Other windows hear by it that one went away with messages that had not arrived. */
+const leftKey = 'morvalen.messagesLeft'
 
 /** Whether the same message is being written, and only its address has changed. */
 function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSessionId: string | null): boolean {
@@ -85,10 +89,16 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
       clearTimeout(timer)
       timer = setTimeout(recoverMessages, timeToClose)
     }
-    window.addEventListener('focus', recoverSoon)
+    // A window beside it goes on at once, without being looked at.
+    const tellOthers = () => useOutbox.getState().messages.length > 0 && writeText(leftKey, String(Date.now()))
+    const stopped = new AbortController()
+    const { signal } = stopped
+    window.addEventListener('focus', recoverSoon, { signal })
+    window.addEventListener('pagehide', tellOthers, { signal })
+    window.addEventListener('storage', ({ key }) => key === leftKey && recoverSoon(), { signal })
     return () => {
       clearTimeout(timer)
-      window.removeEventListener('focus', recoverSoon)
+      stopped.abort()
     }
   }, [isConnected, isPinned, isAnythingShown, runtimeKey])
   useEffect(() => {

@@ -60,7 +60,7 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
     text: '',
   })
   toast.success(t('contextPanel.browser.annotate.attached'))
-  if (isSameMessage(target, findMessage())) leavePanelForChatInput(target.context.directory)
+  if (isSameMessage(target, findMessage())) leavePanelForChatInput(target.context.directory, target.otherId)
 }
 
 /** The agent may be changing the page meanwhile, which then loads again: the marking goes on in it. */
@@ -97,11 +97,9 @@ function findMessage() {
   if (!directory || (!currentSessionId && !newSessionDraft.open)) return null
   // The composer that was used last: it may be that of a side conversation, or of a chat in a panel.
   const draft = attachmentDraftKey === null ? null : identityOfDraftKey(attachmentDraftKey)
-  const isOther = draft?.sessionId != null && draft.sessionId !== currentSessionId
-  const context = isOther
-    ? { directory: draft.directory, sessionKey: draft.sessionId! }
-    : { directory, sessionKey: currentSessionId ?? 'draft' }
-  return { context, draft }
+  const otherId = draft && draft.sessionId !== currentSessionId ? draft.sessionId : null
+  const context = otherId ? { directory: draft!.directory, sessionKey: otherId } : { directory, sessionKey: currentSessionId ?? 'draft' }
+  return { context, draft, otherId }
 }
 
 function isSameMessage(one: Message, other: Message | null): boolean {

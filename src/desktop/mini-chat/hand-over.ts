@@ -38,6 +38,7 @@ export async function openInMainWindow(): Promise<HandOver> {
     : { mode: 'draft', directory: isChat ? '' : directory, projectId: isChat ? chatsProjectId : draft.selectedProjectId }
   const folder = isChat ? chatsProjectId : (sessionId && normalizePath(currentSessionDirectory)) || normalizePath(directory)
   const takeBack = await handOverText({ runtimeKey: getRuntimeKey(), directory: folder, sessionId })
+  if (!takeBack) return 'failed'
   // The main window may have gone to another server meanwhile.
   const answer = await invokeDesktopCommand('desktop_focus_main_window', { ...target, runtimeKey: getRuntimeKey() }).catch(() => null)
   if (!isRecord(answer) || answer.focused !== true) {

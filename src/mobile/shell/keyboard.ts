@@ -50,20 +50,29 @@ function followCoveringKeyboard(): () => void {
   }
   /** The end of the chat can be scrolled clear of the composer on its way. */
   const cover = (distance: number) => root().style.setProperty(coveredVariable, `${distance}px`)
+  /** The composer that is on its way. */
+  let moved: HTMLElement | null = null
+  const putBack = () => {
+    moved?.style.removeProperty('transition')
+    moved?.style.removeProperty('transform')
+    moved = null
+  }
   const move = (dock: HTMLElement | null, distance: number, isAnimated: boolean) => {
+    // The focus may have gone to another one, or nowhere.
+    if (dock !== moved) putBack()
     if (!dock) return
+    moved = dock
     dock.style.transition = isAnimated ? `transform ${slideMs}ms ${easing}` : 'none'
     dock.style.transform = `translateY(${-distance}px)`
   }
-  const settle = (dock: HTMLElement | null, open: boolean) => {
+  const settle = (open: boolean) => {
     layOut(height)
     cover(0)
-    dock?.style.removeProperty('transition')
-    dock?.style.removeProperty('transform')
+    putBack()
     tell('mv:keyboard-settled', { open })
   }
-  const settleLater = (dock: HTMLElement | null, open: boolean) => {
-    timer = setTimeout(() => settle(dock, open), slideMs + 20)
+  const settleLater = (open: boolean) => {
+    timer = setTimeout(() => settle(open), slideMs + 20)
   }
   /** The bar of panels below the composer goes with the keyboard's coming. */
   const measureSlide = () => {
@@ -77,12 +86,12 @@ function followCoveringKeyboard(): () => void {
     height = Math.round(keyboardHeight)
     const dock = findDock()
     // A row of suggestions came or went, or something else than a message is written.
-    if (wasOpen || !dock?.contains(document.activeElement)) return settle(dock, true)
+    if (wasOpen || !dock?.contains(document.activeElement)) return settle(true)
     const slide = measureSlide()
     cover(slide)
     move(dock, slide, true)
     tell('mv:keyboard-anim', { phase: 'show', slide, durationMs: slideMs, easing })
-    settleLater(dock, true)
+    settleLater(true)
   }
   const hide = () => {
     if (height === 0) return
@@ -99,7 +108,7 @@ function followCoveringKeyboard(): () => void {
     dock?.getBoundingClientRect()
     move(dock, 0, true)
     tell('mv:keyboard-anim', { phase: 'hide', slide, durationMs: slideMs, easing })
-    settleLater(dock, false)
+    settleLater(false)
   }
   callPhone('Keyboard', 'setAccessoryBarVisible', { isVisible: false }).catch(() => {})
   const stop = listen({ keyboardWillShow: show, keyboardWillHide: hide })

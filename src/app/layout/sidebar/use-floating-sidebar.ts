@@ -43,7 +43,7 @@ export function useFloatingSidebar(): void {
     })
     const stopFollowingPages = useUIStore.subscribe((state, previous) => {
       const page = getOpenMainSurface(state)
-      const opensPage = page !== null && page !== getOpenMainSurface(previous)
+      const opensPage = page !== null && state[page] !== previous[page]
       if (opensPage) makeWay()
       if (state.isSessionSwitcherOpen && (opensPage || opensPanel(state, previous))) state.setSessionSwitcherOpen(false)
     })

@@ -5,7 +5,7 @@ import { openTab } from '../../../shell/context-panel/context-panel-changes'
 import type { ContextSurface, SurfaceBodies } from '../../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
 import { viewZone } from '../zones/zone-view'
-import { chooseMadeBodies, listSurfaceBodies } from './surface-bodies'
+import { chooseMadeBodies, listSurfaceBodies, noteMadeBodies } from './surface-bodies'
 
 function surface(bodies: SurfaceBodies): ContextSurface {
   return { load: async () => () => null, bodies, railSurface: null }
@@ -20,7 +20,7 @@ function openWindow(panels: ContextPanels) {
     const view = (zone: 'left' | 'right' | 'bottom') => viewZone(panels[directory], {}, surfaces, zone)
     const views = { left: view('left'), right: view('right'), bottom: view('bottom') }
     const bodies = chooseMadeBodies(listSurfaceBodies({ directory, panels, zones: {}, views, surfaces }), made, new Set(woken))
-    made = new Set(bodies.map(({ key }) => key))
+    made = noteMadeBodies(made, bodies)
     return bodies.map(({ key, visible }) => key.replace('\0', ' ') + (visible ? '*' : ''))
   }
 }
@@ -60,7 +60,7 @@ test("another folder's views go, but for pages that somebody or an agent works i
   expect(show('/a', ['/b\0browser:unseen'])).toEqual(['/a browser:agent*', '/a browser:own', '/b browser:unseen'])
 })
 
-test("of the user's pages in other folders the last three stay", () => {
+test("of the user's pages in other folders the three seen last stay", () => {
   const panels: ContextPanels = {}
   const show = openWindow(panels)
   for (const folder of ['/1', '/2', '/3', '/4']) {
@@ -68,6 +68,10 @@ test("of the user's pages in other folders the last three stay", () => {
     show(folder)
   }
   expect(show('/5')).toEqual(['/2 browser:form', '/3 browser:form', '/4 browser:form'])
+  show('/2')
+  open(panels, '/5', 'browser', 'form')
+  show('/5')
+  expect(show('/6')).toEqual(['/2 browser:form', '/4 browser:form', '/5 browser:form'])
 })
 
 test('of the pages that agents have used, the last five stay', () => {

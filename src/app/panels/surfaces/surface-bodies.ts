@@ -18,6 +18,8 @@ export type SurfaceBody = {
   directory: string
   tab: ContextPanelTab
   visible: boolean
+  /** A page of another folder than that on screen. */
+  isElsewhere?: boolean
 }
 
 type Layout = {
@@ -55,23 +57,15 @@ export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
   )
 }
 
-/** Of the user's pages in other folders so many stay: each goes on running. */
-const mostUserPages = 3
-
 /** An agent goes on working in its pages while the window shows another folder, and a user comes back to what is half filled in. */
 function listPagesElsewhere({ panels, zones, surfaces }: Layout, shownKey: string): SurfaceBody[] {
   const surface = surfaces.browser
   if (!surface) return []
   const zone = zoneOfSurface(zones, 'browser')
-  const pages = Object.entries(panels).flatMap(([directory, { tabs }]) => {
+  return Object.entries(panels).flatMap(([directory, { tabs }]) => {
     const own = directory === shownKey ? [] : tabs.filter(({ mode }) => mode === 'browser')
-    return own.map((tab) => ({ key: contextTabKey(directory, tab.id), surface, zone, directory, tab, visible: false }))
+    return own.map((tab) => ({ key: contextTabKey(directory, tab.id), surface, zone, directory, tab, visible: false, isElsewhere: true }))
   })
-  const ofUser = pages
-    .filter(({ tab }) => tab.ownerSessionId === null)
-    .toReversed()
-    .toSorted((one, other) => other.tab.touchedAt - one.tab.touchedAt)
-  return [...pages.filter(({ tab }) => tab.ownerSessionId !== null), ...ofUser.slice(0, mostUserPages)]
 }
 
 /** What somebody has typed into the page of an extension is only in there. */
@@ -88,16 +82,32 @@ function listExtensionPages({ panels, zones, surfaces }: Layout, shownKey: strin
 
 /** Each is a whole page that goes on running. */
 const mostAgentPages = 5
+/** Of the user's pages in other folders. */
+const mostUserPages = 3
 
 /**
  * The views that are made: those on screen, those an agent asked for, and those that were there already. So a view is made when
  * it is first looked at, and stays until its tab is closed or the window turns to another folder. Pages stay then, too, but only the
- * last few.
+ * last few. `made`: as `noteMadeBodies` has answered.
  */
 export function chooseMadeBodies(bodies: SurfaceBody[], made: ReadonlySet<string>, woken: ReadonlySet<string>): SurfaceBody[] {
   const agentPages = new Set(bodies.filter(({ tab }) => tab.ownerSessionId !== null).map(({ key }) => key))
-  const resting = new Set([...woken].filter((key) => agentPages.has(key)).slice(0, -mostAgentPages))
+  const leftPages = new Set(bodies.filter(({ isElsewhere, key }) => isElsewhere && !agentPages.has(key)).map(({ key }) => key))
+  const resting = new Set([
+    ...[...woken].filter((key) => agentPages.has(key)).slice(0, -mostAgentPages),
+    ...[...made].filter((key) => leftPages.has(key)).slice(0, -mostUserPages),
+  ])
   return bodies.filter(({ key, surface, visible }) => {
-    return visible || (surface.bodies !== 'while-shown' && (made.has(key) || woken.has(key)) && !resting.has(key))
+    const isWanted = made.has(key) || (woken.has(key) && !leftPages.has(key))
+    return visible || (surface.bodies !== 'while-shown' && isWanted && !resting.has(key))
   })
+}
+
+/** The keys of the views that are made, those seen last at the end. Answers the same set while nothing changes. */
+export function noteMadeBodies(made: ReadonlySet<string>, chosen: SurfaceBody[]): ReadonlySet<string> {
+  const former = [...made]
+  const keys = chosen
+    .toSorted((one, other) => Number(one.visible) - Number(other.visible) || former.indexOf(one.key) - former.indexOf(other.key))
+    .map(({ key }) => key)
+  return keys.length === former.length && keys.every((key, index) => key === former[index]) ? made : new Set(keys)
 }

@@ -22,14 +22,13 @@ export type HandedText = {
   inputMode: 'normal' | 'shell'
 }
 
-/** Takes what is written there out of this window. Answers how to take it back. */
-export async function handOverText(identity: DraftIdentity): Promise<() => Promise<void>> {
+/** Takes what is written there out of this window. Answers how to take it back; null where the browser keeps nothing: it stays here. */
+export async function handOverText(identity: DraftIdentity): Promise<(() => Promise<void>) | null> {
   const written = getComposerText(identity)
   const text = writtenText(written)
   if (!text) return async () => {}
   const handed: HandedText = { id: 'text', ...identity, text, mentions: [...written.mentions], inputMode: written.inputMode }
-  // Where the browser keeps nothing, the words stay where they are.
-  if (!(await changeRecords(owner, [handed]))) return async () => {}
+  if (!(await changeRecords(owner, [handed]))) return null
   changeComposerText(identity, { text: '', recall: null })
   saveComposerTexts()
   return async () => {

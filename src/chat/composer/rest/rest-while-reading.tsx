@@ -18,15 +18,20 @@ const timeToRest = 250
 /** In milliseconds. Until then a finger goes for what stood there before. */
 const timeToSee = 350
 
-type RestWhileReadingProps = { cardRef: RefObject<HTMLElement | null>; composer: Composer }
+type RestWhileReadingProps = {
+  cardRef: RefObject<HTMLElement | null>
+  composer: Composer
+  /** False: it stays large, and only keeps the focus for whoever writes. */
+  mayRest: boolean
+}
 
 /** Makes a phone's composer small while the user reads, and large again when they write. Draws nothing, and no view anew. */
-export function RestWhileReading({ cardRef, composer }: RestWhileReadingProps) {
-  useEffect(() => (cardRef.current ? restWhileReading(cardRef.current, composer) : undefined), [cardRef, composer])
+export function RestWhileReading({ cardRef, composer, mayRest }: RestWhileReadingProps) {
+  useEffect(() => (cardRef.current ? restWhileReading(cardRef.current, composer, mayRest) : undefined), [cardRef, composer, mayRest])
   return null
 }
 
-function restWhileReading(card: HTMLElement, { editor, target }: Composer): () => void {
+function restWhileReading(card: HTMLElement, { editor, target }: Composer, mayRest: boolean): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let isPressed = false
   /** A sheet or menu was open. Whoever has chosen an agent there may choose a model next, until they turn to something else. */
@@ -41,6 +46,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer): () =
   const isSpoken = () => isSpokenInto(useSpokenTexts.getState(), target)
 
   const isWriting = () => {
+    if (!mayRest) return true
     const focused = document.activeElement
     // Somebody who goes through the buttons by keys needs them all.
     const isOurs = card.contains(focused) && (isTextEntryTarget(focused) || focused!.matches('[data-covers-chat-input], :focus-visible'))
