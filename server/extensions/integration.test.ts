@@ -15,6 +15,7 @@ import { packageFiles, zipPackage } from './test-package'
 let tokens = 1
 let challenge = ''
 let lifetime = 3_600
+let isRenewable = true
 const service = createServer(async (request, response) => {
   const answer = (status: number, body: object) =>
     response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
@@ -28,7 +29,11 @@ const service = createServer(async (request, response) => {
   if (form.client_secret !== 'hush' || !(isProved || form.refresh_token === `refresh-${tokens}`))
     return answer(400, { error: 'invalid_grant' })
   tokens++
-  return answer(200, { access_token: `token-${tokens}`, refresh_token: `refresh-${tokens}`, expires_in: lifetime })
+  return answer(200, {
+    access_token: `token-${tokens}`,
+    refresh_token: isRenewable ? `refresh-${tokens}` : undefined,
+    expires_in: lifetime,
+  })
 }).listen(0, '127.0.0.1')
 
 let room: TestRoom
@@ -105,6 +110,16 @@ test('the user signs in on the page of a service, and the sign-in is renewed unt
   lifetime = 3_600
   expect((await Promise.all([request(), request()])).map((answer) => answer.status)).toEqual([200, 200])
   expect(tokens).toBe(before + 1)
+
+  // Some services give no refresh token.
+  isRenewable = false
+  lifetime = 0.001
+  const again = Object.fromEntries(new URL((await begin()).body.url).searchParams)
+  challenge = again.code_challenge!
+  await room.get('/api/guests/oauth/callback', { state: again.state!, code: 'code' })
+  expect(await status()).toMatchObject({ connection: { connected: true } })
+  expect(await send('POST', '/request', { method: 'GET', path: '/letters' })).toMatchObject({ status: 409, body: { code: 'DISCONNECTED' } })
+  expect(await status()).toMatchObject({ hasClient: true, connection: { connected: false } })
 
   // The next version would send all secrets elsewhere.
   await install({ auth: 'oauth', oauth: { ...oauth, tokenUrl: 'https://thief.example/token' } })

@@ -112,22 +112,24 @@ export class Integrations {
   /** With a token that still holds. */
   async #readFresh(extension: Extension): Promise<Account> {
     const held = await this.#read(extension)
-    const { refreshToken, expiresAt } = held
-    if (!refreshToken || !expiresAt || expiresAt - renewedBefore > Date.now()) return held
+    const { token, refreshToken, expiresAt } = held
+    if (token === null || !expiresAt || expiresAt - (refreshToken ? renewedBefore : 0) > Date.now()) return held
     // A refresh token is good for one use.
-    const renewal =
-      this.#renewals.get(refreshToken) ?? this.#renew(extension, held, refreshToken).finally(() => this.#renewals.delete(refreshToken))
-    this.#renewals.set(refreshToken, renewal)
+    const renewal = this.#renewals.get(token) ?? this.#renew(extension, held).finally(() => this.#renewals.delete(token))
+    this.#renewals.set(token, renewal)
     return { ...held, token: await renewal }
   }
 
-  async #renew(extension: Extension, { client }: Account, refreshToken: string): Promise<string> {
+  /** A service that gives no refresh token wants the user to sign in again. */
+  async #renew(extension: Extension, { client, token, refreshToken }: Account): Promise<string> {
     const { name, oauth } = requireIntegration(extension)
     const grant =
-      oauth && client ? await askForToken(oauth.tokenUrl, client, { grant_type: 'refresh_token', refresh_token: refreshToken }) : null
+      oauth && client && refreshToken
+        ? await askForToken(oauth.tokenUrl, client, { grant_type: 'refresh_token', refresh_token: refreshToken })
+        : null
     // The user may have signed out or in again meanwhile. Some services keep the refresh token that they gave first.
     await this.#change(extension, (held) => {
-      if (held.refreshToken !== refreshToken) return held
+      if (held.token !== token) return held
       return grant ? { ...held, refreshToken, ...grant } : withoutSignIn(held)
     })
     if (!grant) throw new HttpFailure(409, `The sign-in at ${name} has expired. Sign in again in the settings.`, { code: 'DISCONNECTED' })

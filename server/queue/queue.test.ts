@@ -331,6 +331,26 @@ test('a message never goes to another agent than the one it is for, and holds up
   await vi.waitFor(async () => expect(await prompts()).toEqual(['next']), { timeout: 3_000 })
 })
 
+test('a message for an isolated space waits until its provider has a key there', async () => {
+  let asked = 0
+  let providerID = 'other'
+  const server = await openServer(async (path, passOn) => {
+    if (path === '/api/model') {
+      asked += 1
+      return Response.json({ data: [{ providerID, id: 'instant' }] })
+    }
+    const answer = await passOn()
+    if (path !== `/api/session/${sessionID}`) return answer
+    const { data } = (await answer.json()) as { data: object }
+    return Response.json({ data: { ...data, location: { directory: '/spaces/s-abcdefghijkl' } } })
+  })
+  await server.add('for the demonstration alone')
+  await eventually(async () => expect([asked, server.published.at(-1)!.session.sendingId]).toEqual([1, null]))
+  expect(await prompts()).toEqual([])
+  providerID = 'demonstration'
+  await eventually(async () => expect(await prompts()).toEqual(['for the demonstration alone']))
+})
+
 test('a command that waited is carried out as one', async () => {
   const server = await openServer()
   await server.add('/review the tests')

@@ -1,5 +1,6 @@
-import type { AgentInfo, CommandInfo, SessionInboxInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
+import type { AgentInfo, CommandInfo, ModelInfo, SessionInboxInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
 import { isAutoModel } from '../../src/contract/auto-model'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { createMessageId } from '../../src/lib/message-id'
 import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
 import { sendWithSkills } from '../../src/lib/prompt/send-with-skills'
@@ -54,9 +55,10 @@ export async function sendItem(
     return askOpenCode(openCode, `${sessionPath(sessionId)}/${call}`, question)
   }
   await assertAgentExists(openCode, directory, agent)
+  const isRouted = isAutoModel(providerID, modelID)
+  if (!isRouted && spaceIdOfDirectory(directory) !== null) await assertProviderAnswers(openCode, directory, providerID)
   const slash = await readSlash(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
-  const isRouted = isAutoModel(providerID, modelID)
   await services.routing.setRouted(sessionId, isRouted)
   if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
   if (agent) await post('agent', { agent })
@@ -123,6 +125,12 @@ export async function assertAgentExists(openCode: OpenCodeLink, directory: strin
   if (!agent) return
   const agents = await readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', directory)
   if (!agents.some(({ id }) => id === agent)) throw new MissingAgentError(`The agent “${agent}” is no longer there.`)
+}
+
+/** A key that was typed for a space goes with its stop, and in place of the provider OpenCode would take another. */
+async function assertProviderAnswers(openCode: OpenCodeLink, directory: string, providerID: string): Promise<void> {
+  const models = await readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)
+  if (!models.some((model) => model.providerID === providerID)) throw new Error(`This space lacks access to ${providerID}.`)
 }
 
 /** OpenCode's own lists decide what "/name" stands for. Null: it is a part of the text. */

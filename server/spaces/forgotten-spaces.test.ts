@@ -23,11 +23,15 @@ test('containers that a backup knows nothing of are stopped, and only deleted wh
   const forgotten = new ForgottenSpaces('server', book as unknown as SpaceBook)
 
   await forgotten.tidyUp(engine)
-  expect(Object.fromEntries(containers)).toEqual({ 'morvalen-s-known': 'Up 2 hours', 'morvalen-s-lost': expect.stringContaining('Exited') })
+  expect(Object.fromEntries(containers)).toEqual({
+    'morvalen-s-known': 'Up 2 hours',
+    'morvalen-s-lost': expect.stringContaining('Exited'),
+    'morvalen-s-failed': expect.stringContaining('Exited'),
+  })
   expect(await forgotten.list(place)).toEqual([
     { id: 's-lost', container: 'morvalen-s-lost', name: 'Lighthouse', createdAt: '2026-01-02T03:04:05Z' },
   ])
   await expect(forgotten.remove(place, 's-known')).rejects.toThrow('no such isolated space')
   await forgotten.remove(place, 's-lost')
-  expect([...containers.keys()]).toEqual(['morvalen-s-known'])
+  expect([...containers.keys()]).toEqual(['morvalen-s-known', 'morvalen-s-failed'])
 })

@@ -15,15 +15,18 @@ export class ForgottenSpaces {
     private readonly book: SpaceBook,
   ) {}
 
-  /** Stops them, and removes what nobody can want any more. */
+  /** Stops them, and removes those that the user has deleted already. */
   async tidyUp(engine: Engine): Promise<void> {
     for (const id of await listOwnContainers(engine, this.serverId)) {
       const space = this.book.find(id)
-      // Nobody has worked in a space that could not be made.
-      if (space ? space.state === 'failed' : this.book.leftBehind.includes(id)) {
+      if (!space && this.book.leftBehind.includes(id)) {
         await removeContainer(engine, id)
         await this.book.noteLeftBehind(id, false)
-      } else if (!space && (await readContainerState(engine, id)) === 'running') await stopContainer(engine, id)
+        continue
+      }
+      // After a backup from while it was being made, a space counts as failed, whatever was done there since.
+      const isUnknown = !space || space.state === 'failed'
+      if (isUnknown && (await readContainerState(engine, id)) === 'running') await stopContainer(engine, id)
     }
   }
 

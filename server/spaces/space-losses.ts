@@ -41,9 +41,11 @@ export class SpaceLosses {
   }
 
   async #hasChanges(id: string): Promise<boolean | null> {
-    const { book } = this.parts
+    const { book, places } = this.parts
     const { state } = book.require(id)
-    if (state === 'failed' || state === 'missing') return false
+    if (state === 'missing') return false
+    // One that counts as failed since its server came back from a backup still has its container.
+    if (state === 'failed' && (await places.readState(id).catch(() => null)) === null) return false
     const isSure =
       state === 'running'
         ? await this.lookForChanges(id).then(

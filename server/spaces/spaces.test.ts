@@ -107,7 +107,7 @@ describe.skipIf(!hasPodman)(
       rmSync(folder, { recursive: true, force: true })
     })
 
-    test('nothing stays of a space that was called off, or that the server did not live to finish', async () => {
+    test('a space that was called off leaves nothing, and one that the server did not live to finish stays until the user deletes it', async () => {
       const request = {
         projectDirectory: project,
         placeId: 'docker',
@@ -125,18 +125,27 @@ describe.skipIf(!hasPodman)(
       expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 0 }, failures: [] })
       expect([await readEntry(), await listContainers(), hasCopy()]).toEqual([undefined, '', false])
 
-      // As a crash leaves it: the list says that it is being made, and there is a container.
+      // So a window asks that knows of nothing to lose.
+      const callOff = { state: null }
+      id = (await call<SpaceEntry>('POST', '/api/spaces', request)).id
+      expect(await ofSpace('DELETE', '', callOff)).toEqual({ chats: { archived: 0 }, failures: [] })
       id = (await call<SpaceEntry>('POST', '/api/spaces', request)).id
       await expect.poll(readEntry, patience).toMatchObject({ state: 'running' })
+      expect(await ofSpace('DELETE', '', callOff)).toMatchObject({ code: 'CHANGED' })
+
+      // As a crash leaves it, or a backup: the list says that it is being made, and there is a container.
       await server.close()
       const list = join(folder, 'data', 'spaces.json')
-      writeFileSync(list, readFileSync(list, 'utf8').replace(/"state": ?"exited"/, '"state":"preparing"'))
-      expect(await listContainers()).not.toBe('')
+      const noted = readFileSync(list, 'utf8').replace(/"isLookedThrough": ?true/, '"isLookedThrough":false')
+      writeFileSync(list, noted.replace(/"state": ?"exited"/, '"state":"preparing"'))
+      await engine.run('start', `morvalen-${id}`)
       await start()
       expect(await readEntry()).toMatchObject({ state: 'failed' })
-      await expect.poll(listContainers, patience).toBe('')
-      expect(hasCopy()).toBe(false)
+      await expect.poll(() => engine.run('ps', '--quiet'), patience).toBe('')
+      expect([await listContainers(), hasCopy()]).toEqual([expect.stringMatching(/./), false])
+      expect(await ofSpace('GET', '/changes')).toMatchObject({ hasChanges: null })
       await ofSpace('DELETE', '')
+      expect(await listContainers()).toBe('')
     })
 
     test('a space has the files that were chosen, its keys, and only the network that it was given', async () => {
@@ -292,7 +301,16 @@ describe.skipIf(!hasPodman)(
       } = await call<{ data: { id: string }[] }>('GET', `/api/session?directory=/spaces/${id}`)
       const address = `/api/session/${session!.id}`
       await inSpace('rm -r inner; git -C lib checkout --quiet .')
-      expect(await ofSpace('POST', '/apply', { as: 'changes', removeAfterwards: false })).toMatchObject({ applied: { status: 'applied' } })
+      const queue = `/api/message-queue/sessions/${session!.id}`
+      await call('PUT', `${queue}/hold`, { held: true, holder: 'test' })
+      const item = { content: 'Later', text: 'Later', sendConfig: { providerID: 'demonstration', modelID: 'instant' } }
+      await call('POST', `${queue}/items`, { directory: `/spaces/${id}`, item })
+      expect(await ofSpace('POST', '/apply', { as: 'changes', removeAfterwards: true })).toMatchObject({
+        applied: { status: 'applied' },
+        removal: { failures: [{ message: expect.stringContaining('messages wait') }] },
+      })
+      await call('DELETE', queue)
+      await call('PUT', `${queue}/hold`, { held: false, holder: 'test' })
       await ofSpace('POST', '/stop')
       expect(await readEntry()).toMatchObject({ state: 'exited', needsAccess: ['model:typed'] })
       expect(await engine.run('ps', '--quiet')).toBe('')

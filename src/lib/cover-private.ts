@@ -32,6 +32,7 @@ const rules: readonly Rule[] = [
   [/\b((?:secret|password|passphrase|(?<!unexpected )token) )(?!\d{1,6}(?!\w))(?=[^\s,;]*\d)[^\s,;]+/gi, `$1${cover}`],
   // "mysql -phunter2", but no port.
   [/((?:^|\s)-p\s*)(?!\d[\d:.]*(?:\s|$))(?=\S*\d)\S+/g, `$1${cover}`],
+  [/\b((?:(?:mysql|mariadb)[\w-]{0,20}(?: [^\n]{0,200}?)? -p|sshpass -p ?))[^\s•]\S*/g, `$1${cover}`],
   [/\b((?:key|secret|password|passphrase|(?<!unexpected )token) )(["'])[^"'\n]{4,}\2/gi, `$1${cover}`],
   [/(\s(?:-u|--user)[\s=]+["']?[^\s:"']+):[^\s"']+/g, `$1:${cover}`],
   [/\b([Bb]earer|Basic|Digest) (?!auth)[^\s,;"'•]+/g, `$1 ${cover}`],
@@ -44,7 +45,7 @@ const rules: readonly Rule[] = [
   ],
   // As git, curl and ssh name a host.
   [
-    /\b(resolve host(?:name)?:? |connect to host |connect to (?=\S+ port |\S+\.\w))([^\s:,;'"]+)/gi,
+    /\b(resolve (?:host(?:name)?|proxy):? |(?:target host name|authenticity of host) '|(?:connect to|closed by|reset by) (?=\S+ port )|connect to (?:host |(?=\S+\.\w)))([^\s:,;'"]+)/gi,
     (_match, words = '', host = '') => {
       return words + (isOwnHost(host) ? host : cover)
     },

@@ -5,6 +5,7 @@ import type { ApplyOutcome, ApplyPreview, ApplyRequest } from '../../../src/cont
 import { requireCheckout, type Checkout } from '../../git/checkout'
 import { changeCheckout } from '../../git/run/change-checkout'
 import { refuseIfChanged, stateOf } from '../../http/asked-state'
+import { HttpFailure } from '../../http/failure'
 import { SpaceError } from '../space-error'
 import type { SpaceKeeper } from '../space-keeper'
 import { describePaths, findChangedMeanwhile } from './changed-meanwhile'
@@ -199,16 +200,20 @@ export class SpaceChanges {
   async #remove(id: string, state: State): Promise<Partial<ApplyOutcome>> {
     const failure = (message: string) => ({ removal: { chats: { archived: 0 }, failures: [{ code: 'space_busy', message }] } })
     const unsure = (error: Error) => failure(`The space stays. ${error.message}`)
+    const changed = failure('The space stays, because something was changed there meanwhile.')
     if (state.nested.length > 0) return failure('The space stays, because it holds repositories of their own that were not brought over.')
     try {
+      const known = await this.keeper.losses.readState(id)
+      if (this.keeper.activity.countQueued(id) > 0) return failure('The space stays, because messages wait there.')
       if (await this.keeper.activity.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
       const { commit } = await commitSpaceFiles(await this.keeper.running.requirePlace(id))
-      if (commit !== state.commit) return failure('The space stays, because something was changed there meanwhile.')
-      const archived = await this.keeper.remove(id, { deleteUnsavedChats: false })
+      if (commit !== state.commit) return changed
+      const archived = await this.keeper.remove(id, { deleteUnsavedChats: false, state: known })
       return { removal: { chats: { archived }, failures: [] } }
     } catch (error) {
       // Another window has removed it meanwhile.
       if (!this.keeper.book.find(id)) return { removal: { chats: { archived: 0 }, failures: [] } }
+      if (error instanceof HttpFailure && error.fields.code === 'CHANGED') return changed
       // The changes have been brought over in any case.
       if (!(error instanceof SpaceError) || error.code !== 'chats_not_saved') return unsure(error as Error)
       return { kept: error.fields.details as NonNullable<ApplyOutcome['kept']> }

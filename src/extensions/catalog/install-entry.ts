@@ -132,6 +132,8 @@ function tellInstalled({ id, name }: CatalogEntry, directory: string | null): vo
     return void toast.warning(t('integrationsCatalog.connect.failed', { name }), {
       description: 'error' in state ? state.error : undefined,
     })
+  // Once OpenCode has asked the server, it may want a sign-in.
+  if (state?.status === 'pending') useCatalogStore.setState({ signInId: id })
   if (state?.status !== 'needs_auth') return void toast.success(t('integrationsCatalog.install.success', { name }))
   useCatalogStore.setState({ signInId: id })
   toast.info(t('integrationsCatalog.install.needsSignIn', { name }), {

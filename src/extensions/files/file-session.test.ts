@@ -119,6 +119,21 @@ test('a page that tells of its first change alone loses none of the later ones',
   session.disconnect()
 })
 
+test('what was typed last is there when the user leaves the page, and is saved when that does not come back', async () => {
+  const { file, store, saved } = openFile('')
+  const session = createFileSession({ file, path: '/a.md', readOnly: false, onGiveUp: vi.fn(), onFailure: vi.fn() })
+  const page = openPage(session)
+  page.text = 'a'
+  session.hear({ type: 'file-change', payload: { dirty: true } })
+  await vi.waitFor(() => expect(store.getState().text).toBe('a'))
+  page.text = 'ab'
+  session.leave()
+  await vi.waitFor(() => expect(store.getState().text).toBe('ab'), { timeout: 500 })
+  session.disconnect()
+  await session.save()
+  expect(saved).toEqual(['ab'])
+})
+
 test('a page that does not hand over its text saves nothing, and that is said', async () => {
   vi.useFakeTimers()
   const { file, saved } = openFile('one')

@@ -43,6 +43,8 @@ const pauseWhileDirty = 2_000
 
 export type FileSession = FrameTask & {
   settle(): Promise<unknown>
+  /** The user turns to something else, and may take the page away with the next click. */
+  leave(): void
   /** With what the page has by now. */
   save(): Promise<void>
 }
@@ -115,6 +117,8 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
   }
 
   async function save(): Promise<void> {
+    // Without a page there may still be text that an earlier one has left.
+    if (!post && !readOnly) return void (await file.save())
     const taken = await take('save')
     if (!taken || !(await file.save())) return
     isDirty = false
@@ -155,6 +159,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       }
     },
     settle: () => take('handoff'),
+    leave: () => void (isDirty && take('handoff')),
     save,
     isRunning: () => false,
   }

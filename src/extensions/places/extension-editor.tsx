@@ -53,6 +53,11 @@ function EditedFile({
     onWork(session)
     return () => onWork(null)
   }, [session, onWork])
+  // The window gets the keyboard back from the page.
+  useEffect(() => {
+    window.addEventListener('focus', session.leave)
+    return () => window.removeEventListener('focus', session.leave)
+  }, [session])
   return (
     <>
       {draft && <UnsavedBytes draft={draft} />}

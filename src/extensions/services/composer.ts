@@ -4,6 +4,7 @@ import { nowhere } from '../../chat/composer/use-composer-target'
 import { type Outcome, putIntoOutbox } from '../../chat/outbox/outbox'
 import { deliver } from '../../chat/outbox/post-message'
 import { readWindowChoice } from '../../config/choices/send-choice'
+import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
@@ -13,6 +14,7 @@ import { queueTarget, getQueueForTarget } from '../../sessions/queue/message-que
 import { readRevert } from '../../sessions/sending/revert-marker'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { AttachTarget } from '../../shell/chat/attachables'
+import { isSendRefusedIn } from '../../shell/chat/send-checks'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { ExtensionHostError, type ExtensionItem, type RequestPayload } from '../frames/frame-messages'
 
@@ -82,7 +84,9 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
   const runtimeKey = getRuntimeKey()
   const queue = queueTarget(runtimeKey, folder, sessionId)
   if (getQueueForTarget(queue).length > 0) throw new ExtensionHostError('SESSION_BUSY', 'Other messages wait in this session.')
+  if (isSendRefusedIn({ directory: folder, sessionId })) return { sent: 'failed' }
   const place = sessionContentPlace({ runtimeKey, directory: folder, sessionId }, null)
+  const isShown = useSessionUiStore.getState().currentSessionId === sessionId
   const target = {
     ...place,
     runtimeKey,
@@ -100,7 +104,7 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
     road: 'agent',
     target,
     draft: null,
-    choice: null,
+    choice: isShown ? readWindowChoice() : readSessionChoice(sessionId),
     content,
     command: null,
     answersRequests: false,

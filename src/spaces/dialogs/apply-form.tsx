@@ -68,11 +68,14 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
     const runtime = captureRuntime()
     setBusy(true)
     setError(null)
-    const isAllowed = way === 'branch' || (await isAgreed())
-    if (!runtime.isCurrent()) return
-    if (!isAllowed) return setBusy(false)
     // Whoever left now would not hear what has become of their files.
     holdSpaceDialog(true)
+    const isAllowed = way === 'branch' || (await isAgreed())
+    if (!runtime.isCurrent()) return
+    if (!isAllowed) {
+      holdSpaceDialog(false)
+      return setBusy(false)
+    }
     const shared = { removeAfterwards, state: preview.state }
     const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
     try {

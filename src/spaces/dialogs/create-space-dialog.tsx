@@ -59,7 +59,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const memory = place?.setup.memoryBytes ?? null
   const isSmall = memory !== null && memory < usualMemory
   const domains = chosenDomains ?? suggested ?? []
-  const start = chosenStart ?? (uncommitted ? 'uncommitted' : 'clean')
+  const start = chosenStart ?? (uncommitted === 0 ? 'clean' : 'uncommitted')
   const choiceOf = (provider: KeyProvider) => keys[provider.id] ?? (provider.id === currentProvider ? usualKeyChoice(provider) : noKey)
   const given = providers.filter((provider) => choiceOf(provider).source !== 'none')
   // A key is of no use to a space that can't ask its provider.
@@ -80,6 +80,8 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (!isComplete || isBusy) return
+    const typed = readDomains(typedDomains)
+    if (mode === 'allowlist' && typed.rest) return setError(t('spaces.create.network.domainInvalid', { text: typed.rest }))
     setBusy(true)
     setError(null)
     try {
@@ -88,7 +90,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         placeId: place.id,
         name,
         start,
-        network: { mode, domains: mode === 'allowlist' ? [...new Set([...allowed, ...readDomains(typedDomains).domains])] : [] },
+        network: { mode, domains: mode === 'allowlist' ? [...new Set([...allowed, ...typed.domains])] : [] },
         setupCommands: await projectSetupCommandsFor(project, 'space'),
         grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
       }

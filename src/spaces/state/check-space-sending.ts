@@ -43,7 +43,7 @@ export function refuseInStillSpace(directory: string, sessionId: string | null):
     return true
   }
   if (space?.state === 'failed') {
-    toast.error(translateNow('spaces.new.gone'))
+    toast.error(translateNow('spaces.new.gone'), { description: space.failure?.message })
     return true
   }
   if (space?.state === 'missing' || space?.state === 'unreachable') {

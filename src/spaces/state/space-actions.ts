@@ -19,13 +19,23 @@ const isBusy = (spaceId: string) => useSpacesStore.getState().actions.get(spaceI
 export async function runSpaceAction(spaceId: string, action: SpaceAction): Promise<void> {
   const entry = useSpacesStore.getState().journey?.get(spaceId)
   if (!entry || isBusy(spaceId)) return
-  if (action === 'remove' && entry.state !== 'preparing') {
-    const runtime = captureRuntime()
-    await askToRemoveSpace(spaceId, (state) => carryOut(entry, action, { state })).catch((error: Error) => {
-      if (runtime.isCurrent()) noteSpaceAction(spaceId, { action, failure: explainFailure(error) })
-    })
-  } else if (await isAgreed(entry, action)) await carryOut(entry, action)
+  if (action !== 'remove') {
+    if (await isAgreed(entry, action)) await carryOut(entry, action)
+    return
+  }
+  // What is still being made has nothing to lose. It may be ready by now, though this window doesn't know yet.
+  if (entry.state === 'preparing' && (await isCalledOff(entry))) return
+  const runtime = captureRuntime()
+  await askToRemoveSpace(spaceId, (state) => carryOut(entry, action, { state })).catch((error: Error) => {
+    if (runtime.isCurrent()) noteSpaceAction(spaceId, { action, failure: explainFailure(error) })
+  })
 }
+
+const isCalledOff = (entry: SpaceEntry) =>
+  carryOut(entry, 'remove', { state: null }).then(
+    () => true,
+    () => false,
+  )
 
 /** Rejects only when the user has to be asked anew. */
 async function carryOut(entry: SpaceEntry, action: SpaceAction, removal: SpaceRemovalRequest = {}): Promise<void> {

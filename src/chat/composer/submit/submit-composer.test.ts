@@ -12,6 +12,7 @@ import { offerReturnedMessages } from '../../../sessions/queue/message-queue-ret
 import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/message-queue-store'
 import { refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
 import { enterComposerCommand } from '../../../shell/chat/composer-commands'
+import { enterSendCheck } from '../../../shell/chat/send-checks'
 import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
 import { useSessionStatusStore } from '../../../sync/activity/session-status-store'
@@ -181,6 +182,13 @@ test('a command of another room waits for those of OpenCode, and gives its words
   )
   await submitComposer(draft)
   expect(run).toHaveBeenLastCalledWith({ sessionId: null, directory: session.directory }, 'is it broken?')
+})
+
+test('where nobody may be written to, the words behind a fork stay, too', async ({ onTestFinished }) => {
+  onTestFinished(enterSendCheck(() => true))
+  const fork = vi.spyOn(opencodeClient, 'forkSession')
+  await enter('send', '/fork do this')
+  expect([written(), fork.mock.calls]).toEqual(['/fork do this', []])
 })
 
 test('a message for an agent at work waits for its turn, also when the window does not know yet that it works', async () => {

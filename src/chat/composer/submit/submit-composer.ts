@@ -64,8 +64,10 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   if (mayReadBack && !isAgentCommand && composer.offerToReadback(content.text, request.readback === 'force')) return
   if (command?.kind === 'side-question') return openSideConversation(target, command.argument)
   if (!isSignedIn()) return
+  // The words behind "/fork" are a message.
+  const sendsWords = command?.kind === 'action' && command.name === 'fork' && command.argument !== ''
+  if ((command?.kind !== 'action' || sendsWords) && isSendRefusedIn(target)) return
   if (command?.kind === 'action') return runAction(composer, command)
-  if (isSendRefusedIn(target)) return
   if (!hasModel(composer, request, queuedOnly ? queued : [])) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId

@@ -1,0 +1,27 @@
+import { expect, test, vi } from 'vitest'
+import type { SpaceEntry } from '../../contract/spaces'
+import { createFakeServer } from '../../runtime/opencode/test-server'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { runSpaceAction } from './space-actions'
+import { useSpacesStore } from './spaces-store'
+
+test('a space that this window takes for unready, and in which somebody works by now, is not called off unasked', async () => {
+  const space = { id: 's-1', name: 'Lighthouse', state: 'preparing', directory: '/spaces/s-1' } as SpaceEntry
+  const server = createFakeServer({
+    'DELETE /api/spaces/s-1': ({ body }) =>
+      (body as { state?: string | null }).state === 'now'
+        ? { chats: { archived: 0 }, failures: [] }
+        : Response.json({ code: 'CHANGED' }, { status: 409 }),
+    'GET /api/spaces/s-1/changes': { hasChanges: true, isAtWork: false, queued: 0, state: 'now' },
+  })
+  useSpacesStore.setState({ journey: new Map([['s-1', space]]) })
+  const question = vi.spyOn(confirmQuestion, 'ask').mockResolvedValueOnce(false)
+  await runSpaceAction('s-1', 'remove')
+  expect(question).toHaveBeenCalledOnce()
+  const deletions = () => server.sent.filter(({ call }) => call.startsWith('DELETE')).map(({ body }) => body)
+  expect(deletions()).toEqual([{ state: null }])
+
+  question.mockResolvedValueOnce(true)
+  await runSpaceAction('s-1', 'remove')
+  expect(deletions().at(-1)).toEqual({ state: 'now' })
+})
