@@ -70,7 +70,7 @@ function points({ files, text }: Omit<Material, 'chosen'>): string[] {
 }
 
 /** Whoever takes one up must get more than a word of regret (runs/requests.ts). */
-export const suggestions = ['Show me the files', 'Run git status', 'Search for TODO', 'Run git log --oneline']
+export const suggestions = ['Show me the files', 'Run git status', 'Search for README', 'Run git log --oneline']
 
 function fill(key: string, shape: Shape, material: Material): unknown {
   switch (shape.kind) {
