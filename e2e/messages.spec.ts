@@ -84,7 +84,7 @@ test('a finished turn folds its work away; its answer is copied, linked, pinned 
   await expect(page.getByRole('dialog')).toHaveCount(0)
   const markdown = await readFile(await (await file).path(), 'utf8')
   expect(markdown).toMatch(/^# Round amounts\n\n## User.*Show edit.*- \*\*Edit File\*\* `morvalen-demo/s)
-  expect(markdown).toMatch(/\n## Sub-session: .+\n\n### User\n/)
+  expect(markdown).toMatch(/\n## Subagent: .+\n\n### User\n/)
 
   await answer.getByRole('button', { name: 'Keep in context' }).press('Enter')
   await expect(answer.getByRole('button', { name: 'Stop keeping in context' })).toHaveAttribute('aria-pressed', 'true')

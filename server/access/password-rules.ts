@@ -15,12 +15,12 @@ export async function requirePresentPassword(
   const { password, limits } = authority
   if (password.hash() === null) return
   if (typeof present !== 'string' || present === '')
-    throw new HttpFailure(403, 'Enter the present password, too.', { code: 'password-missing' })
+    throw new HttpFailure(403, 'Enter the current password, too.', { code: 'password-missing' })
   const arrival = arrivalOf(request)
   limits.begin(arrival)
   if (!(await password.matches(present))) {
     log.warn('access', `${describeVisitor(request)} tried a wrong password to change it`)
-    throw new HttpFailure(403, 'The present password is wrong.', { code: 'password-wrong' })
+    throw new HttpFailure(403, 'The current password is wrong.', { code: 'password-wrong' })
   }
   limits.succeed(arrival)
 }

@@ -101,7 +101,7 @@ test('the user signs in on the page of a service, and the sign-in is renewed unt
   challenge = asked.code_challenge!
   const comeBack = async () => (await room.get('/api/guests/oauth/callback', { state: asked.state!, code: 'code' })).text()
   lifetime = 1
-  expect(await comeBack()).toContain('connected with Mail &#60;b>')
+  expect(await comeBack()).toContain('connected to Mail &#60;b>')
   expect(await comeBack()).toContain('has ended')
   expect((await send<DeviceResult>('POST', '/integration/complete', { flowId })).body).toEqual({ status: 'connected' })
 

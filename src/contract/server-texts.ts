@@ -5,7 +5,7 @@ import { fillIn, type Language, type ServerText, writeServerText } from './write
 
 export const serverTexts = {
   'server.notice.completion': 'Done: {session_name}',
-  'server.notice.subtask': 'Subtask done: {session_name}',
+  'server.notice.subtask': 'Subagent done: {session_name}',
   'server.notice.error': 'Failed: {session_name}',
   'server.notice.question': 'Waits for you: {session_name}',
   'server.notice.scheduledTask': 'Scheduled task: {name}',
@@ -17,7 +17,7 @@ export const serverTexts = {
   'server.task.missed': 'The server was off, or the computer asleep, on {time}.',
   'server.task.projectClosed': 'Its project was closed when it was due.',
   'server.task.begunLate': 'The run of {time} begins only now: the server was off, the computer asleep or OpenCode away.',
-  'server.task.opencodeGone': 'OpenCode could not be reached since {time}.',
+  'server.task.opencodeGone': 'OpenCode has been unreachable since {time}.',
   'server.task.opencodeAway': 'OpenCode could not be reached on {time}. The task runs as soon as it is back.',
   'server.task.formerWaits': 'The run before waits for you, so the one on {time} was left out.',
   'server.task.formerWorks': 'The run before was still at work, so the one on {time} was left out.',
@@ -43,13 +43,13 @@ export const serverTexts = {
 
   'server.goal.unanswered': 'The agent has not answered.',
   'server.goal.cutOff': 'The last turn was cut off.',
-  'server.goal.forgotten': 'The server was off for long. Resume the goal if the agent is to go on.',
-  'server.goal.tokensUsed': 'It has used up its tokens.',
-  'server.goal.turnsUsed': 'It has had all the turns that a goal may have.',
+  'server.goal.forgotten': 'The server was off for a long time. Let the goal go on if it still matters.',
+  'server.goal.tokensUsed': 'The goal has used up its tokens.',
+  'server.goal.turnsUsed': 'The goal has had all of its turns.',
 
   'server.config.savedForLater': 'Saved. It takes effect when the sessions at work are done.',
 
-  'server.signIn.connected': 'Morvalen is connected with {service}. You can close this page.',
+  'server.signIn.connected': 'Morvalen is connected to {service}. You can close this page.',
   'server.signIn.denied': 'Morvalen was not connected. You can close this page.',
   'server.signIn.refused': '{service} has refused the sign-in. Begin it again in Morvalen.',
   'server.signIn.unreachable': '{service} could not be asked. Begin the sign-in again in Morvalen.',

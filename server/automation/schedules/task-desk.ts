@@ -77,7 +77,7 @@ export class TaskDesk {
     const fault = findScheduleFault(draft.schedule) ?? findFault(draft)
     if (fault) throw new HttpFailure(400, fault)
     const [next] = nextRuns(draft.schedule, Date.now())
-    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over.', { code: 'time-over' })
+    if (enabled && next === undefined) throw new HttpFailure(400, 'This time has passed.', { code: 'time-over' })
     const former = (isNew && id ? this.store.find(projectId, id) : id && this.#require(projectId, id)) || null
     if (former && !former.draft)
       throw new HttpFailure(409, 'This task stands in a file of the project. Edit that.', { code: 'task-in-file' })
@@ -92,7 +92,7 @@ export class TaskDesk {
     const task = this.#require(projectId, id)
     if (!task.draft) throw new HttpFailure(409, 'This task stands in a file of the project.', { code: 'task-in-file' })
     const [next] = nextRuns(task.draft.schedule, Date.now())
-    if (enabled && next === undefined) throw new HttpFailure(400, 'This time is over. Choose another one first.', { code: 'time-over' })
+    if (enabled && next === undefined) throw new HttpFailure(400, 'This time has passed. Choose another one first.', { code: 'time-over' })
     await this.store.change(task, (held) => {
       return held.enabled && enabled ? held : withNextRun({ ...(enabled ? held : withoutDue(held)), enabled }, enabled ? next : undefined)
     })

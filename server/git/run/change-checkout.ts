@@ -65,8 +65,7 @@ export function gitFailure(result: RunResult, signal?: AbortSignal): HttpFailure
   const code = codeOf(`${messages}\n${output}`)
   // Git would send people to a terminal.
   const known =
-    code === 'no-identity' &&
-    'Git knows no name and email address to sign commits with. Choose who commits here at the top of the git panel.'
+    code === 'no-identity' && 'Git knows no name and email address to commit with. Choose who commits here at the top of the git panel.'
   // A hook may have found fault with many files, and says all of it only once.
   const tell = (text: string) => describeMessages(text.length < longestMessages ? text : text.replace(/^.*/, '…'), Infinity)
   const words = tell(messages) || tell(output) || 'Git refused without a reason. Perhaps a hook of this repository did.'

@@ -146,7 +146,7 @@ describe('a session as a document', () => {
       '````ts\n```\nhalf\n````',
       '> Error: Interrupted',
       '---',
-      '## Sub-session: Look (explore)',
+      '## Subagent: Look (explore)',
       '### User',
       time,
       'Go\n',

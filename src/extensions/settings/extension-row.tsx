@@ -44,7 +44,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
       const renewed = guestSchema.parse(await changeExtension(id, { method: 'POST', part: '/update' }))
       if (!runtime.isCurrent()) return
       if (renewed.waiting || guestNeedsApproval(renewed)) offerApproval(renewed)
-      else toast.success(t('settings.extensions.toast.updated', { name: renewed.name, version: renewed.version ?? '' }))
+      else toast.success(t('settings.extensions.toast.updated', { name: [renewed.name, renewed.version].filter(Boolean).join(' ') }))
     })
   const remove = async () => {
     if (await confirmRemoval(t, name, integration !== undefined)) await run(() => changeExtension(id, { method: 'DELETE' }))

@@ -60,7 +60,7 @@ export const common = {
   'common.labelled': '{label}: {value}',
   'common.loading': 'Loading',
   'common.pick.file': 'Select file',
-  'common.pick.folder': 'Select working directory',
+  'common.pick.folder': 'Choose a project folder',
   'common.pick.textFiles': 'Text files',
   'common.pick.allFiles': 'All files',
   'common.tryAgain': 'Try again',

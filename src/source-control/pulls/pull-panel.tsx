@@ -7,6 +7,7 @@ import { fetchBranches } from '../../git/state/git-state'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { originalOfFolder } from '../../sessions/spaces/session-spaces'
 import { askForFocus } from '../../shell/awaited-focus'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { usePaletteCommands } from '../../shell/palette-commands'
@@ -26,7 +27,6 @@ import { useBranchPlace } from './use-branch-place'
 
 /** The pull request of the branch that the chat works on, or the way to one. In a tab of its own: what a link led to. */
 export function PullPanel({ directory, tab, visible }: SurfacePlace) {
-  const { t } = useI18n()
   const { repository, hasNone } = useProjectRepository(directory, visible)
   const address = tab.targetPath ?? ''
   const issue = readLinearLink(address)
@@ -35,13 +35,7 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   const link = readItemLink(address)
   if (link) return <LinkedItem directory={repository} url={address} link={link} />
   // What is committed there has no way to a host but through the project.
-  if (spaceIdOfDirectory(directory) !== null) {
-    return (
-      <Placeholder icon="git-pull-request" title={t('gitView.pr.inSpace')}>
-        {t('gitView.pr.inSpaceHint')}
-      </Placeholder>
-    )
-  }
+  if (spaceIdOfDirectory(directory) !== null) return <NoPullsInSpace directory={directory} />
   const commit = () => {
     useUIStore.getState().showContextSurface(directory, 'git')
     askForFocus('commit-message')
@@ -53,6 +47,17 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
         <BranchPanel key={repository} directory={repository} visible={visible} onCommit={commit} />
       </div>
     </div>
+  )
+}
+
+function NoPullsInSpace({ directory }: { directory: string }) {
+  const { t } = useI18n()
+  const place = useHostPlace(originalOfFolder(directory))
+  const provider = place.state === 'ready' ? place.context.provider : place.state === 'signed-out' ? place.host.provider : 'github'
+  return (
+    <Placeholder icon="git-pull-request" title={t('gitView.pr.inSpace', { provider })}>
+      {t('gitView.pr.inSpaceHint')}
+    </Placeholder>
   )
 }
 

@@ -18,7 +18,7 @@ import { KeyProviderProblem } from './key-provider-problem'
 import { isKeyComplete, type KeyChoice, type KeyProvider, listKeySources, toGrantRequest, useKeyProviders } from './provider-keys'
 import { SpaceAccounts } from './space-accounts'
 import { StartButton } from './start-button'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 
 /** A journal may be long. */
 const mostRows = 200
@@ -161,7 +161,8 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
                     {host}
                   </p>
                   <p className="text-meta text-muted-foreground">
-                    {t(`spaces.access.reason.${reason}`, { port })},{' '}
+                    {t(`spaces.access.reason.${reason}`, { port })}
+                    {' · '}
                     {t(byCount(count, 'spaces.access.countSingle', 'spaces.access.countPlural'), { count, time })}
                   </p>
                 </div>

@@ -110,7 +110,7 @@ export const messages = {
   'chat.dispatchedSession.open': 'Open session',
 
   'chat.export.session': 'Session',
-  'chat.export.subSession': 'Sub-session: {title}',
+  'chat.export.subSession': 'Subagent: {title}',
   'chat.export.user': 'User',
   'chat.export.assistant': 'Assistant',
   'chat.export.shell': 'Shell',

@@ -51,7 +51,7 @@ export const extensions = {
   'settings.extensions.dialog.decline': 'Not now',
   'settings.extensions.toast.added': '{name} is installed',
   'settings.extensions.toast.reinstalled': '{name} is installed anew',
-  'settings.extensions.toast.updated': '{name} {version} is up to date',
+  'settings.extensions.toast.updated': '{name} is up to date',
   'settings.extensions.toast.failed': 'The extension was not installed',
   'settings.extensions.toast.changeFailed': '{name} could not be changed',
   'settings.extensions.toast.approveFailed': '{name} has not been approved',

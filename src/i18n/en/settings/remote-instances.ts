@@ -137,7 +137,7 @@ export const remoteInstances = {
   'settings.remoteInstances.page.toast.openLocalEndpointFailed': 'The address could not be opened',
   'settings.remoteInstances.page.validation.externalPortRequired': 'Enter the port at which the server there answers.',
   'settings.remoteInstances.page.validation.remoteLanNeedsPassword': 'A server that is open to the network needs a password.',
-  'settings.remoteInstances.page.field.auto': 'Automatic',
+  'settings.remoteInstances.page.field.auto': 'Auto',
   'settings.remoteInstances.page.field.forwardType': 'Direction',
   'settings.remoteInstances.page.forwardType.local': 'From here to there',
   'settings.remoteInstances.page.forwardType.remote': 'From there to here',

@@ -66,11 +66,11 @@ export const tunnel = {
   'settings.morvalen.tunnel.toast.presetNotRemoved': '{name} was not removed: its token is still on the server',
   'settings.morvalen.tunnel.toast.tokenNotSaved': 'The token was not saved',
   'settings.morvalen.tunnel.toast.linkReady': 'The tunnel is up, and the link is ready',
-  'settings.morvalen.tunnel.toast.replacedTunnelSingleSingle': 'The former tunnel has ended, with one link and one session',
+  'settings.morvalen.tunnel.toast.replacedTunnelSingleSingle': 'The former tunnel has ended, with one link and one sign-in',
   'settings.morvalen.tunnel.toast.replacedTunnelSingleManySessions':
-    'The former tunnel has ended, with one link and {invalidatedSessionCount} sessions',
+    'The former tunnel has ended, with one link and {invalidatedSessionCount} sign-ins',
   'settings.morvalen.tunnel.toast.replacedTunnelManyLinksSingleSession':
-    'The former tunnel has ended, with {revokedBootstrapCount} links and one session',
+    'The former tunnel has ended, with {revokedBootstrapCount} links and one sign-in',
   'settings.morvalen.tunnel.toast.replacedTunnelManyMany':
-    'The former tunnel has ended, with {revokedBootstrapCount} links and {invalidatedSessionCount} sessions',
+    'The former tunnel has ended, with {revokedBootstrapCount} links and {invalidatedSessionCount} sign-ins',
 } as const

@@ -7,7 +7,7 @@ export const usage = {
   'settings.usage.display.remaining': 'Left',
   'settings.usage.refresh': 'Refresh',
   'settings.usage.loadFailed': 'The providers could not be listed.',
-  'settings.usage.asOf': 'As of {time}.',
+  'settings.usage.asOf': 'Last updated: {time}.',
 
   'settings.usage.showInWorkStatus': 'Show {provider} in the work status',
   'settings.usage.shownInWorkStatus': 'Shown in the work status',
