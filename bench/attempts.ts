@@ -40,8 +40,7 @@ async function measure(count: number): Promise<Times> {
     const page = await browser.newPage({ baseURL: workspace.address, viewport: { width: 1440, height: 900 } })
     await openWindow(page)
     for (const sessionId of sessionIds) await startStreaming(workspace.agent, sessionId)
-    await page.getByRole('button', { name: 'Bread' }).first().hover()
-    await page.getByRole('button', { name: 'Compare the attempts' }).click()
+    await page.getByTitle('Compare the attempts').first().click()
     await page.getByText(`${count} at work`).waitFor()
     // What a window loads once it is idle is no part of these figures.
     await page.waitForTimeout(4000)

@@ -220,7 +220,7 @@ test('after a long absence of the server a goal waits for its user, after a shor
   await setGoal(old, { updatedAt: Date.now() - 13 * 60 * 60_000 })
   await server.close()
   await openServer()
-  await eventually(() => expect(goalOf(old)).toMatchObject({ status: 'paused', statusReason: expect.stringContaining('Resume') }))
+  await eventually(() => expect(goalOf(old)).toMatchObject({ status: 'paused', statusReason: expect.stringContaining('server was off') }))
   expect(goalOf(recent)?.status).toBe('active')
 })
 

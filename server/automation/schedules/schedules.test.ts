@@ -455,7 +455,7 @@ test('a task of the repository that names only an agent runs with that one', asy
 
 test.each<[Parameters<typeof save>[0], string]>([
   [{ name: 'a', schedule: { kind: 'cron', timezone: 'UTC', cron: '@daily' } }, 'no schedule'],
-  [{ name: 'b', schedule: { kind: 'once', timezone: 'UTC', date: '2020-01-01', time: '09:00' } }, 'is over'],
+  [{ name: 'b', schedule: { kind: 'once', timezone: 'UTC', date: '2020-01-01', time: '09:00' } }, 'has passed'],
   [{ name: 'c', execution: { providerID: '', modelID: '' } }, 'model'],
   [{ name: 'd', execution: { prompt: ' ' } }, 'prompt'],
 ])('refuses %j', async (task, reason) => {

@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useState } from 'react'
 import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import { ToolDiffBlock } from '../../kit/diffs/tool-diff-block'
-import type { GitDiff } from '../../contract/git-changes'
-import type { CommitDetails, CommitFile } from '../../contract/git-history'
+import { useRead } from '../../kit/use-read'
+import type { CommitFile } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
-import { explainFailure } from '../../sessions/describe-failure'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
@@ -18,31 +17,16 @@ import { getCommitDetails, getCommitDiff } from './history-api'
 /** A commit can hold a hundred thousand. */
 const shownAtOnce = 200
 const longestDiff = 2_000
+const note = 'block w-full p-3 text-center text-muted-foreground'
 
 /** The rest of the message, and the files that a commit changed. */
 export function CommitFiles({ directory, hash }: { directory: string; hash: string }) {
   const { t } = useI18n()
-  const [details, setDetails] = useState<CommitDetails | null>(null)
-  const [failure, setFailure] = useState<string | null>(null)
-  const [attempt, setAttempt] = useState(0)
+  const { value: details, failure, isReading, again } = useRead(useCallback(() => getCommitDetails(directory, hash), [directory, hash]))
   const [count, setCount] = useState(shownAtOnce)
-  useEffect(() => {
-    let isCurrent = true
-    getCommitDetails(directory, hash).then(
-      (next) => isCurrent && setDetails(next),
-      (error: unknown) => isCurrent && setFailure(explainFailure(error)),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [directory, hash, attempt])
-  const retry = () => {
-    setFailure(null)
-    setAttempt(attempt + 1)
-  }
-  if (failure !== null) {
+  if (failure !== null && !isReading) {
     return (
-      <FailureLine className="py-1" onTryAgain={retry}>
+      <FailureLine className="py-1" onTryAgain={again}>
         {failure}
       </FailureLine>
     )
@@ -113,43 +97,34 @@ function FileRow({ directory, hash, file }: FileProps) {
 
 function FileDiff({ directory, hash, file }: FileProps) {
   const { t } = useI18n()
-  const { path, from, insertions, deletions, isBinary } = file
+  const { from, insertions, deletions, isBinary } = file
   const lines = insertions + deletions
   const [isForced, setForced] = useState(false)
-  const [diff, setDiff] = useState<GitDiff | 'failed' | null>(null)
-  const isShown = !isBinary && lines > 0 && (lines <= longestDiff || isForced)
-  useEffect(() => {
-    if (!isShown || diff) return
-    let isCurrent = true
-    getCommitDiff(directory, hash, file).then(
-      (next) => isCurrent && setDiff(next),
-      () => isCurrent && setDiff('failed'),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [directory, hash, file, isShown, diff])
-  const note = 'block w-full p-3 text-center text-muted-foreground'
   if (isBinary) return <p className={note}>{t('gitView.history.binaryNoDiff')}</p>
   if (lines === 0) return <p className={note}>{from ? t('gitView.history.renamedNoDiff', { path: from }) : t('gitView.diff.empty')}</p>
-  if (!isShown) {
+  if (lines <= longestDiff || isForced) return <ReadDiff {...{ directory, hash, file }} />
+  return (
+    <p className={note}>
+      {t('gitView.history.largeDiffTitle', { count: lines })}{' '}
+      <LinkButton onClick={() => setForced(true)}>{t('gitView.history.renderDiffAnyway')}</LinkButton>
+    </p>
+  )
+}
+
+function ReadDiff({ directory, hash, file }: FileProps) {
+  const { t } = useI18n()
+  const { value: diff, isReading, again } = useRead(useCallback(() => getCommitDiff(directory, hash, file), [directory, hash, file]))
+  if (isReading) return <Spinner className="m-3" />
+  if (!diff) {
     return (
-      <p className={note}>
-        {t('gitView.history.largeDiffTitle', { count: lines })}{' '}
-        <LinkButton onClick={() => setForced(true)}>{t('gitView.history.renderDiffAnyway')}</LinkButton>
-      </p>
-    )
-  }
-  if (diff === 'failed')
-    return (
-      <FailureLine className="p-3" onTryAgain={() => setDiff(null)}>
+      <FailureLine className="p-3" onTryAgain={again}>
         {t('gitView.history.diffError')}
       </FailureLine>
     )
-  if (!diff) return <Spinner className="m-3" />
+  }
   return (
     <>
-      <ToolDiffBlock diff={diff.diff} filePath={path} />
+      <ToolDiffBlock diff={diff.diff} filePath={file.path} />
       {diff.isCut && <p className={note}>{t('gitView.diff.cut')}</p>}
     </>
   )

@@ -12,6 +12,7 @@ import {
   DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { SearchInput } from '../../ui/search-input'
+import { FilterGroup, FilterMenu } from '../browser/filter-menu'
 import { focusInFront } from '../browser/focus-in-front'
 import { idOfHighlighted } from '../browser/item-list'
 import { useLinearMapping } from './linear-issues'
@@ -33,13 +34,9 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
   const { hasTouchOnlyPointer } = useDeviceInfo()
   const team = teams.find(({ id }) => id === filter.teamId)
   const place = [workspaces.length > 1 && workspace?.name, team?.name ?? t('linear.allTeams')].filter(Boolean).join(' · ')
-  const summary = [
-    t(`linear.status.${filter.status}`),
-    filter.assignee !== 'any' && t(`linear.assignee.${filter.assignee}`),
-    filter.priority !== 'all' && t(`linear.priority.${filter.priority}`),
-  ]
-    .filter(Boolean)
-    .join(' · ')
+  const statusText = (status: typeof filter.status) => t(`linear.status.${status}`)
+  const assigneeText = (assignee: typeof filter.assignee) => t(`linear.assignee.${assignee}`)
+  const priorityText = (priority: typeof filter.priority) => t(`linear.priority.${priority}`)
   return (
     <div className="flex flex-wrap items-center gap-2">
       <DropdownMenu>
@@ -87,58 +84,35 @@ export function LinearHead({ browser }: { browser: LinearBrowser }) {
         aria-activedescendant={idOfHighlighted(browser)}
         onValueChange={browser.search}
       />
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button variant="outline" aria-label={t('common.labelled', { label: t('references.picker.filter.label'), value: summary })}>
-            <Icon name="filter-3" className="text-muted-foreground" />
-            {summary}
-          </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuLabel>{t('references.picker.filter.group.status')}</DropdownMenuLabel>
-          <FilterChoices
-            value={filter.status}
-            choices={groups.status}
-            textOf={(each) => t(`linear.status.${each}`)}
-            onChoose={(status) => browser.changeFilter({ status })}
-          />
-          <DropdownMenuSeparator />
-          <DropdownMenuLabel>{t('linear.assignee')}</DropdownMenuLabel>
-          <FilterChoices
-            value={filter.assignee}
-            choices={groups.assignee}
-            textOf={(each) => t(`linear.assignee.${each}`)}
-            onChoose={(assignee) => browser.changeFilter({ assignee })}
-          />
-          <DropdownMenuSeparator />
-          <DropdownMenuLabel>{t('linear.priority')}</DropdownMenuLabel>
-          <FilterChoices
-            value={filter.priority}
-            choices={groups.priority}
-            textOf={(each) => t(`linear.priority.${each}`)}
-            onChoose={(priority) => browser.changeFilter({ priority })}
-          />
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <FilterMenu
+        chosen={[
+          statusText(filter.status),
+          filter.assignee !== 'any' && assigneeText(filter.assignee),
+          filter.priority !== 'all' && priorityText(filter.priority),
+        ]}
+      >
+        <FilterGroup
+          label={t('references.picker.filter.group.status')}
+          value={filter.status}
+          choices={groups.status}
+          textOf={statusText}
+          onChoose={(status) => browser.changeFilter({ status })}
+        />
+        <FilterGroup
+          label={t('linear.assignee')}
+          value={filter.assignee}
+          choices={groups.assignee}
+          textOf={assigneeText}
+          onChoose={(assignee) => browser.changeFilter({ assignee })}
+        />
+        <FilterGroup
+          label={t('linear.priority')}
+          value={filter.priority}
+          choices={groups.priority}
+          textOf={priorityText}
+          onChoose={(priority) => browser.changeFilter({ priority })}
+        />
+      </FilterMenu>
     </div>
-  )
-}
-
-type FilterChoicesProps<Choice extends string> = {
-  value: Choice
-  choices: readonly Choice[]
-  textOf(choice: Choice): string
-  onChoose(choice: Choice): void
-}
-
-function FilterChoices<Choice extends string>({ value, choices, textOf, onChoose }: FilterChoicesProps<Choice>) {
-  return (
-    <DropdownMenuRadioGroup value={value} onValueChange={(next) => onChoose(next as Choice)}>
-      {choices.map((each) => (
-        <DropdownMenuRadioItem key={each} value={each} closeOnClick>
-          {textOf(each)}
-        </DropdownMenuRadioItem>
-      ))}
-    </DropdownMenuRadioGroup>
   )
 }

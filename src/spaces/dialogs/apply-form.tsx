@@ -23,7 +23,7 @@ import { formatJournalTime } from './blocked-connections'
 import { spaceBranchSlug } from './branch-slug'
 import { Choice } from './choice'
 import { StartButton } from './start-button'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 
 /** Brings what was done in a space into its project. */
 export function ApplyForm({ space }: { space: SpaceEntry }) {

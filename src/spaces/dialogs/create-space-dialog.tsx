@@ -24,7 +24,7 @@ import { PlaceProblem } from './place-problem'
 import { FileList, useEmptySubmodules, useUncommittedFiles } from './starting-files'
 import { suggestDomains } from './suggested-domains'
 import { useMachine, usePlace } from './use-places'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 import { isKeyComplete, type KeyChoice, type KeyProvider, noKey, toGrantRequest, useKeyProviders, usualKeyChoice } from './provider-keys'
 
 /** In bytes. An agent and a build fit in it. */

@@ -7,7 +7,7 @@ import { loadProviders } from '../../config/models/load-providers'
 import type { ProviderRecord } from '../../config/models/provider-records'
 import { type CustomSpaceProvider, customSpaceProvider, type GrantRequest } from '../../contract/spaces'
 import { callServer } from '../../runtime/call-server'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 
 /** Whom an agent asks for the models of these providers. */
 const domains: Record<string, string> = {

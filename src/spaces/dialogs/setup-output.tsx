@@ -11,7 +11,7 @@ import { Spinner } from '../../ui/spinner'
 import { runSpaceAction } from '../state/space-actions'
 import { closeSpaceDialog, openSpaceDialog } from '../state/spaces-store'
 import { findMissingProgram } from './missing-program'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 
 /** What the setup command has printed at which the setup of a space ended. */
 export function SetupOutput({ space: { id, name, state, setup, wantedDomains } }: { space: SpaceEntry }) {

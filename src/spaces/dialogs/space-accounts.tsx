@@ -9,7 +9,7 @@ import { runOpenCodeOperation } from '../../runtime/opencode/errors'
 import { IntegrationSignIn } from '../../settings/agent/providers/connecting/sign-in-methods'
 import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 
 /** A program, or an account of "this machine", would be looked for in the container. */
 const signInsOf = ({ methods }: IntegrationRecord) => methods.filter((method): method is SignInMethod => method.type === 'oauth')

@@ -3,7 +3,7 @@ import { getGitStatus } from '../../git/api/repository-api'
 import { getCheckoutParts } from '../../git/identities/identities-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import { LinkButton } from '../../ui/link-button'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 
 // What a new space begins with.
 

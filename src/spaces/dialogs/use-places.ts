@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { spacePlace, type SpacePlace, type SpacePlaceId, spacesMachine } from '../../contract/spaces'
 import { callServer } from '../../runtime/call-server'
-import { useRead } from './use-read'
+import { useRead } from '../../kit/use-read'
 
 /** The other machine on which spaces can run. Null: none was named, or it is not known yet. */
 export function useMachine() {

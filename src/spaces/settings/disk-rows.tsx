@@ -9,7 +9,7 @@ import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
-import { useRead } from '../dialogs/use-read'
+import { useRead } from '../../kit/use-read'
 
 /** In milliseconds. */
 const fetchingCheck = 2_000

@@ -8,7 +8,7 @@ import { callServer } from '../../runtime/call-server'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { useRead } from '../dialogs/use-read'
+import { useRead } from '../../kit/use-read'
 
 /** Containers of this server that it doesn't know any more. Only the user can tell whether anything in them is wanted. */
 export function ForgottenRows({ placeId }: { placeId: string }) {

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { explainFailure } from '../../sessions/describe-failure'
+import { explainFailure } from '../sessions/describe-failure'
 
 type Reading<Value> = { value: Value | null; failure: string | null; /** What is there may be outdated. */ isReading: boolean }
 
