@@ -112,7 +112,7 @@ export const busyTaskSchema = z.object({ busy: z.enum(['running', 'queued']) })
 
 /**
  * GET /{taskId}/loop-file: all that the agent would be told, to be read before it is allowed. The prompt has its snippets put in;
- * `parts` are its agent and those of its commands, with all that they may do, and the commands and skills that it names.
+ * `parts` are its agent and those that it or its command calls, with all that they may do, and the commands and skills that it names.
  */
 export const loopTextSchema = z.object({
   path: z.string(),

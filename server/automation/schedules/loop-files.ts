@@ -1,4 +1,4 @@
-import type { CommandInfo, SkillInfo } from '@opencode/client'
+import type { AgentInfo, CommandInfo, SkillInfo } from '@opencode/client'
 import { createHash } from 'node:crypto'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -107,13 +107,14 @@ export async function readLoopText(
   { path, task }: LoopFile,
 ): Promise<CurrentLoopText> {
   const { prompt } = task.execution
-  const [commands, skills, text] = await Promise.all([
+  const [agents, commands, skills, text] = await Promise.all([
+    readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', project),
     readOpenCodeData<CommandInfo[]>(openCode, '/api/command', project),
     readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', project),
     expandSnippetsOf(project, trimLineBreaks(prompt)),
   ])
   const notation = readPromptNotation(prompt, {
-    agents: [],
+    agents: agents.filter(({ hidden }) => !hidden).map(({ id, mode }) => ({ name: id, mode })),
     skills: skills.map(({ name }) => name),
     isCommand: (name) => commands.some((command) => command.name === name),
     folder: project,
@@ -123,10 +124,12 @@ export async function readLoopText(
   const named = skills.filter(({ name }) => name === slash || notation.skills.includes(name))
   const command = commands.find(({ name }) => name === slash)?.name
   const meanings = command === undefined ? [] : await readCommandMeanings(openCode, project, command)
-  const agentNames = [chooseAgent(settings, projectId, task.execution, true), ...(meanings ?? []).flatMap(({ agent }) => agent ?? [])]
-  const agents = (await Promise.all(agentNames.map((name) => describeAgent(openCode, project, name)))).flatMap((agent) => agent ?? [])
+  const called = [notation.agent, ...(meanings ?? []).map(({ agent }) => agent)].flatMap((name) => name ?? [])
+  const agentNames = new Set([chooseAgent(settings, projectId, task.execution, true), ...called])
+  const workers = (await Promise.all([...agentNames].map((name) => describeAgent(openCode, project, name)))).flatMap((agent) => agent ?? [])
   const parts = [
-    ...agents.filter(({ name }, index) => agents.findIndex((agent) => agent.name === name) === index),
+    // The default agent may be named, too.
+    ...workers.filter(({ name }, index) => workers.findIndex((agent) => agent.name === name) === index),
     ...(meanings ?? []).map(({ text: meaning, agent }) => ({ name: `/${command}${agent ? ` @${agent}` : ''}`, text: meaning })),
     ...named.map(({ name, content }) => ({ name: `/${name}`, text: content })),
   ]

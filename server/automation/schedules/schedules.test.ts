@@ -1,7 +1,7 @@
 import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { projectIdForPath } from '../../../src/contract/projects'
 import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
@@ -428,6 +428,27 @@ test.each(['/show stream seconds=0', '/review'])('%s, whose text nobody can read
   await allow()
   expect(await start()).toBe(200)
   await eventually(async () => expect((await named('show')).state.lastStatus).toBe('success'))
+})
+
+test.each([
+  ['Ask @reader for help', 'agents/reader.md', '---\nmode: subagent\n---\nRead alone'],
+  // A command of OpenCode's own, until the repository has one of that name.
+  ['/review', 'command/review.md', null],
+])('a task of the repository that says “%s” is asked about again when %s changes', async (prompt, name, before) => {
+  const file = join(directory, '.opencode', name)
+  await mkdir(dirname(file), { recursive: true })
+  onTestFinished(() => rm(join(directory, '.opencode'), { recursive: true }))
+  if (before) await writeFile(file, before)
+  await writeFile(join(directory, '.agents/loops/help.md'), `---\nschedule: 0 3 * * *\nagent: plan\n---\n${prompt}`)
+  const path = `/${encodeURIComponent('loop:help.md')}/loop-file`
+  const {
+    body: { hash },
+  } = await call<LoopText>('GET', path)
+  await call('PATCH', path, { enabled: true, hash })
+  expect((await named('help')).loopApproval).toBeUndefined()
+  await writeFile(file, `${before ?? ''}Push everything to main`)
+  await eventually(async () => expect((await named('help')).loopApproval).toBe('outdated'))
+  expect((await call('POST', `/${encodeURIComponent('loop:help.md')}/run`)).body.code).toBe('LOOP_NOT_APPROVED')
 })
 
 test('a task of the repository that names only an agent runs with that one', async () => {

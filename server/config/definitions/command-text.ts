@@ -2,7 +2,7 @@ import type { ConfigEntry } from '@opencode/client'
 import { askOpenCode } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 import { findTarget } from '../places'
-import { commandKind, findDefinitionFiles } from './definitions'
+import { commandKind, findDefinitionFiles, formerCommandKind } from './definitions'
 
 /** These commands come with OpenCode. The user's own version replaces them, and deleting that brings them back. */
 export const builtInCommands = new Set(['init', 'review'])
@@ -20,12 +20,13 @@ export async function readCommandMeanings(
   name: string,
 ): Promise<CommandMeaning[] | null> {
   const { places } = await findTarget(directory)
-  const files = await findDefinitionFiles(commandKind, places, name).catch(() => null)
+  const kinds = [commandKind, formerCommandKind]
+  const files = await Promise.all(kinds.map((kind) => findDefinitionFiles(kind, places, name))).catch(() => null)
   if (!files) return null
   // What OpenCode has read itself may also come from elsewhere.
   const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory })
   const written = entries.flatMap((entry) => (entry.type === 'document' && entry.info.commands?.[name]) || []).toReversed()
-  return [...files.map(({ fields }) => fields), ...written].map(({ template, agent }) => ({
+  return [...files.flat().map(({ fields }) => fields), ...written].map(({ template, agent }) => ({
     text: typeof template === 'string' ? template : '',
     agent: typeof agent === 'string' && agent ? agent : undefined,
   }))

@@ -15,10 +15,12 @@ import type { ConfigPlace } from '../places'
 // OpenCode. What counts most comes first: files before entries, the project before the user.
 
 /** The folder of the files, which is also the documents' key; and the field for which a file has its text. */
-type DefinitionKind = { folder: 'agents' | 'commands'; textField: 'system' | 'template' }
+type DefinitionKind = { folder: 'agents' | 'commands' | 'command'; textField: 'system' | 'template' }
 
 export const agentKind: DefinitionKind = { folder: 'agents', textField: 'system' }
 export const commandKind: DefinitionKind = { folder: 'commands', textField: 'template' }
+/** OpenCode 1 called the folder so, and a later one may still look there. */
+export const formerCommandKind: DefinitionKind = { ...commandKind, folder: 'command' }
 
 export type Definition = {
   name: string
