@@ -11,7 +11,7 @@ export class UnusableOpenCode extends Error {
   constructor(
     readonly kind: Kind,
     message: string,
-    /** Of an OpenCode that is too old or does not work. Null: it may be another program. */
+    /** Of an OpenCode that is too old. */
     readonly version: string | null = null,
   ) {
     super(message)
@@ -46,7 +46,7 @@ export async function readVersion(target: Target, { address = null, closing }: O
     if (isTooOld(body.version)) throw describeOld(body.version, place)
     if (status < 400) return body.version
     const trouble = status === 500 ? 'could not start: its own log says why' : 'is still starting: wait a moment'
-    throw new UnusableOpenCode('unhealthy', `OpenCode ${trouble}.`, body.version)
+    throw new UnusableOpenCode('unhealthy', `OpenCode ${trouble}.`)
   }
   if (status >= 500) throw new UnusableOpenCode('unhealthy', `${place} answers with error ${status}: look whether OpenCode runs there.`)
   // The betas of OpenCode 2 have the first of these calls, OpenCode 1 has the second.

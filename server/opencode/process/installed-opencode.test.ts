@@ -119,8 +119,12 @@ it(
   },
 )
 
-it('leaves alone who has the port and the process number of an earlier service by now', async () => {
-  const stranger = createServer((_request, response) => response.writeHead(404).end()).listen(0, '127.0.0.1')
+it.each<[string, number, object | undefined]>([
+  ['another program', 404, undefined],
+  ['another OpenCode', 200, { version: '2.1.0', pid: 1 }],
+  ['an OpenCode that could not start', 500, { version: '2.1.0', pid: 1 }],
+])('ends nobody who has the process number of an earlier service by now, while %s has its port', async (_who, status, about) => {
+  const stranger = createServer((_request, response) => response.writeHead(status).end(JSON.stringify(about))).listen(0, '127.0.0.1')
   const bystander = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1_000)'])
   try {
     await Promise.all([once(stranger, 'listening'), once(bystander, 'spawn')])

@@ -5,9 +5,10 @@ import { homedir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { z } from 'zod'
+import { parseJson } from '../../../src/lib/parse-json'
 import { runProgram } from '../../processes/run-program'
 import { basicAuthorization, sendRequest, type Target } from '../link/http-request'
-import { describeForeign, describeOld, readVersion, UnusableOpenCode } from '../link/read-version'
+import { describeForeign, describeOld } from '../link/read-version'
 import { isTooOld } from '../versions'
 import type { AgentProgram } from './agent-program'
 
@@ -52,23 +53,25 @@ export function installedOpenCode(binary: string, folder: string, variables: Rec
   }
 }
 
-const registration = z.object({ url: z.string(), password: z.string().optional() })
+const registration = z.object({ url: z.string(), pid: z.int().positive(), password: z.string().optional() })
+
+async function readRegistration(file: string): Promise<{ target: Target; pid: number } | null> {
+  const { data } = registration.safeParse(parseJson(await readFile(file, 'utf8').catch(() => '')))
+  return data ? { target: toTarget(data.url, data.password), pid: data.pid } : null
+}
+
+const ask = (target: Target, path: string) => sendRequest(target, path, { signal: AbortSignal.timeout(longestAnswer) }).catch(() => null)
 
 /** Where the service that wrote this file answers, also when it can't be used: whoever asks it for its version learns why. */
 async function findService(file: string): Promise<Target | null> {
   const { discover } = await loadService()
   const found = await discover({ file })
   if (found) return toTarget(found.url, found.auth?.password)
-  const { data } = registration.safeParse(
-    await readFile(file, 'utf8')
-      .then(JSON.parse)
-      .catch(() => null),
-  )
-  if (!data) return null
-  const target = toTarget(data.url, data.password)
-  const answer = await sendRequest(target, '/api/info', { signal: AbortSignal.timeout(longestAnswer) }).catch(() => null)
+  const registered = await readRegistration(file)
+  if (!registered) return null
+  const answer = await ask(registered.target, '/api/info')
   // 404: it is older than the release of OpenCode 2. 500: it could not start.
-  return answer?.status === 404 || answer?.status === 500 ? target : null
+  return answer?.status === 404 || answer?.status === 500 ? registered.target : null
 }
 
 function toTarget(url: string, password?: string): Target {
@@ -80,19 +83,19 @@ export async function endLeftServices(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const file = registrationIn(join(folder, name))
     const { stop } = await loadService()
-    // Port and process number may be those of other programs by now, so it has to answer first.
-    const target = await findService(file)
-    if (target && (await isOpenCode(target))) await stop({ file })
+    if (await isStillThere(file)) await stop({ file })
     await rm(join(folder, name), { recursive: true, force: true })
   }
 }
 
-/** Whether or not it can be used. */
-function isOpenCode(target: Target): Promise<boolean> {
-  return readVersion(target).then(
-    () => true,
-    (error: unknown) => error instanceof UnusableOpenCode && error.version !== null,
-  )
+/** Port and process number may be those of other programs by now, even of another OpenCode: only this one answers there with its number. */
+async function isStillThere(file: string): Promise<boolean> {
+  const registered = await readRegistration(file)
+  if (!registered) return false
+  // The betas of OpenCode 2 have the second call.
+  const answers = await Promise.all(['/api/info', '/api/health'].map((path) => ask(registered.target, path)))
+  const said = await Promise.all(answers.map((answer) => answer?.json().catch(() => null)))
+  return said.some((about: { pid?: unknown } | null | undefined) => about?.pid === registered.pid)
 }
 
 /** Where OpenCode's own installer and package managers put it. Null: nowhere there. */
