@@ -69,7 +69,7 @@ async function ask<Data>({ openCode }: Services, path: string, body?: object): P
 async function listSessions(services: Services) {
   const sessions = await ask<SessionInfo[]>(services, `?limit=${mostSessions}&order=desc&parentID=null`)
   return sessions
-    .filter(({ id }) => services.sessions.archivedAt(id) === null)
+    .filter((session) => !services.sessions.isArchived(session))
     .map(({ id, title, location, time }) => ({ id, title, directory: location.directory, updatedAt: new Date(time.updated).toISOString() }))
 }
 

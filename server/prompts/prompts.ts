@@ -95,8 +95,7 @@ export function createPrompts(services: Needed): Prompts {
 
     async send(sessionId, prompt) {
       const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
-      if (sessions.archivedAt(sessionId) !== null)
-        throw new HttpFailure(409, 'The session is in the archive.', { code: 'session-archived' })
+      if (sessions.isArchived(session)) throw new HttpFailure(409, 'The session is in the archive.', { code: 'session-archived' })
       await assertAgentExists(openCode, session.location.directory, prompt.agent)
       return { sessionId, itemId: await enqueue(session, prompt) }
     },

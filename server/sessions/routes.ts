@@ -7,6 +7,7 @@ import {
   type ArchiveAnswer,
   type UnarchiveAnswer,
 } from '../../src/contract/sessions'
+import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
@@ -28,6 +29,7 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   const book = services.sessions
   const projects = new ProjectRoots(openCode)
   const linkedWork = new LinkedWorkBook(book)
+  const inTurn = oneAtATimeByKey()
   openCode.onEvent((event) => {
     linkedWork.follow(event).catch((error) => log.warn('sessions', 'What a session works on could not be noted', error))
     keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
@@ -35,9 +37,11 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   })
 
   /** Users archive in their terminals, too. What is archived here OpenCode doesn't learn, so nothing of it comes back. */
-  async function followArchive({ type, data, created }: OpenCodeEvent): Promise<void> {
-    if (type === 'session.archived') await archive([data.sessionID as string], created)
-    if (type === 'session.unarchived') await restore([data.sessionID as string])
+  async function followArchive({ type, data }: OpenCodeEvent): Promise<void> {
+    const id = data.sessionID as string
+    // Not at the event's own time: an isolated space can write anything there.
+    if (type === 'session.archived') await inTurn(id, () => archive([id], Date.now()))
+    if (type === 'session.unarchived') await inTurn(id, () => restore([id]))
   }
 
   /** A side conversation goes into the archive and comes back with the session that it is about. */

@@ -1,3 +1,4 @@
+import type { SessionInfo } from '@opencode/client'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { GoalMetadata, MorvalenMetadata } from '../../src/contract/sessions'
@@ -24,6 +25,8 @@ export type SessionBook = {
   metadata(sessionId: string): Record<string, unknown>
   patchMetadata(sessionId: string, patch: Record<string, unknown>): Promise<Record<string, unknown>>
   archivedAt(sessionId: string): number | null
+  /** Whether it shows in the archive. Users archive in their terminals, too, also while nobody hears of it here. */
+  isArchived(session: SessionInfo): boolean
   /** Called when metadata has changed. */
   onMetadata(listener: (sessionId: string, metadata: Record<string, unknown>, before: Record<string, unknown>) => void): void
   /** The sessions whose metadata passes this test. */
@@ -89,6 +92,7 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   const book: SessionArchive = {
     metadata: (sessionId) => sessions[sessionId]?.metadata ?? {},
     archivedAt: (sessionId) => sessions[sessionId]?.archivedAt ?? null,
+    isArchived: (session) => book.complete(session).time.archived !== undefined,
     listWhere: (test) => Object.keys(sessions).filter((id) => test(sessions[id]?.metadata ?? {})),
     goalObjective: (sessionId) => sessions[sessionId]?.goalObjective ?? null,
     onRestored: (listener) => void restoreListeners.push(listener),

@@ -143,8 +143,9 @@ test('archives what exists, keeps the first time, and restores', async () => {
 
 test('what is archived in a terminal is archived here, too, and comes back', async () => {
   const { book, tell, published } = await openServer()
+  const before = Date.now()
   tell('session.archived', { sessionID: 'a' })
-  await vi.waitFor(() => expect(book.archivedAt('a')).toBe(1))
+  await vi.waitFor(() => expect(book.archivedAt('a')).toBeGreaterThanOrEqual(before))
   tell('session.unarchived', { sessionID: 'a' })
   await vi.waitFor(() => expect(published).toContainEqual(expect.objectContaining({ type: 'session.created', directory: '/a' })))
   expect(book.archivedAt('a')).toBeNull()

@@ -223,7 +223,7 @@ export class GoalChecker {
     if (!openCode.state(session.location.directory).ready) return null
     if ((await activity.stateOf(sessionId)) !== 'resting') return null
     if ((await activity.statuses()).pending[sessionId]) return null
-    const hindrance = session.revert ? 'reverted' : sessions.archivedAt(sessionId) !== null ? 'archived' : null
+    const hindrance = session.revert ? 'reverted' : sessions.isArchived(session) ? 'archived' : null
     if (hindrance) return this.#pause(sessionId, hindrance).then(() => null)
     const messages = await readMessagesSince(openCode, sessionId, goal.lastAccountedMessageID)
     return { session, messages, newestId: messages.find(({ type }) => type !== 'idle')?.id ?? goal.lastAccountedMessageID }

@@ -24,9 +24,9 @@ export async function findEligibleTargets(
     sessionIds.map((sessionId) =>
       inFew(async () => {
         const { morvalen: own } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
-        if (sessions.archivedAt(sessionId) !== null || own?.kind === 'btw' || own?.kind === 'review') return []
+        if (own?.kind === 'btw' || own?.kind === 'review') return []
         const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null).catch(() => null)
-        if (!session || session.parentID) return []
+        if (!session || session.parentID || sessions.isArchived(session)) return []
         return (await projectOf(session.location.directory)) === projectId ? [{ sessionId }] : []
       }),
     ),

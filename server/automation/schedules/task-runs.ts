@@ -139,8 +139,9 @@ export class TaskRuns {
   /** Rejects when the run can't begin there. A task whose target is gone for good is switched off. */
   async #requireTarget(task: StoredTask, { targetSessionId, execution }: StoredRun['work']): Promise<SessionInfo> {
     const { openCode, sessions } = this.services
-    const isGone = sessions.archivedAt(targetSessionId) !== null || (await isSessionGone(openCode, targetSessionId))
-    if (isGone) {
+    const isGone = await isSessionGone(openCode, targetSessionId)
+    const session = isGone ? null : await readOpenCodeData<SessionInfo>(openCode, sessionPath(targetSessionId), null)
+    if (!session || sessions.isArchived(session)) {
       await this.store.change(task, (held) => ({ ...held, enabled: false }))
       throw new HttpFailure(409, serverTexts['server.task.targetGone'], { code: 'task-session-gone' })
     }
@@ -148,7 +149,7 @@ export class TaskRuns {
     if (execution.goalEnabled && goal && goal.status !== 'complete') {
       throw new HttpFailure(409, serverTexts['server.task.targetHasGoal'])
     }
-    return readOpenCodeData<SessionInfo>(openCode, sessionPath(targetSessionId), null)
+    return session
   }
 
   async #prepareDirectory({ id, path }: ProjectPlace): Promise<string> {
