@@ -134,7 +134,7 @@ export class Delivery {
     const { book, services } = this
     const session = await readIfKnown<SessionInfo>(services.openCode, sessionPath(sessionId))
     if (!session) return this.#forget(sessionId)
-    if (session.revert) return
+    if (session.revert || services.sessions.isArchived(session)) return
     await this.dropArrived(sessionId)
     if ((await services.activity.stateOf(sessionId)) !== 'resting') return
     try {
@@ -149,6 +149,7 @@ export class Delivery {
         if (error instanceof FailedCommandError) {
           // Nobody may ever write something new in the session of a task, which would never end.
           if (item.scheduledTask) return this.#remove(sessionId, item, { failure: error.message })
+          book.failedCommands.add(item.id)
           await this.#setResting(sessionId, true)
         }
         await this.#noteCommand(sessionId, item, undefined)
@@ -156,7 +157,7 @@ export class Delivery {
         if (!(await hasArrived(services.openCode, sessionId, ownId).catch(() => false))) throw error
         return ownId
       })
-      book.withoutAgent.delete(item.id)
+      for (const troubled of [book.withoutAgent, book.failedCommands]) troubled.delete(item.id)
       if (promptId) await this.#remove(sessionId, item, { promptId })
       this.#failures.delete(sessionId)
     } finally {

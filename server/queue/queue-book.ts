@@ -67,6 +67,8 @@ export class QueueBook implements MessageQueues {
   readonly held = new Set<string>()
   /** Items whose agent is no longer there. */
   readonly withoutAgent = new Set<string>()
+  /** Items whose command has failed by itself. */
+  readonly failedCommands = new Set<string>()
   /** Called with the session whenever something new waits in its queue. */
   onAdded = (_sessionId: string): void => {}
   readonly #leftListeners = new Set<(left: LeftItem) => void>()
@@ -103,7 +105,9 @@ export class QueueBook implements MessageQueues {
 
   #view(sessionId: string, { directory, items, isResting } = this.queueOf(sessionId)): ServerQueueSession {
     const sendingId = items.find(({ id }) => id === this.sending.get(sessionId))?.id ?? null
-    const waitsFor = isResting ? 'turn' : this.withoutAgent.has(items[0]?.id ?? '') ? 'agent' : undefined
+    const firstId = items[0]?.id ?? ''
+    const turn = this.failedCommands.has(firstId) ? 'command' : 'turn'
+    const waitsFor = isResting ? turn : this.withoutAgent.has(firstId) ? 'agent' : undefined
     return { sessionId, directory, items: items.map(withoutMessageIds), sendingId, held: this.held.has(sessionId), waitsFor }
   }
 

@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode/client'
+import { OpenCode, type OpenCodeClient, type SessionInfo } from '@opencode/client'
 import { Hono } from 'hono'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -70,6 +70,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     sessions: {
       metadata: () => ({}),
       archivedAt: () => archivedAt,
+      isArchived: ({ time }: SessionInfo) => time.archived !== undefined,
       onRestored(listener: typeof tellRestored) {
         tellRestored = listener
       },
@@ -351,6 +352,26 @@ test('a message for an isolated space waits until its provider has a key there',
   await eventually(async () => expect(await prompts()).toEqual(['for the demonstration alone']))
 })
 
+test('a message waits in a session that was archived in a terminal while nobody heard of it', async () => {
+  let asked = 0
+  let archived: number | undefined = 1
+  const server = await openServer(async (path, passOn) => {
+    const answer = await passOn()
+    if (path !== `/api/session/${sessionID}`) return answer
+    asked += 1
+    const { data } = (await answer.json()) as { data: SessionInfo }
+    return Response.json({ data: { ...data, time: { ...data.time, archived } } })
+  })
+  await server.add('later')
+  // The first question is that of the addition.
+  await eventually(async () => expect(asked).toBeGreaterThan(1))
+  await pause(500)
+  expect([await prompts(), await server.texts()]).toEqual([[], ['later']])
+  archived = undefined
+  await server.add('now')
+  await eventually(async () => expect(await prompts()).toEqual(['later', 'now']))
+})
+
 test('a command that waited is carried out as one', async () => {
   const server = await openServer()
   await server.add('/review the tests')
@@ -410,7 +431,7 @@ test('a command that fails by itself runs again only when the user goes on', asy
     return Response.json({ _tag: 'CommandExecutionError', command: 'review', message: 'No tests' }, { status: 500 })
   })
   await server.add('/review the tests')
-  await eventually(async () => expect(server.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'turn' }))
+  await eventually(async () => expect(server.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'command' }))
   // The next try would come after two seconds.
   await pause(2_500)
   expect([sent, await server.texts()]).toEqual([1, ['/review the tests']])

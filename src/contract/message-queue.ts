@@ -85,9 +85,10 @@ export const serverQueueSession = z.object({
   held: z.boolean(),
   /**
    * Why nothing goes out by itself. "turn": the session came back from the archive or went to another folder, and its queue goes
-   * on only after its next turn. "agent": the agent that the first message is for is no longer there.
+   * on only after its next turn. "command": so does this one, since its first message is a command that has failed. "agent": the agent
+   * that the first message is for is no longer there.
    */
-  waitsFor: z.enum(['turn', 'agent']).optional(),
+  waitsFor: z.enum(['turn', 'command', 'agent']).optional(),
 })
 export type ServerQueueSession = z.output<typeof serverQueueSession>
 
