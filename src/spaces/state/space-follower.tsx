@@ -2,8 +2,8 @@ import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
-import { publishDirectoryConfig } from '../../config/opencode-configs'
-import { spaceIdOfDirectory } from '../../contract/space-folders'
+import { getSyncedDirectoryConfig, publishDirectoryConfig } from '../../config/opencode-configs'
+import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
 import { enterProviderConnection } from '../../kit/pickers/models/missing-model'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
@@ -13,6 +13,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { enterSendCheck } from '../../shell/chat/send-checks'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { sessionStrips } from '../../shell/chat/session-strips'
 import { spaceGroupParts } from '../../shell/space-group-parts'
 import { useUIStore } from '../../shell/ui-store'
@@ -72,14 +73,20 @@ async function readSpaces(): Promise<void> {
   await Promise.all([...(useSpacesStore.getState().journey?.keys() ?? [])].map((id) => refreshSpaceModes(id)))
 }
 
-/** Configuration, agents and models of the space that the window works in: before it ran, nobody could name them. */
+/** Configuration of the space, and agents and models if the window works in it: before it ran, nobody could name them. */
 function readCatalogue(spaceId: string): void {
-  const { activeDirectoryKey: directory } = useConfigStore.getState()
-  if (spaceIdOfDirectory(directory) !== spaceId) return
-  const options = { directory, source: 'spaceStarted', fresh: true }
+  const { activeDirectoryKey } = useConfigStore.getState()
+  const isActive = spaceIdOfDirectory(activeDirectoryKey) === spaceId
+  const directory = isActive ? activeDirectoryKey : spaceDirectory(spaceId)
+  if (!isActive && !getSyncedDirectoryConfig(directory)) return
   opencodeClient.clearConfigCache()
-  const readConfig = async () => publishDirectoryConfig(directory, await opencodeClient.getConfig(directory))
-  void Promise.allSettled([loadProviders(options), loadAgents(options), readConfig()])
+  const runtime = captureRuntime()
+  const readConfig = async () => {
+    const config = await opencodeClient.getConfig(directory)
+    if (runtime.isCurrent()) publishDirectoryConfig(directory, config)
+  }
+  const options = { directory, source: 'spaceStarted', fresh: true }
+  void Promise.allSettled([readConfig(), ...(isActive ? [loadProviders(options), loadAgents(options)] : [])])
 }
 
 /** The window works in a space, whose agent has keys and accounts of its own. */
