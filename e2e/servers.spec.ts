@@ -97,6 +97,9 @@ test.describe('with a password', () => {
     await expect(lock).toBeVisible()
     await openLink()
     await expect(lock.getByRole('button', { name: 'Connect to Study' })).toBeVisible()
+    // Whoever signs in first is asked in the window.
+    await signIn(page)
+    await page.getByRole('dialog', { name: 'Study' }).getByRole('button', { name: 'Cancel' }).click()
     for (const outcome of ['null-not-configured', 'remote-unreachable']) {
       await page.goto(`/?boot=${outcome}`)
       await expect(page.getByRole('heading', { name: /^Where shall|does not answer$/ })).toBeVisible()

@@ -17,14 +17,18 @@ import { JsonFile } from '../storage/json-file'
 import type { Arrival } from './caller'
 import { createVisitor, type Visitor } from './test-visitor'
 
+const happening = vi.hoisted(() => ({ whileVerified: async () => {} }))
 vi.mock('@simplewebauthn/server', async (load) => ({
   ...(await load<object>()),
-  verifyRegistrationResponse: async () => ({
-    registrationInfo: { credential: { id: randomUUID(), publicKey: new Uint8Array(), counter: 0 } },
-  }),
+  async verifyRegistrationResponse() {
+    await happening.whileVerified()
+    return { registrationInfo: { credential: { id: randomUUID(), publicKey: new Uint8Array(), counter: 0 } } }
+  },
 }))
 
 const password = 'open sesame'
+/** What a browser makes of a passkey, as far as the calls look at it. */
+const credential = { id: 'key', response: {} }
 let folder: string
 let server: RunningServer
 let addresses = 0
@@ -182,7 +186,7 @@ describe('a password', () => {
     const { requestId } = await server.services.authority.passkeys.startRegistration({ origin: 'http://localhost', rpID: 'localhost' }, '')
     const calls = Object.entries({
       '/api/client-auth/clients': { label: 'Spare' },
-      '/auth/passkey/register/finish': { requestId, response: {} },
+      '/auth/passkey/register/finish': { requestId, response: credential },
     }).map(([path, body]) => {
       const text = JSON.stringify(body)
       const headers = { cookie: thief.cookie(), [windowHeader]: thief.windowKey(), 'content-length': text.length }
@@ -201,6 +205,29 @@ describe('a password', () => {
     await expect.poll(() => thief.isIn()).toBe(false)
     for (const { finish } of calls) finish()
     expect(await Promise.all(calls.map(({ status }) => status))).not.toContain(200)
+  })
+
+  it('that is new leaves nothing to whoever makes tokens and a passkey just then', async () => {
+    const thief = await signIn()
+    const { devices, passkeys } = server.services.authority
+    const spares = () => devices.list().filter(({ label, revokedAt }) => label === 'Hoard' && !revokedAt)
+    const hoard = async () => {
+      while ((await thief.ask('POST', '/api/client-auth/clients', { label: 'Hoard' }).catch(() => null))?.status === 200);
+    }
+    const hoards = Promise.all(Array.from({ length: 8 }, hoard))
+    await vi.waitFor(() => expect(spares().length).toBeGreaterThan(8))
+
+    onTestFinished(() => setPassword(password))
+    happening.whileVerified = async () => {
+      await setPassword(`${password}!`)
+      await expect.poll(() => thief.isIn()).toBe(false)
+    }
+    onTestFinished(() => void (happening.whileVerified = async () => {}))
+    const { requestId } = await passkeys.startRegistration({ origin: 'http://localhost', rpID: 'localhost' }, '')
+    expect((await thief.ask('POST', '/auth/passkey/register/finish', { requestId, response: credential })).status).toBe(401)
+    await hoards
+    await expect.poll(spares).toEqual([])
+    expect(passkeys.list()).toEqual([])
   })
 
   it('that is new sends everybody away who knew the former one, and spares paired devices', async () => {
@@ -247,6 +274,23 @@ it.each([
   ['DELETE', '/api/morvalen/tunnel/tokens/any'],
 ])('a guest of a tunnel has no say in who gets in: %s %s', async (method, path) => {
   expect([await askAsGuest('GET', '/api/version'), await askAsGuest(method, path)]).toEqual([200, 403])
+})
+
+it('a passkey that is removed while somebody comes by it lets them in no more', async () => {
+  const access = server.services.authority
+  const id = await addPasskey()
+  vi.spyOn(access.passkeys, 'finishSignIn').mockImplementationOnce(async () => {
+    const record = access.passkeys.usableOn({ origin: 'http://localhost', rpID: 'localhost' }).find((one) => one.id === id)!
+    await access.removePasskey(id)
+    return record
+  })
+  const visitor = visit()
+  const answer = await visitor.ask('POST', '/auth/passkey/authenticate/finish', {
+    requestId: 'any',
+    response: credential,
+    issueClientToken: true,
+  })
+  expect([answer.status, await visitor.isIn()]).toEqual([401, false])
 })
 
 it('passkeys are offered where the server knows which page asks, and a password is never denied', async () => {

@@ -30,13 +30,14 @@ export type AccessControl = Authority & {
   deviceOf(holder: Holder): string | undefined
   /** The one that others came by in the end. Whoever removes it is told whom it has invited. */
   firstDeviceOf(holder: Holder): string | undefined
-  addDevice(device: NewDevice): ReturnType<Devices['add']>
+  /** `ended`: of whoever makes it. */
+  addDevice(device: NewDevice, ended?: AbortSignal): ReturnType<Devices['add']>
   /** Ends every sign-in, and all tokens that were given for the password. */
   endByPassword(): Promise<void>
   /** Takes the right from a device, and from all that it has made for itself. */
   revokeDevice(id: string): Promise<Client>
   /** The same for a passkey. `spared`: whoever removes it stays signed in. */
-  removePasskey(id: string, spared: Holder): Promise<void>
+  removePasskey(id: string, spared?: Holder): Promise<void>
   close(): void
 }
 
@@ -108,7 +109,7 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     log.info('access', hash === null ? 'The password was removed' : 'There is a new password')
     rights.end(everybodyHere)
     await endByPassword()
-    await passkeys.remove(({ madeBy }) => madeBy === undefined)
+    for (const passkey of await passkeys.remove(({ madeBy }) => madeBy === undefined)) await endMadeBy(passkey)
     // Last, so that a crash in between has it done at the next start.
     await signInFile.change((value) => ({ ...value, password: hash }))
   }
@@ -179,11 +180,11 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     passkeys,
     deviceOf,
     firstDeviceOf: (holder) => listMakers(deviceOf(holder)).findLast((id) => devices.isValid(id)),
-    addDevice(device) {
+    addDevice(device, ended) {
       const former = devices.idOf(device.dedupeKey)
       // A device that renews its own token ends with its maker as before.
       const isOwn = former !== undefined && listMakers(device.madeBy).includes(former)
-      return devices.add(isOwn ? { ...device, madeBy: devices.makerOf(former) } : device)
+      return devices.add(isOwn ? { ...device, madeBy: devices.makerOf(former) } : device, ended)
     },
     endByPassword,
     revokeDevice,

@@ -36,7 +36,7 @@ export const devicesRoom: Room<'authority'> = ({ http }, services) => {
     const caller = callerOf(req.raw)
     const passkey = caller.kind === 'session' ? access.signIns.passkeyOf(caller.id) : undefined
     const madeBy = passkey ?? access.deviceOf(caller)
-    const { device, token } = await access.addDevice({ ...wish, isByPassword: caller.kind === 'session', madeBy })
+    const { device, token } = await access.addDevice({ ...wish, isByPassword: caller.kind === 'session', madeBy }, caller.ended)
     services.log.info('access', `${describeVisitor(req.raw)} made a token for the device ${JSON.stringify(device.label)}`)
     return answerJson({ client: device, token })
   })

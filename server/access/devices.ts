@@ -4,6 +4,7 @@ import { type Client, client } from '../../src/contract/devices'
 import { HttpFailure } from '../http/failure'
 import type { JsonFile } from '../storage/json-file'
 import type { Way } from './caller'
+import { requireRight } from './rights'
 import { hashSecret, makeSecret } from './secrets'
 
 /** A paired device or another application with a token of its own. Only the token's hash is kept. */
@@ -33,15 +34,18 @@ export class Devices {
     private readonly onEnd: (id: string) => void,
   ) {}
 
-  /** A device that was here before takes the place of its earlier self, with what that has made. */
-  async add(newDevice: NewDevice, now = new Date()): Promise<{ device: Client; token: string }> {
+  /** A device that was here before takes the place of its earlier self, with what that has made. `ended`: of whoever makes it. */
+  async add(newDevice: NewDevice, ended?: AbortSignal): Promise<{ device: Client; token: string }> {
     const token = makeSecret()
     const { dedupeKey } = newDevice
     const isFormer = (one: Device) => Boolean(dedupeKey) && one.dedupeKey === dedupeKey
     const former = this.file.value.filter(isFormer)
     const id = former.find(({ revokedAt }) => !revokedAt)?.id ?? randomUUID()
-    const device: Device = { ...newDevice, id, hash: hashSecret(token), createdAt: now.toISOString() }
-    await this.file.change((all) => [...all.filter((one) => !isFormer(one)), device])
+    const device: Device = { ...newDevice, id, hash: hashSecret(token), createdAt: new Date().toISOString() }
+    await this.file.change((all) => {
+      requireRight(ended)
+      return [...all.filter((one) => !isFormer(one)), device]
+    })
     for (const { id } of former) this.onEnd(id)
     return { device: this.#describe(device), token }
   }

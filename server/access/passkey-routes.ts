@@ -54,7 +54,11 @@ export const passkeySignInRoom: Room<'authority'> = ({ http }, { authority: acce
     const passkey = await access.passkeys.finishSignIn(requestId, response)
     access.limits.succeed(arrival)
     log.info('access', `${describeVisitor(context.req.raw)} signed in by the passkey ${JSON.stringify(passkey.label)}`)
-    return context.json(await letIn(context, access, environment.port, wish, passkey.id), 200, { 'cache-control': 'no-store' })
+    const answer = await letIn(context, access, environment.port, wish, passkey.id)
+    if (access.passkeys.list().some(({ id }) => id === passkey.id)) return context.json(answer, 200, { 'cache-control': 'no-store' })
+    // It was removed meanwhile, and this caller came in after all others had been sent away.
+    await access.removePasskey(passkey.id)
+    throw new HttpFailure(401, 'This passkey was not accepted.', { code: 'passkey-refused' })
   })
 }
 
@@ -74,7 +78,8 @@ export const passkeysRoom: Room<'authority'> = ({ http }, { authority: access, l
   })
   http.post('/auth/passkey/register/finish', async ({ req }) => {
     const { requestId, response } = await readBody(req.raw, passkeyRegistration, largestBody)
-    const passkey = await access.passkeys.finishRegistration(requestId, response, access.deviceOf(callerOf(req.raw)))
+    const caller = callerOf(req.raw)
+    const passkey = await access.passkeys.finishRegistration(requestId, response, access.deviceOf(caller), caller.ended)
     log.info('access', `${describeVisitor(req.raw)} added the passkey ${JSON.stringify(passkey.label)}`)
     return answerJson({ passkey })
   })

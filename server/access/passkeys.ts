@@ -7,6 +7,7 @@ import { type Passkey, passkey, type PasskeyCeremony } from '../../src/contract/
 import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
 import type { JsonFile } from '../storage/json-file'
+import { requireRight } from './rights'
 
 export const passkeyRecord = passkey.extend({
   publicKey: z.string(),
@@ -76,7 +77,8 @@ export class Passkeys {
     return this.#begin(page, label, options)
   }
 
-  async finishRegistration(requestId: string, response: unknown, madeBy?: string): Promise<Passkey> {
+  /** `ended`: of whoever makes it. */
+  async finishRegistration(requestId: string, response: unknown, madeBy?: string, ended?: AbortSignal): Promise<Passkey> {
     const { challenge, origin, rpID, label } = this.#end(requestId, (one) => one.label !== null)
     const { verifyRegistrationResponse } = await loadLibrary()
     const { registrationInfo } = await verifyRegistrationResponse({
@@ -97,7 +99,10 @@ export class Passkeys {
       transports,
       madeBy,
     }
-    await this.file.change((all) => [...all.filter((one) => one.id !== id), record])
+    await this.file.change((all) => {
+      requireRight(ended)
+      return [...all.filter((one) => one.id !== id), record]
+    })
     return describe(record)
   }
 

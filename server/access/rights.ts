@@ -1,4 +1,5 @@
 import { setMaxListeners } from 'node:events'
+import { HttpFailure } from '../http/failure'
 import type { Caller, Holder } from './caller'
 
 /** Tells everything that is open for somebody when their right ends. */
@@ -19,6 +20,14 @@ export class Rights {
     this.#ends.delete(markOf(holder))
     end?.abort()
   }
+}
+
+/**
+ * What lets people in is written down for nobody whose right has ended. Asked in the change of the file itself: it may have waited for
+ * others, and whoever ends a right then looks there for all that it has made.
+ */
+export function requireRight(ended: AbortSignal | undefined): void {
+  if (ended?.aborted) throw new HttpFailure(401, 'Sign in first.', { code: 'signed-out' })
 }
 
 const markOf = ({ kind, id }: Holder) => `${kind} ${id}`

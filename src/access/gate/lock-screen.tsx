@@ -1,9 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { parseUrl } from '../../lib/parse-url'
 import { followConnectLinks } from '../../runtime/desktop-windows'
-import { getApiBaseUrl, getRelayTunnel } from '../../runtime/endpoint'
+import { disconnectedRuntimeKey, getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../../runtime/endpoint'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { leaveServer } from '../../runtime/hosts/host-routes'
 import { isMiniChatWindow, isPhoneShell } from '../../runtime/platform'
@@ -11,6 +11,7 @@ import { isLoopbackHost, pageOrigin } from '../../runtime/server-address'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { Button } from '../../ui/button'
 import { AnimatedLogo } from '../../ui/icons/animated-logo'
+import { offerServer } from '../servers/asked-connection'
 import { connectBy } from '../servers/go-to-server'
 import { OfferedServer, useOfferedLink } from '../servers/offered-server'
 import { ConnectingProblem } from '../servers/scan-button'
@@ -74,12 +75,24 @@ export function LockScreen() {
 function Offer() {
   const connecting = useConnecting(connectBy)
   useEffect(() => (isMiniChatWindow() ? undefined : followConnectLinks((link) => useOfferedLink.setState({ link }))), [])
+  const isFollowing = useRef(false)
+  useEffect(() => void (isFollowing.current = connecting.isBusy), [connecting.isBusy])
+  useEffect(() => () => void (isFollowing.current || askInWindow()), [])
   return (
     <div className="flex flex-col gap-2 empty:hidden">
       <OfferedServer connecting={connecting} />
       <ConnectingProblem connecting={connecting} />
     </div>
   )
+}
+
+/** Whoever has signed in first may still want to go to the server of the link. */
+function askInWindow(): void {
+  const { link } = useOfferedLink.getState()
+  // A phone that has left its server goes on offering it.
+  if (link === null || getRuntimeKey() === disconnectedRuntimeKey) return
+  useOfferedLink.setState({ link: null })
+  void offerServer(link)
 }
 
 /** Whether others in the network can read what is typed here. */

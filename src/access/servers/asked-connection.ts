@@ -22,6 +22,11 @@ export function askToConnect(server: string): Promise<boolean> {
   })
 }
 
+export async function offerServer(text: string): Promise<void> {
+  const server = readServerName(text)
+  if (server !== null && (await askToConnect(server))) await connectAsAgreed(text, server)
+}
+
 /** After the user has agreed. */
 export async function connectAsAgreed(text: string, server: string): Promise<void> {
   if (!(await returnToChat())) return

@@ -14,8 +14,9 @@ export function ActionForward({ entry, change }: Pick<ProjectSetupState, 'change
   const chosen = entry.action.desktopOpenSshForward
   // Elsewhere nobody can tell, and nothing is opened.
   if (!isDesktopShell() || !forwards) return null
-  const isGone = chosen !== undefined && !forwards.some(({ id }) => id === chosen)
-  const offered = isGone ? [...forwards, { id: chosen, label: t('settings.projects.actions.forwardGone') }] : forwards
+  // Deleted, or of another computer that works with this server.
+  const isUnknown = chosen !== undefined && !forwards.some(({ id }) => id === chosen)
+  const offered = isUnknown ? [...forwards, { id: chosen, label: t('settings.projects.actions.forwardUnknown') }] : forwards
   if (offered.length === 0) return null
   return (
     <>

@@ -44,7 +44,7 @@ export const projects = {
   'settings.projects.actions.runInProject': 'Run in the project’s own folder, also from worktrees',
   'settings.projects.actions.offerAddress': 'Offer to open the address it prints',
   'settings.projects.actions.openForward': 'Open a port that comes over SSH',
-  'settings.projects.actions.forwardGone': 'A port that is not there any more',
+  'settings.projects.actions.forwardUnknown': 'A port that this computer does not know',
   'settings.projects.actions.nameAddress': 'Name the address it serves',
   'settings.projects.actions.addressAria': 'Address that {name} serves',
   'settings.projects.actions.addressValues': '{values} are filled in from the repository.',
