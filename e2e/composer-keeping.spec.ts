@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { openDevtools } from './engine'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -183,4 +184,18 @@ test('a message is in its queue once when the page goes away as it is added or t
   await openWindow(page, session)
   await expect(chat.queue).toContainText('Only once')
   await expect(chat.queue.getByRole('button', { name: 'Edit' })).toBeEnabled()
+})
+
+test('the middle button closes a tab, and pastes nothing into the message', async ({ page, workspace: { agent } }) => {
+  const { field, expectEmpty } = await openChat(page, await agent.createSession({ title: 'Quay' }))
+  await field.click()
+  // On Linux the middle button pastes what was selected last.
+  await page.keyboard.type('Selected before')
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('Delete')
+  for (const name of ['Notes', 'Git']) await togglePanel(page, name)
+  const tab = panelOf(page).getByRole('tab', { name: 'Git' })
+  await tab.click({ button: 'middle' })
+  await expect(tab).toBeHidden()
+  await expectEmpty()
 })

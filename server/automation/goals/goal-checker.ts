@@ -4,6 +4,7 @@ import { recognizeServerText, serverTexts } from '../../../src/contract/server-t
 import { readSetting } from '../../../src/contract/settings'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
+import { HttpFailure } from '../../http/failure'
 import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import type { OpenCodeEvent } from '../../opencode/link/open-code-link'
 import type { LeftItem } from '../../queue/queue-book'
@@ -238,16 +239,28 @@ export class GoalChecker {
     return judgeGoal(this.services, session, objective, messages)
   }
 
-  async #readObjective(sessionId: string, { objective, plan, promptId }: GoalMetadata, { location }: SessionInfo): Promise<string> {
+  async #readObjective(sessionId: string, { objective, plan, promptId }: GoalMetadata, session: SessionInfo): Promise<string> {
     const { sessions, knowledge, openCode } = this.services
-    const { contexts } = knowledge
-    const whole = plan && (await contexts.readPlan(plan.projectId, plan.planId).catch(() => null))
+    const whole =
+      plan &&
+      (await knowledge.contexts.readPlan(plan.projectId, plan.planId).catch((error: unknown) => {
+        if (error instanceof HttpFailure && error.status === 404) return null
+        throw error
+      }))
     if (whole) return `Carry out this plan completely.\n\n${whole.raw}`
     // Of a long prompt the objective is only the beginning.
-    const prompt =
-      promptId && (await readIfKnown<SessionMessageInfo>(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(promptId)}`))
-    if (prompt && prompt.type === 'user') return prompt.text
-    return writeOutObjective(openCode, location.directory, objective || sessions.goalObjective(sessionId) || '')
+    const prompt = promptId ? await this.#findPrompt(session, promptId) : null
+    if (prompt !== null) return prompt
+    return writeOutObjective(openCode, session.location.directory, objective || sessions.goalObjective(sessionId) || '')
+  }
+
+  /** A fork has taken the goal over, but its messages are copies with ids of their own: the prompt is asked for where it was written. */
+  async #findPrompt({ id, fork }: SessionInfo, promptId: string): Promise<string | null> {
+    const { openCode } = this.services
+    const prompt = await readIfKnown<SessionMessageInfo>(openCode, `${sessionPath(id)}/message/${encodeURIComponent(promptId)}`)
+    if (prompt) return prompt.type === 'user' ? prompt.text : null
+    const origin = fork && (await readIfKnown<SessionInfo>(openCode, sessionPath(fork.sessionID)))
+    return origin ? this.#findPrompt(origin, promptId) : null
   }
 
   // ---- what follows

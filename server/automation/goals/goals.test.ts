@@ -74,6 +74,11 @@ const begin = (id: string, goal: Partial<GoalMetadata> = {}) =>
   setGoal(id, newGoalPatch({ id: `goal-${id}`, objective: 'Bake bread', ...goal }))
 const say = (sessionID: string, text: string) => client.session.prompt({ sessionID, text })
 
+async function forkOf(id: string): Promise<string> {
+  const response = await fetch(`${server.address}/api/session/${id}/fork`, { method: 'POST', body: '{}' })
+  return ((await response.json()) as { data: { id: string } }).data.id
+}
+
 async function goOnMessages(sessionID: string): Promise<string[]> {
   const { data } = await client.message.list({ sessionID, order: 'asc' })
   return data.flatMap((message) => (message.type === 'synthetic' && message.metadata?.source === 'morvalen-goal' ? message.text : []))
@@ -148,14 +153,13 @@ test('a fork works towards the goal only once its user says so, and pays nothing
   await begin(id, { tokenBudget: 1_000_000 })
   await say(id, 'Bake bread')
   await eventually(() => expect(goalOf(id)?.turnsUsed).toBeGreaterThan(0))
-  const response = await fetch(`${server.address}/api/session/${id}/fork`, { method: 'POST', body: '{}' })
-  const { data: fork } = (await response.json()) as { data: { id: string } }
+  const fork = await forkOf(id)
   await setGoal(id, { status: 'paused' })
-  expect(goalOf(fork.id)).toMatchObject({ status: 'paused', statusReason: 'paused in fork' })
-  const { tokensUsed } = goalOf(fork.id)!
+  expect(goalOf(fork)).toMatchObject({ status: 'paused', statusReason: 'paused in fork' })
+  const { tokensUsed } = goalOf(fork)!
   verdicts = ['done']
-  await setGoal(fork.id, { status: 'active', statusReason: '' })
-  await eventually(() => expect(goalOf(fork.id)).toMatchObject({ status: 'complete', tokensUsed }))
+  await setGoal(fork, { status: 'active', statusReason: '' })
+  await eventually(() => expect(goalOf(fork)).toMatchObject({ status: 'complete', tokensUsed }))
 })
 
 test('whoever judges a goal learns what its command and snippets stand for', async () => {
@@ -283,7 +287,10 @@ test('a message that is longer than a goal may be is judged as a whole, or not y
   await say(other, 'Hello')
   await eventually(() => expect(goalOf(id)?.status).toBe('complete'))
   vi.mocked(openCode.request).mockImplementation(ask)
-  expect(judged[0]).toContain(`The goal:\n${text}`)
+  const fork = await forkOf(id)
+  await setGoal(fork, { status: 'active' })
+  await eventually(() => expect(judged).toHaveLength(2))
+  for (const prompt of judged) expect(prompt).toContain(`The goal:\n${text}`)
 })
 
 test('a long objective is kept beside the session, and goes with its goal', async () => {

@@ -11,6 +11,7 @@ import { runGit, tryGit } from '../run/run-git'
 // The branch of a worktree that begins with a pull request.
 
 const longestFetch = 5 * 60_000
+const longestLook = 20_000
 
 const isSame = (one: HostRepository, other: HostRepository) =>
   `${one.owner}/${one.repo}`.toLowerCase() === `${other.owner}/${other.repo}`.toLowerCase()
@@ -20,15 +21,16 @@ export async function choosePullSource(credentials: Credentials, checkout: Check
   const { root } = checkout
   const { context, number, headSha, head, headRepo } = pull
   const { hosted } = await credentials.bindings.read(checkout)
-  const remoteOf = (repository: HostRepository) =>
-    hosted.find((one) => one.instance === context.instance && isSame(one, repository))?.remote
+  const there = hosted.filter(({ instance }) => instance === context.instance)
+  const remoteOf = (repository: HostRepository) => there.find((one) => isSame(one, repository))?.remote
+  const home = remoteOf(context) ?? (await findRenamed(credentials, checkout, pull, there[0]?.remote))
 
-  await fetchPull(credentials, checkout, pull, remoteOf(context))
+  await fetchPull(credentials, checkout, pull, home)
   const start = await findCommit(root, headSha)
   if (!start) throw new HttpFailure(409, `#${number} has other commits by now. Look at them first.`, { code: 'HEAD_MOVED' })
 
   const { all, branches } = await readBranches(root, { onlyLocal: true })
-  const own = headRepo && remoteOf(headRepo)
+  const own = headRepo && (isSame(headRepo, context) ? home : remoteOf(headRepo))
   const isStrange =
     !headRepo ||
     (headRepo.owner.toLowerCase() !== context.owner.toLowerCase() && headRepo.owner !== credentials.accounts.userNameOf(context))
@@ -42,24 +44,40 @@ export async function choosePullSource(credentials: Credentials, checkout: Check
   if (own && branches[head]?.commit === start) return { branch: head, isStrange, upstream: { remote: own, branch: head } }
   // A fork's "main" is not the one here, and a branch of the same name may hold work of its own.
   const branch = own && !all.includes(head) ? head : freeBranchName(`pr-${number}`, all)
-  const remote = own ?? (headRepo && (await addRemote(root, context.instance, pull, headRepo, remoteOf(context))))
+  const remote = own ?? (headRepo && (await addRemote(root, context.instance, pull, headRepo, home)))
   if (!remote) return { branch, start, isStrange }
   await runGit(root, ['update-ref', `refs/remotes/${remote}/${head}`, start])
   return { branch, start, isStrange, upstream: { remote, branch: head } }
 }
 
 /** Hosts keep the commits of a pull request in the repository that it was made to, wherever its branch lies. */
-async function fetchPull(
+const refOf = ({ context, number }: PullCheckout) =>
+  context.provider === 'github' ? `refs/pull/${number}/head` : `refs/merge-requests/${number}/head`
+
+/** The usual remote may still have the name that the repository had before: then the pull request is there, too. */
+async function findRenamed(
   credentials: Credentials,
   checkout: Checkout,
-  { context, number }: PullCheckout,
+  pull: PullCheckout,
   remote: string | undefined,
-): Promise<void> {
-  const ref = context.provider === 'github' ? `refs/pull/${number}/head` : `refs/merge-requests/${number}/head`
+): Promise<string | undefined> {
+  const variables = remote && (await credentialVariables(credentials, checkout, remote).catch(() => null))
+  if (!variables) return undefined
+  const options = { signal: AbortSignal.timeout(longestLook), variables: { ...neverAsks(), ...variables } }
+  const { isFine, output } = await tryGit(checkout.root, ['ls-remote', '--', remote, refOf(pull)], options)
+  return isFine && output.startsWith(`${pull.headSha}\t`) ? remote : undefined
+}
+
+async function fetchPull(credentials: Credentials, checkout: Checkout, pull: PullCheckout, remote: string | undefined): Promise<void> {
+  const { context, number } = pull
   const variables = remote ? await credentialVariables(credentials, checkout, remote) : await credentials.accounts.gitVariables(context)
   const address = remote ?? `${originOf(context)}/${context.owner}/${context.repo}.git`
   const options = { signal: AbortSignal.timeout(longestFetch), variables: { ...neverAsks(), ...variables } }
-  const { isFine, messages } = await tryGit(checkout.root, ['fetch', '--no-tags', '--no-write-fetch-head', '--', address, ref], options)
+  const { isFine, messages } = await tryGit(
+    checkout.root,
+    ['fetch', '--no-tags', '--no-write-fetch-head', '--', address, refOf(pull)],
+    options,
+  )
   if (!isFine) throw new HttpFailure(502, `The commits of #${number} could not be fetched. ${messages.trim().split('\n').at(-1)}`)
 }
 

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CreatedWorktree, WorktreeBootstrap } from '../../../src/contract/git'
@@ -70,6 +71,15 @@ test('a pull request from the repository itself gets its own branch, which no ot
   // The name is taken by something else here.
   git('branch', 'taken')
   expect((await create({ ...pull, head: 'taken' })).body.branch).toBe('pr-12')
+})
+
+test('a pull request of a repository that has another name by now gets its own branch, too', async () => {
+  const headSha = openPull({ 'lamp.txt': 'bright' }, 'refs/heads/lamp')
+  await symlink(served(), join(room.disk, 'served/pier.git'))
+  git('remote', 'set-url', 'origin', `${host.address}/git/pier.git`)
+  const { body } = await create({ headSha, head: 'lamp', headRepo: { owner: 'git', repo: 'quay' } })
+  expect(body.branch).toBe('lamp')
+  expect([git('rev-parse', '--abbrev-ref', 'lamp@{upstream}'), git('remote')]).toEqual(['origin/lamp', 'origin'])
 })
 
 test('what a stranger’s work would start is left out until the user has seen it', async () => {

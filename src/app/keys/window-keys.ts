@@ -89,7 +89,7 @@ export function listenToWindowKeys(): () => void {
   window.addEventListener('pointerdown', redirect.rememberPlace, capture)
   window.addEventListener('focusin', redirect.rememberPlace, capture)
   window.addEventListener('paste', (event) => mayReachChat() && redirect.redirectPaste(event), { signal })
-  window.addEventListener('auxclick', keepFromPasting, { signal })
+  for (const type of ['mouseup', 'auxclick'] as const) window.addEventListener(type, keepFromPasting, { signal })
   refocusWithWindow(() => mayReachChat() && redirect.refocusAfterWindowFocus(), signal)
   return () => {
     stopped.abort()
@@ -104,8 +104,8 @@ function finish(event: Event): void {
 }
 
 /**
- * On Linux the middle button pastes what was selected last. Firefox does so wherever it is pressed, and the text goes to where the
- * cursor was: whoever closed a tab with it wrote into the open file.
+ * On Linux the middle button pastes what was selected last, wherever it is pressed: Chromium once it is released, Firefox with the click.
+ * Whoever closed a tab with it wrote into the open file, or into the message.
  */
 function keepFromPasting(event: MouseEvent): void {
   const [target = null] = event.composedPath()
