@@ -34,7 +34,11 @@ export class Delivery {
     private readonly book: QueueBook,
   ) {
     services.openCode.onEvent((event) => this.#hear(event))
-    services.openCode.onGap(() => this.#considerAll())
+    services.openCode.onGap(() => {
+      // What could not be delivered, for want of a key for instance, may be taken now.
+      for (const sessionId of this.#failures.keys()) if (!this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
+      this.#considerAll()
+    })
     book.onAdded = (sessionId) => this.#considerSoon(sessionId)
     book.onLeft(({ sessionId, item, promptId }) => {
       if (promptId !== null || this.#failures.get(sessionId)?.itemId !== item.id) return

@@ -1,6 +1,7 @@
 import type { AgentInfo, CommandInfo, ModelInfo, SessionInboxInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
 import { isAutoModel } from '../../src/contract/auto-model'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
+import { serverTexts } from '../../src/contract/server-texts'
 import { createMessageId } from '../../src/lib/message-id'
 import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
 import { sendWithSkills } from '../../src/lib/prompt/send-with-skills'
@@ -56,7 +57,7 @@ export async function sendItem(
   }
   await assertAgentExists(openCode, directory, agent)
   const isRouted = isAutoModel(providerID, modelID)
-  if (!isRouted && spaceIdOfDirectory(directory) !== null) await assertProviderAnswers(openCode, directory, providerID)
+  if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
   const slash = await readSlash(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   await services.routing.setRouted(sessionId, isRouted)
@@ -128,9 +129,10 @@ export async function assertAgentExists(openCode: OpenCodeLink, directory: strin
 }
 
 /** A key that was typed for a space goes with its stop, and in place of the provider OpenCode would take another. */
-async function assertProviderAnswers(openCode: OpenCodeLink, directory: string, providerID: string): Promise<void> {
+export async function assertProviderAnswers(openCode: OpenCodeLink, directory: string, providerID: string): Promise<void> {
+  if (spaceIdOfDirectory(directory) === null) return
   const models = await readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)
-  if (!models.some((model) => model.providerID === providerID)) throw new Error(`This space lacks access to ${providerID}.`)
+  if (!models.some((model) => model.providerID === providerID)) throw new Error(serverTexts['server.goal.needsKey'])
 }
 
 /** OpenCode's own lists decide what "/name" stands for. Null: it is a part of the text. */

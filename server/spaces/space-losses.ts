@@ -26,17 +26,21 @@ export class SpaceLosses {
     return { hasChanges, isAtWork, queued: activity.countQueued(id), state }
   }
 
-  /** Stands for all that would be lost. Null: nobody can tell. */
+  /**
+   * Stands for all that would be lost. Null: the space was never ready. A window that takes it for unready sends null, and deletes it
+   * unasked: so where nobody can tell, it is another text.
+   */
   async readState(id: string): Promise<string | null> {
-    const { activity, places, running } = this.parts
+    const { activity, book, places, running } = this.parts
+    const unread = ['preparing', 'failed'].includes(book.find(id)?.state ?? '') ? null : 'nobody can tell'
     try {
       // While its container stands still, nothing can have changed in it.
       const files = running.find(id)
         ? await commitSpaceFiles(await running.requirePlace(id))
         : await readLastStart(await places.engineOf(id), id)
-      return files && stateOf(files, activity.countQueued(id))
+      return files ? stateOf(files, activity.countQueued(id)) : unread
     } catch {
-      return null
+      return unread
     }
   }
 

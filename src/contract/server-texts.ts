@@ -46,6 +46,7 @@ export const serverTexts = {
   'server.goal.forgotten': 'The server was off for a long time. Let the goal go on if it still matters.',
   'server.goal.tokensUsed': 'The goal has used up its tokens.',
   'server.goal.turnsUsed': 'The goal has had all of its turns.',
+  'server.goal.needsKey': 'The model’s provider needs its key again.',
 
   'server.config.savedForLater': 'Saved. It takes effect when the sessions at work are done.',
 

@@ -19,6 +19,8 @@ test.each([
   ["no certificate matches target host name 'git.firma.zz'", "no certificate matches target host name '••••'"],
   ["The authenticity of host 'nas (192.168.1.20)' can't be", "The authenticity of host '•••• (••••)' can't be"],
   ['Connection closed by nas port 22', 'Connection closed by •••• port 22'],
+  ['Connection to nas closed by remote host.', 'Connection to •••• closed by remote host.'],
+  ["Permanently added 'nas' (ED25519) to", "Permanently added '••••' (ED25519) to"],
   ['Could not resolve host: git.firma.pl', 'Could not resolve host: ••••'],
   ['Failed to connect to git.firma.pl port 443', 'Failed to connect to •••• port 443'],
   ['ssh: connect to host nas port 22: Connection refused', 'ssh: connect to host •••• port 22: Connection refused'],

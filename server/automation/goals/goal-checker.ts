@@ -8,7 +8,7 @@ import { HttpFailure } from '../../http/failure'
 import { askOpenCode, isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import type { OpenCodeEvent } from '../../opencode/link/open-code-link'
 import type { LeftItem } from '../../queue/queue-book'
-import { readIfKnown } from '../../queue/send-item'
+import { assertProviderAnswers, readIfKnown } from '../../queue/send-item'
 import type { ServicesWith } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
@@ -217,11 +217,13 @@ export class GoalChecker {
 
   /** Null while something is under way or waits, or when nothing has been done yet. */
   async #readRest(sessionId: string, goal: GoalMetadata): Promise<Rest | null> {
-    const { openCode, sessions, activity, queues } = this.services
+    const { openCode, sessions, activity, queues, routing } = this.services
     if (activeGoalOf(sessions.metadata(sessionId))?.id !== goal.id || queues.queueOf(sessionId).items.length > 0) return null
     const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+    const { model, location } = session
     // In an isolated space that stands still the goal rests, too.
-    if (!openCode.state(session.location.directory).ready) return null
+    if (!openCode.state(location.directory).ready) return null
+    if (model && !routing.isRouted(sessionId)) await assertProviderAnswers(openCode, location.directory, model.providerID)
     if ((await activity.stateOf(sessionId)) !== 'resting') return null
     if ((await activity.statuses()).pending[sessionId]) return null
     const hindrance = session.revert ? 'reverted' : sessions.isArchived(session) ? 'archived' : null

@@ -2,7 +2,7 @@ import { OpenCode, type OpenCodeClient } from '@opencode/client'
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { newGoalPatch } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
 import { startAgent } from '../../agent/start-agent'
@@ -24,6 +24,8 @@ const judged: string[] = []
 const faults: string[] = []
 /** What the agent is told to go on with never reaches it. */
 let isDeaf = false
+/** All sessions are in an isolated space that has lost the key of their provider. */
+let isKeyLost = false
 const told: unknown[][] = []
 
 async function openServer(): Promise<void> {
@@ -34,6 +36,11 @@ async function openServer(): Promise<void> {
   const request = openCode.request.bind(openCode)
   vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
     if (isDeaf && path.endsWith('/synthetic')) return Response.json({ data: {} })
+    if (isKeyLost && path === '/api/model') return Response.json({ data: [{ providerID: 'other' }] })
+    if (isKeyLost && /^\/api\/session\/ses[^/]*$/.test(path)) {
+      const { data } = (await (await request(path, init)).json()) as { data: object }
+      return Response.json({ data: { ...data, location: { directory: '/spaces/s-abcdefghijkl' } } })
+    }
     if (path !== generatePath) return request(path, init)
     const { prompt } = JSON.parse(String(init?.body)) as { prompt: string }
     if (!prompt.includes('The goal:')) return request(path, init)
@@ -42,6 +49,8 @@ async function openServer(): Promise<void> {
     if (verdict instanceof Error) return Response.json({ message: verdict.message }, { status: 500 })
     return Response.json({ data: { text: JSON.stringify({ verdict, note: `It is ${verdict}`, missing: 'The crust' }) } })
   })
+  const readState = openCode.state.bind(openCode)
+  vi.spyOn(openCode, 'state').mockImplementation((folder) => readState(isKeyLost ? undefined : folder))
   vi.spyOn(notifier, 'tell').mockImplementation((...notice) => void told.push(notice))
   await openCode.waitUntilReady(10_000)
 }
@@ -132,6 +141,21 @@ test('an agent that does not answer is not told to go on for ever', async () => 
   await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'blocked', statusReason: 'The agent has not answered.', turnsUsed: 1 }))
   isDeaf = false
   expect(judged).toHaveLength(4)
+})
+
+test('a goal in an isolated space goes to no other provider while its own lacks its key', async () => {
+  const [id, other] = await Promise.all([newSession(), newSession()])
+  verdicts = ['continue', 'done']
+  isKeyLost = true
+  onTestFinished(() => void (isKeyLost = false))
+  await begin(id)
+  await say(id, 'Bake bread')
+  await client.session.wait({ sessionID: id })
+  await new Promise((resolve) => setTimeout(resolve, 3_000))
+  expect([judged, await goOnMessages(id)]).toEqual([[], []])
+  isKeyLost = false
+  await say(other, 'Hello')
+  await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2 }))
 })
 
 test('turns count from the moment a goal is taken up again', async () => {

@@ -53,7 +53,8 @@ async function openSession(child: Child, signal: AbortSignal): Promise<ClientHtt
   })
   await new Promise<void>((resolve) => bridge.listen(path, resolve))
   const session = keepAlive(connect('http://space', { createConnection: () => connectTo(path), settings: { initialWindowSize: window } }))
-  session.on('connect', () => session.setLocalWindowSize(window))
+  // It may have been ended while it was being opened.
+  session.on('connect', () => session.destroyed || session.setLocalWindowSize(window))
   signal.addEventListener('abort', () => session.destroy())
   return session
 }

@@ -104,7 +104,7 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
     road: 'agent',
     target,
     draft: null,
-    choice: isShown ? readWindowChoice() : readSessionChoice(sessionId),
+    choice: (isShown && readWindowChoice()) || readSessionChoice(sessionId),
     content,
     command: null,
     answersRequests: false,

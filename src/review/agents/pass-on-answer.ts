@@ -8,6 +8,7 @@ import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { describeFailure } from '../../sessions/describe-failure'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import type { ReviewTransferDirection } from '../../sessions/lists/session-lists'
+import { isSendRefusedIn } from '../../shell/chat/send-checks'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { findSession } from '../../sync/session-family'
 import { toast } from '../../ui/toast'
@@ -35,6 +36,7 @@ export async function passOnAnswer(
     if (await opencodeClient.hasSessionMessage(otherId, messageId, other.directory)) return refuse('chat.autoReview.transfer.again')
     if (other.revert) return refuse('chat.autoReview.transfer.reverted')
     if (await world.isAtWork(otherId)) return refuse('chat.autoReview.transfer.working')
+    if (isSendRefusedIn({ directory: other.directory, sessionId: otherId })) return
     const message = await writeMessage(
       { kind: direction === 'review-to-original' ? 'review' : 'response', text: withoutEndMark(text) },
       false,

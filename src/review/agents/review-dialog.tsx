@@ -3,6 +3,7 @@ import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../ki
 import { useI18n } from '../../i18n/i18n-provider'
 import { describeFailure } from '../../sessions/describe-failure'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
+import { isSendRefusedIn } from '../../shell/chat/send-checks'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { toast } from '../../ui/toast'
@@ -54,6 +55,8 @@ function ReviewForm({ sessionId, projectDirectory, isSubmitting, onSubmittingCha
 
   async function start(): Promise<void> {
     if (!canStart || isStarted.current) return
+    // The session itself is written to, with the model that it has.
+    if ((generateHandoff || autoReview) && isSendRefusedIn({ directory, sessionId })) return
     isStarted.current = true
     onSubmittingChange(true)
     const { providerID, modelID, variant, agent } = choice
