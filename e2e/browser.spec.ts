@@ -183,9 +183,9 @@ test('a page has its address, its history and the size of a device', async ({ pa
   site.stop()
 })
 
-test('what is marked for a chat in a panel is written on there', async ({ page, workspace: { agent } }) => {
+test('what is marked for a question on the side of a chat in a panel is written on there', async ({ page, workspace: { agent } }) => {
   const site = await servePages({ '/': bakery })
-  await agent.createSession({ title: 'Beside' })
+  await agent.prompt(await agent.createSession({ title: 'Beside' }), 'Hello')
   await useHost(page, 'desktop')
   await openWindow(page, await agent.createSession({ title: 'In front' }))
   await page
@@ -200,6 +200,9 @@ test('what is marked for a chat in a panel is written on there', async ({ page, 
   await page.getByText('Beside', { exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
   const side = chatOf(page.locator('[data-chat-column="pinned"]'))
+  await side.ready()
+  await side.send('/btw What is this?')
+  await expect(side.card).toHaveAttribute('data-btw-composer')
   await side.field.fill('Look:')
 
   await page.getByRole('button', { name: 'Mark something for the agent' }).click()

@@ -83,11 +83,15 @@ test('the words of a small window are not lost when the main one has yet to open
   await context.addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
   await useHost(page, 'desktop')
   await openWindow(page, session)
-  /** The shell says that it shows the main window, which has heard nothing yet. */
-  const writeInSmallWindow = async (text: string) => {
-    const opened = context.waitForEvent('page')
+  const openShop = async () => {
     await page.getByRole('button', { name: /^Shop/ }).first().click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Open in a small window' }).click()
+  }
+  const openDraft = () => page.evaluate(() => void window.dispatchEvent(new CustomEvent('morvalen:open-mini-chat')))
+  /** The shell says that it shows the main window, which has heard nothing yet. */
+  const writeInSmallWindow = async (text: string, open = openShop) => {
+    const opened = context.waitForEvent('page')
+    await open()
     const small = await opened
     await chatOf(small).ready()
     await chatOf(small).field.fill(text)
@@ -108,4 +112,9 @@ test('the words of a small window are not lost when the main one has yet to open
   await expect(page.getByText('What you wrote in the small window waits here')).toBeVisible()
   await page.getByRole('button', { name: 'New session' }).first().click()
   await expect(chatOf(page).field).toHaveText('Paint the fence')
+
+  // The shell names only sessions to a window that it opens.
+  await writeInSmallWindow('Water the plants', openDraft)
+  await openWindow(page, session)
+  await expect(chatOf(page).field).toHaveText('Water the plants')
 })

@@ -60,23 +60,22 @@ export function focusChatInput(): void {
 }
 
 /**
- * Goes to the message field from a panel of the chat in `directory`, which on phones lies over the chat. `pinnedId`: the session
- * of a chat in another panel, whose field is meant.
+ * Goes to the message field from a panel of the chat in `directory`, which on phones lies over the chat. `otherId`: another session
+ * than the window's own is written to, in another panel or on the side.
  */
-export function leavePanelForChatInput(directory: string, pinnedId: string | null = null): void {
+export function leavePanelForChatInput(directory: string, otherId: string | null = null): void {
   const { isMobile, closeContextPanel } = useUIStore.getState()
   if (isMobile) closeContextPanel(directory)
   requestAnimationFrame(() => {
-    const pinned = listChatInputs().find((editor) => pinnedColumnOf(editor)?.dataset.chatSessionId === pinnedId)
-    focusComposerField(pinned ?? findChatInput())
+    const other = listChatInputs().find((editor) => editor.closest<HTMLElement>('[data-writes-to]')?.dataset.writesTo === otherId)
+    focusComposerField(other ?? findChatInput())
   })
 }
 
 const listChatInputs = () => Array.from(document.querySelectorAll<HTMLElement>(composerFieldSelector))
-const pinnedColumnOf = (editor: HTMLElement) => editor.closest<HTMLElement>('[data-chat-column="pinned"]')
 
 export function findChatInput(): HTMLElement | undefined {
-  const own = listChatInputs().filter((editor) => !pinnedColumnOf(editor))
+  const own = listChatInputs().filter((editor) => !editor.closest('[data-chat-column="pinned"]'))
   // A field that is covered may have something over it that takes the keys.
   return own.find((editor) => !editor.closest('[inert]')) ?? own[0]
 }

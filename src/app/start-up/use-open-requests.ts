@@ -5,6 +5,7 @@ import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRe
 import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
 import { isDesktopShell } from '../../runtime/platform'
 import { setCurrentSession } from '../../sessions/current-session'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { openNewSessionDraft, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -80,6 +81,16 @@ async function takeText(runtimeKey: string | null | undefined): Promise<TakenTex
   return texts && text ? { goOn: () => texts.goOnWith(text), keep: () => texts.keepForNewSession(text) } : null
 }
 
+/** A small window may have closed for this one, which was not there yet: the shell may say nothing of a draft, or of the server. */
+async function goOnForSmallWindow(): Promise<void> {
+  const texts = await import('../../chat/composer/content/handed-text').catch(() => null)
+  const handed = await texts?.readHandedText()
+  if (!handed) return
+  const { runtimeKey, directory, sessionId } = handed
+  if (sessionId) await openSession({ runtimeKey, directory, sessionId })
+  else await openDraft({ runtimeKey, ...(directory === chatsProjectId ? { projectId: directory } : { directory }) })
+}
+
 /** The words go along, and are kept where this window stays with what it shows. */
 async function show(runtimeKey: string | null, handed: Promise<TakenText>, open: () => void): Promise<void> {
   const goes = (await returnToChat()) && (await moveTo(runtimeKey))
@@ -109,8 +120,7 @@ export function useOpenRequests(): void {
     workers?.addEventListener('message', openFromNotification, { signal: stopped.signal })
     void takePendingOpenSessionRequests().then(async (requests) => {
       for (const { sessionId, messageId } of requests) await openSessionTarget(sessionId, messageId)
-      // A small window may have closed for this one, which was not there yet.
-      if (isDesktopShell()) (await takeText(getRuntimeKey()))?.goOn()
+      if (isDesktopShell()) await goOnForSmallWindow()
     })
     return () => stopped.abort()
   }, [])

@@ -6,12 +6,10 @@ import { useUIStore } from '../../shell/ui-store'
 export function RunMenuItem({ session }: SessionMenuItemProps) {
   const runKey = useMultiRunIndex().runKeyBySessionId.get(session.id)
   if (!runKey) return null
-  return (
-    <MenuAction
-      icon="git-fork"
-      label="multirun.menu.compare"
-      hint="multirun.menu.compareHint"
-      onSelect={() => useUIStore.getState().setRunOverviewKey(runKey)}
-    />
-  )
+  const showOverview = () => {
+    // On a phone the page may lie below the sheet already.
+    useUIStore.getState().setSessionSwitcherOpen(false)
+    useUIStore.getState().setRunOverviewKey(runKey)
+  }
+  return <MenuAction icon="git-fork" label="multirun.menu.compare" hint="multirun.menu.compareHint" onSelect={showOverview} />
 }

@@ -70,6 +70,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           ref={cardRef}
           data-at-rest={rests ? '' : undefined}
           data-btw-composer={target.side?.isActive || undefined}
+          data-writes-to={target.identity.sessionId ?? undefined}
           aria-label={t('chat.chatInput.composer')}
           className={mergeClassNames(
             'mv-surface-elevated relative flex flex-col rounded-xl border bg-elevated transition-colors focus-within:border-border-strong',

@@ -22,6 +22,8 @@ const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 
 /** In milliseconds. Until then a closed window still counts as one that sees to its messages itself. */
 const timeToClose = 1_000
+/** In milliseconds. A page that loads anew is back by then, and goes on itself, where the user sees it. */
+const timeToReturn = 5_000
 
 /** Other windows hear by it that one went away with messages that had not arrived. */
 const leftKey = 'morvalen.messagesLeft'
@@ -48,11 +50,10 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
   useLayoutEffect(() => {
     const from = previous.current
     previous.current = target
-    // The store takes files for one composer at a time: a pinned one gets its turn with the focus.
-    if (!isPinned) {
-      mainIdentity = target.identity
-      useComposerInputStore.getState().selectAttachmentDraft(target.identity)
-    }
+    // The store takes files for one composer at a time: a pinned one gets its turn with the focus, and keeps it for a side question.
+    const { attachmentDraftKey, selectAttachmentDraft } = useComposerInputStore.getState()
+    if (!isPinned) mainIdentity = target.identity
+    if (!isPinned || attachmentDraftKey === draftKey(from.identity)) selectAttachmentDraft(target.identity)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
       redirectOutbox(from, target)
@@ -84,20 +85,20 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (isPinned || !isAnythingShown) return undefined
     void recoverMessages()
     // Whoever closes a window comes to another one, and a message of the closed one may not have arrived.
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const recoverSoon = () => {
-      clearTimeout(timer)
-      timer = setTimeout(recoverMessages, timeToClose)
+    const timers = new Map<number, ReturnType<typeof setTimeout>>()
+    const recoverAfter = (time: number) => {
+      clearTimeout(timers.get(time))
+      timers.set(time, setTimeout(recoverMessages, time))
     }
-    // A window beside it goes on at once, without being looked at.
+    // A window beside it goes on, without being looked at.
     const tellOthers = () => useOutbox.getState().messages.length > 0 && writeText(leftKey, String(Date.now()))
     const stopped = new AbortController()
     const { signal } = stopped
-    window.addEventListener('focus', recoverSoon, { signal })
+    window.addEventListener('focus', () => recoverAfter(timeToClose), { signal })
     window.addEventListener('pagehide', tellOthers, { signal })
-    window.addEventListener('storage', ({ key }) => key === leftKey && recoverSoon(), { signal })
+    window.addEventListener('storage', ({ key }) => key === leftKey && recoverAfter(timeToReturn), { signal })
     return () => {
-      clearTimeout(timer)
+      for (const timer of timers.values()) clearTimeout(timer)
       stopped.abort()
     }
   }, [isConnected, isPinned, isAnythingShown, runtimeKey])

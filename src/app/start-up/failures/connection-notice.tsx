@@ -6,6 +6,7 @@ import { getRelayTunnel } from '../../../runtime/endpoint'
 import { isPhoneShell } from '../../../runtime/platform'
 import { refreshRuntimeConnection } from '../../../runtime/refresh-connection'
 import { isRelayLimitStatus, subscribeRelayTunnelStatus } from '../../../runtime/relay-status'
+import { useUIStore } from '../../../shell/ui-store'
 import { toast } from '../../../ui/toast'
 import { openServers } from '../../servers/open-servers'
 import { StartFailure } from './start-failure'
@@ -83,10 +84,12 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
     }
   }, [hasTrouble, hasFailed, isFirstStart, t])
 
+  // It would lie over the buttons of the report that it leads to.
+  const isReportOpen = useUIStore((state) => state.isOpenCodeStatusDialogOpen)
   useEffect(() => {
-    if (!hasFailed) return
+    if (!hasFailed || isReportOpen) return
     toast.custom(() => <StartFailure />, { id: 'start-failure', duration: Infinity, text: t('startup.initRecovery.title') })
     return () => toast.dismiss('start-failure')
-  }, [hasFailed, t])
+  }, [hasFailed, isReportOpen, t])
   return null
 }

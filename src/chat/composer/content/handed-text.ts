@@ -37,11 +37,15 @@ export async function handOverText(identity: DraftIdentity): Promise<(() => Prom
   }
 }
 
-/** What another window was writing. From then on it stands nowhere else. */
+/** What another window was writing, and where. */
+export async function readHandedText(): Promise<HandedText | null> {
+  return (await readRecords<HandedText>(owner))[0] ?? null
+}
+
+/** From then on it stands nowhere else. */
 export async function takeHandedText(): Promise<HandedText | null> {
-  const [handed] = await readRecords<HandedText>(owner)
-  if (!handed) return null
-  await deleteRecords(owner)
+  const handed = await readHandedText()
+  if (handed) await deleteRecords(owner)
   return handed
 }
 

@@ -22,6 +22,11 @@ export const RunHeader = memo(function RunHeader({ row }: { row: RunRow }) {
   const rowRef = useRef<HTMLDivElement>(null)
   const { onFocus, onBlur } = useRowFocus(rowRef)
   const isShown = useUIStore((state) => state.runOverviewKey === runKey)
+  const showOverview = () => {
+    // On a phone the page may lie below the sheet already.
+    useUIStore.getState().setSessionSwitcherOpen(false)
+    useUIStore.getState().setRunOverviewKey(runKey)
+  }
   return (
     <HeaderRow
       ref={rowRef}
@@ -48,7 +53,7 @@ export const RunHeader = memo(function RunHeader({ row }: { row: RunRow }) {
         title={t('multirun.menu.compare')}
         aria-current={isShown ? 'page' : undefined}
         aria-expanded={forceExpanded ? undefined : !collapsed}
-        onClick={() => useUIStore.getState().setRunOverviewKey(runKey)}
+        onClick={showOverview}
       >
         <bdi className="truncate">{title}</bdi>
         <Providers nodes={nodes} />
