@@ -44,7 +44,9 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
     const folder = label?.trim() || pathBaseName(path)
     notify('warning', 'chat.missingFolder.draftTitle', { key: 'chat.missingFolder.draftMoved', params: { folder } })
   }
-  return { status: 'ok', directory: isMovedToRoot || availability === 'missing' ? root : candidate }
+  // What was sent stays where it was written for.
+  const follows = isMovedToRoot && !draft.sessionId
+  return { status: 'ok', directory: follows || availability === 'missing' ? root : candidate }
 }
 
 function findProjectRoot({ selectedProjectId }: NewSessionDraft): string | null {

@@ -8,6 +8,7 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import { chatsProjectId } from '../directories/chat-directories'
 import { closeNewSessionDraft } from './close-draft'
 import { useComposerInputStore } from './composer-input-store'
+import { checkDraftDirectory } from './draft-directory'
 import { setCurrentSession } from '../current-session'
 import { useProjectsStore } from '../projects/projects-store'
 import {
@@ -81,6 +82,14 @@ test.each([
   openNewSessionDraft({ directoryOverride: '/p/worktree', preserveDirectoryOverride })
   await soon()
   expect(draft()).toMatchObject({ directoryOverride: directory, selectedProjectId: 'p' })
+})
+
+test('what was sent for a worktree stays there when its draft moves on meanwhile', async () => {
+  openNewSessionDraft({ directoryOverride: '/p/worktree' })
+  const sent = { ...draft(), sessionId: 'ses' }
+  const checks = [sent, draft()].map((one) => checkDraftDirectory(one, '/p/worktree'))
+  setNewSessionDraftTarget({ projectId: 'p', directoryOverride: '/p' })
+  expect(await Promise.all(checks)).toMatchObject([{ directory: '/p/worktree' }, { directory: '/p' }])
 })
 
 test('a draft waits for its own worktree only', () => {

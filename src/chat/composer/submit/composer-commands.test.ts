@@ -17,11 +17,12 @@ test.each([
   expect(parseComposerCommand(text, mode, hasSession)).toEqual(command)
 })
 
+// OpenCode may have one that stands in no file which the server can read.
 test('the commands of a project come before prompts of the same name, and before no action', () => {
   const store = useCommandsStore.getState()
   vi.spyOn(useCommandsStore, 'getState').mockReturnValue({
     ...store,
-    getCommandByName: (name, directory) => (directory === '/harbor' ? { name, template: 'Ours', scope: 'project' } : undefined),
+    getCommandByName: (name, directory) => (directory === '/harbor' ? { name } : undefined),
   })
   const parse = (text: string, directory: string) => parseComposerCommand(text, 'normal', true, directory)?.kind ?? null
   expect([parse('/debug', '/harbor'), parse('/debug', '/lantern'), parse('/undo', '/harbor')]).toEqual([null, 'prompt', 'action'])

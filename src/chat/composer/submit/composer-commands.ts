@@ -1,7 +1,7 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { catalogueKey } from '../../../config/directory-loads'
 import { splitSlashInput } from '../../../lib/slash-input'
-import { NotSentError } from '../../../runtime/opencode/errors'
+import { opencodeClient } from '../../../runtime/opencode/client'
 import { type EnteredCommand, findEnteredCommand } from '../../../shell/chat/composer-commands'
 import type { InputMode } from '../../sending/send-types'
 import type { ComposerTarget } from '../composer-types'
@@ -36,7 +36,7 @@ export function parseComposerCommand(text: string, inputMode: InputMode, hasSess
   const { name } = slash
   const argument = slash.argument.trim()
   if (Object.hasOwn(magicPrompts, name)) {
-    if (useCommandsStore.getState().getCommandByName(name, directory)?.scope) return null
+    if (useCommandsStore.getState().getCommandByName(name, directory)) return null
     return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
   }
   if (name === 'btw') return hasSession ? { kind: 'side-question', argument } : null
@@ -64,10 +64,8 @@ export function mayBecomeOpenCodes(
 
 /** A folder's own command comes before a prompt of the same name, also where nobody knew of it when the message was written. */
 export async function unlessOwnCommand(prompt: PromptCommand | null, directory: string): Promise<PromptCommand | null> {
-  if (!prompt) return null
-  const { loadCommands, getCommandByName } = useCommandsStore.getState()
-  if (!(await loadCommands(directory))) throw new NotSentError(`Could not load commands to resolve /${prompt.name}`)
-  return getCommandByName(prompt.name, directory)?.scope ? null : prompt
+  const commands = prompt ? await opencodeClient.listCommands(directory || null) : []
+  return commands.some(({ name }) => name === prompt?.name) ? null : prompt
 }
 
 export async function renderPromptCommand(

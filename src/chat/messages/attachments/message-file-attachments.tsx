@@ -1,9 +1,9 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isDrawioFile, isExcalidrawFile } from '../../../lib/file-kinds'
+import { openWebLink } from '../../../markdown/links/open-web-link'
 import type { PartRecord } from '../../../runtime/opencode/records'
 import { mergeClassNames } from '../../../ui/class-names'
-import { openExternalLink } from '../../../ui/external-link'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { Icon } from '../../../ui/icons/icon'
 import { ScrollShadow } from '../../../ui/scrolling/scroll-shadow'
@@ -33,7 +33,7 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
   /** Nothing where there is no way to show the file. */
   const openerOf = (file: SentFile): (() => void) | undefined => {
     if (!file.url) return undefined
-    if (file.linkIcon) return () => void openExternalLink(file.url)
+    if (file.linkIcon) return () => openWebLink(file.url)
     if (file.isImage) return onShowPopup && (() => onShowPopup(imagePopup(images, images.indexOf(file))))
     const path = file.url.startsWith('file://') ? fileUrlPath(file.url) : ''
     if (isDrawioFile(path) || isExcalidrawFile(path)) return openFile && (() => openFile(path))

@@ -2,10 +2,10 @@ import { type CSSProperties, useEffect, useEffectEvent, useRef, useState } from 
 import { pageHostPath } from '../../../contract/agent-tools'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isRecord } from '../../../lib/is-record'
+import { openWebLink } from '../../../markdown/links/open-web-link'
 import { explainFailure } from '../../../sessions/describe-failure'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
-import { openExternalLink } from '../../../ui/external-link'
 import { guardFocus, type PageActivity } from './focus-guard'
 import { followTabEntry } from './tab-entry'
 import { buildHtmlRenderDocument, buildThemeStyleText, type HtmlRenderAnswerState, notWaiting } from './page-document'
@@ -77,7 +77,7 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
 
   const obey = useEffectEvent((message: HtmlRenderMessage, isByUser: boolean) => {
     if (message.kind === 'size') onContentHeight?.(message.height)
-    else if (message.kind === 'open-link' && isByUser) void openExternalLink(message.url)
+    else if (message.kind === 'open-link' && isByUser) openWebLink(message.url)
     else if (message.kind === 'key' && isByUser) pressShortcut(message.chord)
     else if (message.kind === 'submit') {
       void submit(message.submission, isByUser).then((error) => post({ type: 'mv-submit-reply', id: message.id, error }))

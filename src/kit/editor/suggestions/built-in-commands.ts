@@ -3,7 +3,7 @@ import { type ComposerCommand, listEnteredCommands } from '../../../shell/chat/c
 type OwnCommand = ComposerCommand & {
   /** OpenCode's own; the others are Morvalen's. */
   isBuiltIn?: true
-  /** It stands for a prompt, and gives way to a command that the user has written under this name. */
+  /** It stands for a prompt, and gives way to a command that OpenCode has under this name. */
   isPrompt?: true
 }
 

@@ -23,9 +23,7 @@ export function listCommandSuggestions(
   chat: 'session' | 'draft' | 'side' | 'none',
   t: Translate,
 ): CommandSuggestion[] {
-  const own = listOwnCommands().filter(
-    ({ name, isPrompt }) => !isPrompt || !commands.some((command) => command.name === name && command.scope),
-  )
+  const own = listOwnCommands().filter(({ name, isPrompt }) => !isPrompt || !commands.some((command) => command.name === name))
   const offered = own.filter((command) => {
     return hasRoomFor(command) && (chat === 'session' || (chat === 'draft' && command.worksInDraft))
   })
