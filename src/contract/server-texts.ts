@@ -1,6 +1,6 @@
 import { fillIn, type Language, type ServerText, writeServerText } from './write-server-text'
 
-// What the server words itself, for notices, scheduled tasks and goals. It is sent by its key as well as in English, so that everybody
+// What the server words itself, for notices, scheduled tasks, goals and isolated spaces. It is sent by its key as well as in English, so that everybody
 // can read it in their own language: i18n/<locale>/server.json has the others.
 
 export const serverTexts = {
@@ -47,6 +47,11 @@ export const serverTexts = {
   'server.goal.tokensUsed': 'The goal has used up its tokens.',
   'server.goal.turnsUsed': 'The goal has had all of its turns.',
   'server.goal.needsKey': 'The model’s provider needs its key again.',
+
+  'server.space.changed': 'The space stays, because something was changed there meanwhile.',
+  'server.space.hasRepositories': 'The space stays, because it holds repositories of their own that were not brought over.',
+  'server.space.messagesWait': 'The space stays, because messages wait there.',
+  'server.space.agentWorks': 'The space stays, because an agent is at work there.',
 
   'server.config.savedForLater': 'Saved. It takes effect when the sessions at work are done.',
 

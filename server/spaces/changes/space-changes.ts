@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ApplyOutcome, ApplyPreview, ApplyRequest } from '../../../src/contract/spaces'
+import { serverTexts } from '../../../src/contract/server-texts'
 import { requireCheckout, type Checkout } from '../../git/checkout'
 import { changeCheckout } from '../../git/run/change-checkout'
 import { refuseIfChanged, stateOf } from '../../http/asked-state'
@@ -200,12 +201,12 @@ export class SpaceChanges {
   async #remove(id: string, state: State): Promise<Partial<ApplyOutcome>> {
     const failure = (message: string) => ({ removal: { chats: { archived: 0 }, failures: [{ code: 'space_busy', message }] } })
     const unsure = (error: Error) => failure(`The space stays. ${error.message}`)
-    const changed = failure('The space stays, because something was changed there meanwhile.')
-    if (state.nested.length > 0) return failure('The space stays, because it holds repositories of their own that were not brought over.')
+    const changed = failure(serverTexts['server.space.changed'])
+    if (state.nested.length > 0) return failure(serverTexts['server.space.hasRepositories'])
     try {
       const known = await this.keeper.losses.readState(id)
-      if (this.keeper.activity.countQueued(id) > 0) return failure('The space stays, because messages wait there.')
-      if (await this.keeper.activity.isAtWork(id)) return failure('The space stays, because an agent is at work there.')
+      if (this.keeper.activity.countQueued(id) > 0) return failure(serverTexts['server.space.messagesWait'])
+      if (await this.keeper.activity.isAtWork(id)) return failure(serverTexts['server.space.agentWorks'])
       const { commit } = await commitSpaceFiles(await this.keeper.running.requirePlace(id))
       if (commit !== state.commit) return changed
       const archived = await this.keeper.remove(id, { deleteUnsavedChats: false, state: known })

@@ -1,10 +1,12 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
+import { recognizeServerText } from '../../contract/server-texts'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { askBesideSessions } from '../../git/ask-beside-sessions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
+import { writeServerTextNow } from '../../i18n/write-server-text'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
@@ -97,7 +99,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
           duration: 10_000,
         })
       if (outcome.kept) toast.warning(t('spaces.apply.stays'))
-      for (const { message } of removal?.failures ?? []) toast.warning(message)
+      for (const { message } of removal?.failures ?? []) toast.warning(writeServerTextNow(recognizeServerText(message)))
       if (isRemoved) tellOfArchivedChats(name, removal!.chats)
       closeSpaceDialog()
       void refreshSpaces()
