@@ -29,7 +29,7 @@ export default defineConfig({
       use: {
         launchOptions: {
           executablePath,
-          args: [`${args[0]},ScriptStreaming`, '--js-flags=--single-threaded', '--renderer-process-limit=1'],
+          args: [`${args[0]},ScriptStreaming`, ...args.slice(1), '--js-flags=--single-threaded', '--renderer-process-limit=1'],
         },
       },
     },

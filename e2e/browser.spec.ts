@@ -19,6 +19,10 @@ const addressOf = (page: Page) => page.getByRole('combobox', { name: 'Address' }
 const siteOf = (page: Page) =>
   page.locator('webview iframe').or(page.locator('iframe[title="Page"]')).locator('visible=true').contentFrame()
 
+/** What a window fetches after its start, such as its ear for agents. */
+const waitForParts = (page: Page) =>
+  page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+
 async function callsOf({ agent }: Workspace, session: string) {
   const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
   return data
@@ -53,8 +57,11 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
   await page.bringToFront()
   const chat = chatOf(page)
   await chat.ready()
-  // This window is the best for it, once it has all of its code.
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+  // The first window is the best for it, once it has all of its code and no other one that is still starting keeps it busy.
+  for (const window of [elsewhere, browser, page]) {
+    await waitForParts(window)
+    await window.evaluate(() => new Promise<void>((resolve) => requestIdleCallback(() => resolve())))
+  }
 
   await chat.field.click()
   const browse = (words: string) => agent.show(session, `browse ${words}`)
@@ -94,13 +101,28 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
   away.stop()
 })
 
+test('an agent works and sees in a page while the user has another session and no panel in front', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const site = await servePages({ '/': bakery })
+  const [session, other] = [await agent.createSession({ title: 'Shop' }), await agent.createSession({ title: 'Other' })]
+  await useHost(page, 'desktop')
+  await openWindow(page, other)
+  await waitForParts(page)
+  await agent.show(session, `browse ${site.address} Order`)
+  await agent.idle(session)
+  const { status, text, hasPicture } = (await callsOf(workspace, session)).at(-1)!
+  expect([status, hasPicture]).toEqual(['completed', true])
+  expect(text).toContain('"width":1280')
+  site.stop()
+})
+
 test('in the desktop application a link of an answer opens beside the chat', async ({ page, context, workspace: { agent } }) => {
   await context.route('https://example.com/**', (route) => route.fulfill({ contentType: 'text/html', body: bakery }))
   const session = await agent.createSession()
   await agent.show(session, 'markdown')
   await useHost(page, 'desktop')
   await openWindow(page, session)
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+  await waitForParts(page)
   await page.getByRole('link', { name: 'the guide' }).click()
   await expect(addressOf(page)).toHaveValue('https://example.com/bread')
 })

@@ -170,7 +170,8 @@ test('the draft of one project shows nothing of what was said in another one', a
   await start()
   await recorded('0:05')
   await press('Insert')
-  await expect(panel).toContainText('Your recording is kept.')
+  // A failure is told before the server has given up.
+  await expect(panel.getByRole('button', { name: 'Try again' })).toBeVisible()
   await openDraftIn(page, 'quay')
   await expect(panel).toBeHidden()
   await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeVisible()

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -32,11 +32,24 @@ export type ServerProgram = {
 /** The built server on a free port, with a home and an agent of its own. */
 export async function startServer(own: Record<string, string> = {}, program = createProgram()): Promise<RunningServer> {
   const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
-  const variables = { PATH: process.env.PATH ?? '', HOME: home, USERPROFILE: home, MORVALEN_DATA_DIR: join(home, 'data'), ...own }
+  const variables = {
+    PATH: process.env.PATH ?? '',
+    HOME: home,
+    USERPROFILE: home,
+    MORVALEN_DATA_DIR: join(home, 'data'),
+    // Tests ask nobody outside of this machine. Here nobody answers, unless a test has a host of its own.
+    MORVALEN_HOST_SERVICE: 'http://127.0.0.1:9',
+    ...own,
+  }
   // An OpenCode that is on this machine would be used at the first start.
   await mkdir(variables.MORVALEN_DATA_DIR, { recursive: true })
   await writeFile(join(variables.MORVALEN_DATA_DIR, 'settings.json'), JSON.stringify({ opencodeBinary: '' }), { flag: 'wx' }).catch(
     () => {},
+  )
+  // A newer list of models would be fetched at the first question.
+  await copyFile(
+    new URL('../server/config/models/model-catalog.json', import.meta.url),
+    join(variables.MORVALEN_DATA_DIR, 'model-catalog.json'),
   )
   const begin = async (port: string) => {
     const address = await program.begin({ PORT: port, ...variables })

@@ -64,5 +64,10 @@ const disabledFeatures = [
   'PreconnectToSearch',
 ]
 
-/** Switches for a browser that does only what its pages ask for. */
-export const withoutOwnPages = [`--disable-features=${disabledFeatures.join(',')}`]
+const ownNames = ['localhost', '*.localhost', '127.*', '[::1]']
+
+/** Switches for a browser that does only what its pages ask for, and reaches no other machine. */
+export const withoutOwnPages = [
+  `--disable-features=${disabledFeatures.join(',')}`,
+  `--host-resolver-rules=${['MAP * ~NOTFOUND', ...ownNames.map((name) => `EXCLUDE ${name}`)].join(', ')}`,
+]

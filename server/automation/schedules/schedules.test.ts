@@ -250,6 +250,17 @@ test('a new task whose answer was lost is the same one when it is saved again', 
 
 test('a run that the end of OpenCode has cut off begins once more', async () => {
   const { id } = await save({ name: 'Long', execution: { prompt: '/show stream seconds=30', modelID: 'steady' } })
+  // The answer to its command is lost as well.
+  const { openCode } = server.services
+  const { request } = openCode
+  let tellOfEnd = () => {}
+  const losing = vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
+    const answer = await request(path, init)
+    if (init?.method !== 'POST' || !path.endsWith('/command')) return answer
+    await new Promise<void>((resolve) => (tellOfEnd = resolve))
+    throw new Error('The connection broke off')
+  })
+  onTestFinished(() => losing.mockRestore())
   const runs: string[] = []
   for (const _time of [1, 2]) {
     if (runs.length === 0) await run(id)
@@ -262,6 +273,8 @@ test('a run that the end of OpenCode has cut off begins once more', async () => 
     runs.push(sessionId)
     const port = Number(new URL(agent.url).port)
     await agent.close()
+    tellOfEnd()
+    await eventually(() => expect(server.services.queues.queueOf(sessionId).items).toEqual([]))
     agent = await startAgent({ port, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
   }
   await eventually(async () =>

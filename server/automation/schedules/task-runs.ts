@@ -322,10 +322,12 @@ export class TaskRuns {
     if (Date.now() - run.deliveredAt! > longestSilence) return true
     const newest = await this.#readNewest(run)
     const prompt = newest.findIndex(({ id }) => id === run.promptId)
-    if (prompt < 0) return false
-    if (newest.slice(0, prompt).some(({ type }) => type === 'assistant')) return true
+    // OpenCode may have ended before it could name the prompt of a command. In a session of the run's own there is no other.
+    const isNameless = prompt < 0 && run.work.targetSessionId === ''
+    if (prompt < 0 && !isNameless) return false
+    if (newest.slice(0, isNameless ? undefined : prompt).some(({ type }) => type === 'assistant')) return true
     const { outcome, time } = await readOpenCodeData<SessionInfo>(this.services.openCode, sessionPath(run.sessionId), null)
-    return outcome !== undefined && (time.idle ?? 0) > newest[prompt]!.time.created
+    return outcome !== undefined && (isNameless || (time.idle ?? 0) > newest[prompt]!.time.created)
   }
 
   async #end(task: StoredTask, run: StoredRun, outcome: Outcome): Promise<void> {

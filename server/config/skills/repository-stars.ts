@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { Environment } from '../../services'
 import { readSource } from './skill-repository'
 
 /** Nobody waits for them: the repository itself is being cloned meanwhile. */
@@ -7,12 +8,13 @@ const longestAnswer = 3_000
 const facts = z.object({ stargazers_count: z.number().int() })
 
 /** How many people on GitHub like a repository. Undefined: it lies elsewhere, or nobody can tell. */
-export async function countStars(source: string): Promise<number | undefined> {
+export async function countStars({ hostServiceUrl }: Pick<Environment, 'hostServiceUrl'>, source: string): Promise<number | undefined> {
   const [, name] = /^(?:https:\/\/|ssh:\/\/git@|git@)github\.com[/:]([\w.-]+\/[\w.-]+?)(?:\.git)?\/?$/i.exec(readSource(source)) ?? []
   if (!name) return undefined
   try {
     const headers = { accept: 'application/vnd.github+json', 'user-agent': 'morvalen' }
-    const response = await fetch(`https://api.github.com/repos/${name}`, { headers, signal: AbortSignal.timeout(longestAnswer) })
+    const api = hostServiceUrl ? `${hostServiceUrl}/api.github.com` : 'https://api.github.com'
+    const response = await fetch(`${api}/repos/${name}`, { headers, signal: AbortSignal.timeout(longestAnswer) })
     return response.ok ? facts.parse(await response.json()).stargazers_count : undefined
   } catch {
     return undefined

@@ -58,7 +58,7 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
           skills: await findSkills(repository, entry),
           repoUpdatedAt: repository.updatedAt,
         })),
-        countStars(source),
+        countStars(services.environment, source),
       ])
       found = { since: Date.now(), skills, facts: { stars, repoUpdatedAt } }
       for (const [other, { since }] of known) if (Date.now() - since > keptFor) known.delete(other)

@@ -14,6 +14,7 @@ type Child = ChildProcessWithoutNullStreams
 
 /** In milliseconds. The other end takes a longer silence for the end of this server. */
 const signOfLife = 20_000
+const longestStart = 30_000
 /** In bytes. With less, a large answer would wait for a sign from here again and again. */
 const window = 4 * 1024 * 1024
 /** At once, to the internet. More of them wait in the space, and not in this server's memory. */
@@ -62,10 +63,21 @@ async function openSession(child: Child, signal: AbortSignal): Promise<ClientHtt
 const openWay = (session: ClientHttp2Session, port: number) =>
   session.request({ ':method': 'CONNECT', ':authority': `127.0.0.1:${port}` }, { endStream: false })
 
-/** Answers what leads to a port in the space. No agent is started there. */
-export async function reachPrograms(child: Child, signal: AbortSignal): Promise<(port: number) => Duplex> {
-  const session = await openSession(child, signal)
-  return (port) => openWay(session, port)
+/**
+ * Answers what leads to a port in the space, once the other end is there: on a busy machine it may need longer to start than any
+ * program to answer. No agent is started there.
+ */
+export function reachPrograms(child: Child, signal: AbortSignal): Promise<(port: number) => Duplex> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => child.kill(), longestStart).unref()
+    child.on('error', reject).on('exit', () => reject(new Error('The space could not be reached.')))
+    openSession(child, signal).then((session) => {
+      session.once('remoteSettings', () => {
+        clearTimeout(timer)
+        resolve((port) => openWay(session, port))
+      })
+    }, reject)
+  })
 }
 
 /** Has the agent started, and answers a port of this machine that leads to it. */

@@ -5,7 +5,8 @@ const awake = new WeakMap<HTMLElement, Wake>()
 /** Between two actions the agent thinks. A page that shrinks meanwhile would change its form each time. */
 const restsAfter = 20_000
 const smallestRoom = 200
-const unseen = 'visibility:visible;content-visibility:visible;opacity:0;pointer-events:none;z-index:-1;'
+/** One whose visibility fades in a closed panel would get no new size from Chromium. */
+const unseen = 'transition:none;visibility:visible;content-visibility:visible;opacity:0;pointer-events:none;z-index:-1;'
 const roomWithoutPanel = 'position:fixed;inset:0 auto auto 0;width:1280px;height:800px;'
 
 const isResting = (surface: HTMLElement) => surface.classList.contains('mv-resting-surface')
