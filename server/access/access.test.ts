@@ -424,8 +424,18 @@ describe('a device', () => {
     const { clientToken } = (await visit('network', token).ask<SignedIn>('POST', '/auth/session', { password: '', issueClientToken: true }))
       .body
     expect(await visit('network', clientToken).isIn()).toBe(true)
+    // Nor while it is being removed.
+    const spares = () => access.devices.list().filter(({ label, revokedAt }) => label === 'Spare token' && !revokedAt)
+    const wish = { password: '', issueClientToken: true, clientLabel: 'Spare token' }
+    const hoard = async () => {
+      while ((await visit('network', token).ask('POST', '/auth/session', wish)).status === 200);
+    }
+    const hoards = Promise.all(Array.from({ length: 8 }, hoard))
+    await vi.waitFor(() => expect(spares().length).toBeGreaterThan(8))
     await access.revokeDevice(client.id)
+    await hoards
     expect(await visit('network', clientToken).isIn()).toBe(false)
+    expect(spares()).toEqual([])
   })
 
   it('that a browser has made goes with the password, like its passkeys', async () => {

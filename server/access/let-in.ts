@@ -28,10 +28,11 @@ export async function giveToken(
   { devices, addDevice }: AccessControl,
   wish: ClientRequest,
   madeBy?: string,
+  ended?: AbortSignal,
 ): Promise<Pick<SignedIn, 'clientToken' | 'proof'>> {
   const { clientLabel, clientKind, deviceName, devicePlatform, dedupeKey, challenge } = wish
   const label = clientLabel || deviceName || ''
   const formerHash = devices.hashOf(dedupeKey)
-  const { token } = await addDevice({ label, clientKind, deviceName, devicePlatform, dedupeKey, isByPassword: true, madeBy })
+  const { token } = await addDevice({ label, clientKind, deviceName, devicePlatform, dedupeKey, isByPassword: true, madeBy }, ended)
   return { clientToken: token, ...(challenge && formerHash && { proof: proveToken(formerHash, challenge) }) }
 }

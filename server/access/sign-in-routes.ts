@@ -36,7 +36,7 @@ export const signInRoom: Room<'authority'> = ({ http }, { authority: access, env
     if (hash === null) {
       const caller = await access.identify(context.req.raw, { allowUrlToken: false })
       if (!caller) throw refuse('This server has no password to sign in with.')
-      return answerJson(wish.issueClientToken ? await giveToken(access, wish, access.deviceOf(caller)) : {})
+      return answerJson(wish.issueClientToken ? await giveToken(access, wish, access.deviceOf(caller), caller.ended) : {})
     }
 
     access.limits.begin(arrival)

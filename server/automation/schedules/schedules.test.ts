@@ -1,4 +1,4 @@
-import { OpenCode, type OpenCodeClient } from '@opencode/client'
+import { OpenCode, type OpenCodeClient, type SessionInfo } from '@opencode/client'
 import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -284,6 +284,25 @@ test('a run that the end of OpenCode has cut off begins once more', async () => 
       lastError: expect.stringContaining('before the agent was done'),
     }),
   )
+})
+
+test('a run that was cut off does not begin once more when its session was archived in a terminal meanwhile', async () => {
+  const { openCode } = server.services
+  const { request } = openCode
+  const { id } = await save({ name: 'Shelved', execution: { prompt: '/show stream seconds=30', modelID: 'steady' } })
+  const { sessionId } = (await run(id)).body
+  await eventually(async () => expect(Object.keys(await client.session.active())).toContain(sessionId))
+  const archived = vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
+    const answer = await request(path, init)
+    if (path !== `/api/session/${sessionId}` || !answer.ok) return answer
+    const { data } = (await answer.json()) as { data: SessionInfo }
+    return Response.json({ data: { ...data, time: { ...data.time, archived: 1 } } })
+  })
+  onTestFinished(() => archived.mockRestore())
+  const port = Number(new URL(agent.url).port)
+  await agent.close()
+  agent = await startAgent({ port, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
+  await eventually(async () => expect((await named('Shelved')).state).toMatchObject({ lastStatus: 'cancelled', lastSessionId: sessionId }))
 })
 
 test("a run into the user's own chat waits for its turn, has its rights only while it works, and ends over a restart", async () => {

@@ -258,7 +258,8 @@ export class TaskRuns {
     // The answer is looked for first: found after a look at a session that was about to begin, it would seem to be over.
     const hasAnswered = await this.#hasAnswered(run)
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
-    if (sessions.archivedAt(run.sessionId) !== null)
+    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
+    if (sessions.isArchived(session))
       return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) })
     if (!hasAnswered) return
     const goal = goalOf(sessions.metadata(run.sessionId))
@@ -267,7 +268,7 @@ export class TaskRuns {
       if (goal.status !== 'active') await this.#end(task, run, outcomeOfGoal(goal))
       return
     }
-    const { outcome } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
+    const { outcome } = session
     const newest = outcome === 'failed' ? await this.#readNewest(run) : []
     const error = newest.find((message) => message.type === 'assistant')?.error?.message
     if (outcome === 'failed') await this.#end(task, run, { lastStatus: 'error', ...wordError(error ?? { key: 'server.task.agentFailed' }) })
