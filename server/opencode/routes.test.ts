@@ -5,7 +5,7 @@ import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { pause } from '../../src/lib/pause'
 import { readEnvironment } from '../environment'
@@ -48,6 +48,26 @@ describe('passing on', () => {
     const answer = await sendBody('PATCH', `${address}&mv_url_token=secret`, { label: 'ü' })
     expect([answer.status, await answer.json()]).toEqual([409, { _tag: 'ConflictError', message: 'Taken.' }])
     expect(openCode.seen).toMatchObject([{ method: 'PATCH', url: address, body: '{"label":"ü"}' }])
+  })
+
+  it('lets no prompt of a space go to another provider while its own lacks its key', async () => {
+    const models = [{ providerID: 'mill' }]
+    const session = { model: { providerID: 'house', id: 'large' }, location: { directory: '/spaces/s-abcdefghijkl' } }
+    const sent: string[] = []
+    const spies = [
+      vi.spyOn(server.services.openCode, 'spaceOf').mockReturnValue('s-abcdefghijkl'),
+      vi.spyOn(server.services.openCode, 'request').mockImplementation(async (path, { method } = {}) => {
+        if (method === 'POST') sent.push(path)
+        return Response.json({ data: path === '/api/model' ? models : session })
+      }),
+    ]
+    onTestFinished(() => spies.forEach((spy) => spy.mockRestore()))
+    const calls = ['/api/session/ses_1/prompt', '/api/session/ses_1/command']
+    for (const call of calls) expect((await sendBody('POST', call, { text: 'Trim the lamp' })).status).toBe(409)
+    expect(sent).toEqual([])
+    models.push({ providerID: 'house' })
+    for (const call of calls) expect((await sendBody('POST', call, { text: 'Trim the lamp' })).status).toBe(200)
+    expect(sent).toEqual(calls)
   })
 
   it('tells the windows of a folder that OpenCode has dropped', async () => {

@@ -132,7 +132,7 @@ export async function assertAgentExists(openCode: OpenCodeLink, directory: strin
 export async function assertProviderAnswers(openCode: OpenCodeLink, directory: string, providerID: string): Promise<void> {
   if (spaceIdOfDirectory(directory) === null) return
   const models = await readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)
-  if (!models.some((model) => model.providerID === providerID)) throw new Error(serverTexts['server.goal.needsKey'])
+  if (!models.some((model) => model.providerID === providerID)) throw new HttpFailure(409, serverTexts['server.goal.needsKey'])
 }
 
 /** OpenCode's own lists decide what "/name" stands for. Null: it is a part of the text. */

@@ -45,7 +45,7 @@ const rules: readonly Rule[] = [
   ],
   // As git, curl and ssh name a host.
   [
-    /\b(resolve (?:host(?:name)?|proxy):? |(?:target host name|authenticity of host|permanently added) '|(?:connect(?:ion)? to|closed by|reset by) (?=\S+ (?:port|closed|timed)\b)|connect to (?:host |(?=\S+\.\w)))([^\s:,;'"]+)/gi,
+    /\b(resolve (?:host(?:name)?|proxy):? |(?:target host name|authenticity of host|permanently added) '|(?:connect(?:ion)? to|closed by|reset by|negotiate with) (?=\S+ (?:port|closed|timed)\b)|timeout, server |host key (?:is known )?for |connect to (?:host |(?=\S+\.\w)))([^\s:,;'"]+)/gi,
     (_match, words = '', host = '') => {
       return words + (isOwnHost(host) ? host : cover)
     },

@@ -328,6 +328,8 @@ test('a long objective is kept beside the session, and goes with its goal', asyn
   await say(id, 'Bake')
   await eventually(() => expect(judged[0]).toContain(objective))
   expect(await (await fetch(path)).json()).toEqual({ objective })
+  const fork = await forkOf(id)
   await server.services.sessions.patchMetadata(id, { morvalen: { goal: null } })
   expect((await fetch(path)).status).toBe(404)
+  expect(await (await fetch(path.replace(id, fork))).json()).toEqual({ objective })
 })

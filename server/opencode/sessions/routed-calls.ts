@@ -1,6 +1,8 @@
+import type { SessionInfo } from '@opencode/client'
 import { z } from 'zod'
 import { isAutoModel } from '../../../src/contract/auto-model'
 import { readBody } from '../../http/body'
+import { assertProviderAnswers, readIfKnown } from '../../queue/send-item'
 import type { Routes, Services } from '../../services'
 import { sessionPath } from '../ask-opencode'
 import type { Proxy } from '../proxy'
@@ -23,10 +25,19 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
     return new Response(null, { status: 204 })
   })
 
+  /** A window, or a review that goes on by itself, may not know yet that a space has lost its key. */
+  async function assertKey(id: string): Promise<void> {
+    const session = openCode.spaceOf(id) === null ? null : await readIfKnown<SessionInfo>(openCode, sessionPath(id))
+    if (session?.model) await assertProviderAnswers(openCode, session.location.directory, session.model.providerID)
+  }
+
   function routeBefore<Body>(call: string, schema: z.ZodType<Body>, textOf: (body: Body) => string): void {
     http.post(`/api/session/:id/${call}`, async ({ req }) => {
       const id = req.param('id')!
-      if (!routing.isRouted(id)) return proxy.passOn(req.raw)
+      if (!routing.isRouted(id)) {
+        await assertKey(id)
+        return proxy.passOn(req.raw)
+      }
       const body = await readBody(req.raw, schema)
       await routing.routePrompt(id, textOf(body))
       return proxy.passOn(req.raw, JSON.stringify(body))

@@ -36,10 +36,11 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
   }
 
   /** A new session without its metadata would be another one than was asked for: it goes again when they can't be kept. */
-  async function keepMetadata(answer: Response, metadata: Record<string, unknown>): Promise<void> {
+  async function keepMetadata(answer: Response, metadata: Record<string, unknown>, goalObjective: string | null = null): Promise<void> {
     if (!answer.ok || Object.keys(metadata).length === 0) return
     const { data } = (await answer.clone().json()) as { data: SessionInfo }
     try {
+      if (goalObjective !== null) await sessions.keepGoalObjective(data.id, goalObjective)
       await sessions.patchMetadata(data.id, metadata)
     } catch (error) {
       await openCode.request(sessionPath(data.id), { method: 'DELETE' }).catch((failure: unknown) => {
@@ -63,7 +64,8 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
   http.post('/api/session/:id/fork', async ({ req }) => {
     const answer = await proxy.passOn(req.raw)
     const fork = answer.ok ? ((await answer.clone().json()) as { data: SessionInfo }).data.fork : undefined
-    await keepMetadata(answer, metadataOfFork(sessions.metadata(req.param('id')), fork?.boundary))
+    const id = req.param('id')
+    await keepMetadata(answer, metadataOfFork(sessions.metadata(id), fork?.boundary), sessions.goalObjective(id))
     return completeOne(answer)
   })
 

@@ -30,6 +30,18 @@ test.each(['"no JSON"', '"null"', '\'{ "port": "80" }\'', '"x".repeat(1e6)'])(
   },
 )
 
+test('a way that is called off while it is being opened does not end the server', async () => {
+  for (const wait of [0, 1, 2, 3]) {
+    const stop = new AbortController()
+    const child = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 10_000)'])
+    setTimeout(() => stop.abort(), wait)
+    const order = { command: 'agent', arguments: [], variables: {}, folder: '/', registration: null }
+    const reaching = reachAgent(child, order, stop.signal)
+    setTimeout(() => child.kill(), 200)
+    await expect(reaching).rejects.toThrow()
+  }
+})
+
 test('what a program in the space serves is reached without an agent', async () => {
   const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end('x'.repeat(200_000))).listen(
     0,

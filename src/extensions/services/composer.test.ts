@@ -26,4 +26,10 @@ test('a prompt from the background goes with the choice of its own session, and 
     { providerID: 'mill', modelID: 'small', agent: 'careful' },
     { providerID: 'house', modelID: 'large', agent: 'build' },
   ])
+
+  // A window that has just opened has chosen nothing yet.
+  useConfigStore.setState({ currentProviderId: '', currentModelId: '' })
+  useSessionUiStore.setState({ currentSessionId: 'lamp' })
+  void sendPrompt(prompt, 'lamp', '/harbor')
+  expect(useOutbox.getState().messages.at(-1)?.choice).toMatchObject({ providerID: 'mill', modelID: 'small' })
 })
