@@ -28,15 +28,16 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
   const runtime = captureRuntime()
   const availability = await opencodeClient.getDirectoryAvailability(candidate)
   const { newSessionDraft: now } = useSessionUiStore.getState()
-  // Whoever has begun another draft since has changed nothing about one that was sent.
-  const isLeft = now.draftId !== draft.draftId
+  // What was sent stays where it was written for, whatever has become of its draft since.
+  const isSent = draft.sessionId !== undefined
   const isSame =
     now.open &&
+    now.draftId === draft.draftId &&
     now.preserveDirectoryOverride === draft.preserveDirectoryOverride &&
     now.pendingWorktreeRequestId === draft.pendingWorktreeRequestId
-  const isMovedToRoot = !isLeft && now.directoryOverride === root
+  const isMovedToRoot = now.draftId === draft.draftId && now.directoryOverride === root
   const isElsewhere = !isSame || (now.directoryOverride !== draft.directoryOverride && !isMovedToRoot)
-  if (!runtime.isCurrent() || (isLeft ? !draft.sessionId : isElsewhere)) return { status: 'aborted' }
+  if (!runtime.isCurrent() || (isElsewhere && !isSent)) return { status: 'aborted' }
   if (availability === 'missing' && !isMovedToRoot) {
     // Another folder may hold other work: whoever writes must know where the agent will act.
     const { path = root, label } =
@@ -44,9 +45,7 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
     const folder = label?.trim() || pathBaseName(path)
     notify('warning', 'chat.missingFolder.draftTitle', { key: 'chat.missingFolder.draftMoved', params: { folder } })
   }
-  // What was sent stays where it was written for.
-  const follows = isMovedToRoot && !draft.sessionId
-  return { status: 'ok', directory: follows || availability === 'missing' ? root : candidate }
+  return { status: 'ok', directory: (isMovedToRoot && !isSent) || availability === 'missing' ? root : candidate }
 }
 
 function findProjectRoot({ selectedProjectId }: NewSessionDraft): string | null {

@@ -84,12 +84,15 @@ test.each([
   expect(draft()).toMatchObject({ directoryOverride: directory, selectedProjectId: 'p' })
 })
 
-test('what was sent for a worktree stays there when its draft moves on meanwhile', async () => {
+test.each([
+  ['to the root', { projectId: 'p', directoryOverride: '/p' }, { directory: '/p' }],
+  ['to another worktree', { projectId: 'p', directoryOverride: '/p/other' }, { status: 'aborted' }],
+])('what was sent for a worktree stays there when its draft moves on %s meanwhile', async (_place, target, ofDraft) => {
   openNewSessionDraft({ directoryOverride: '/p/worktree' })
   const sent = { ...draft(), sessionId: 'ses' }
   const checks = [sent, draft()].map((one) => checkDraftDirectory(one, '/p/worktree'))
-  setNewSessionDraftTarget({ projectId: 'p', directoryOverride: '/p' })
-  expect(await Promise.all(checks)).toMatchObject([{ directory: '/p/worktree' }, { directory: '/p' }])
+  setNewSessionDraftTarget(target)
+  expect(await Promise.all(checks)).toMatchObject([{ directory: '/p/worktree' }, ofDraft])
 })
 
 test('a draft waits for its own worktree only', () => {

@@ -6,6 +6,7 @@ import { openWebLink } from '../../../markdown/links/open-web-link'
 import { explainFailure } from '../../../sessions/describe-failure'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
+import { openExternalLink } from '../../../ui/external-link'
 import { guardFocus, type PageActivity } from './focus-guard'
 import { followTabEntry } from './tab-entry'
 import { buildHtmlRenderDocument, buildThemeStyleText, type HtmlRenderAnswerState, notWaiting } from './page-document'
@@ -17,6 +18,7 @@ export type HtmlRenderFrameProps = {
   title: string
   className?: string
   style?: CSSProperties
+  /** In a dialog of its own. */
   contained?: boolean
   answerState?: HtmlRenderAnswerState
   onSubmit?(submission: HtmlRenderSubmission): Promise<void>
@@ -75,9 +77,15 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
     )
   }
 
+  function openLink(url: string): void {
+    // What opens beside the chat would lie below the dialog.
+    if (contained) void openExternalLink(url)
+    else openWebLink(url)
+  }
+
   const obey = useEffectEvent((message: HtmlRenderMessage, isByUser: boolean) => {
     if (message.kind === 'size') onContentHeight?.(message.height)
-    else if (message.kind === 'open-link' && isByUser) openWebLink(message.url)
+    else if (message.kind === 'open-link' && isByUser) openLink(message.url)
     else if (message.kind === 'key' && isByUser) pressShortcut(message.chord)
     else if (message.kind === 'submit') {
       void submit(message.submission, isByUser).then((error) => post({ type: 'mv-submit-reply', id: message.id, error }))
