@@ -1,4 +1,5 @@
 import { expectNoBarriers } from './barriers'
+import { skipFirefox } from './engine'
 import { composerOf, switchTo } from './requests'
 import { expect, openWindow, test } from './workspace'
 
@@ -97,7 +98,9 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
   await expect(page.getByText('Your answers could not be sent')).toBeVisible()
   const sent = page.waitForRequest(/\/form\/.*\/reply/)
   await dock.getByRole('button', { name: 'Submit' }).press('Enter')
-  expect((await sent).postDataJSON().answer).toEqual({
+  const request = await sent
+  skipFirefox(page, 'it tells tests nothing of what is posted')
+  expect(request.postDataJSON().answer).toEqual({
     name: '面包 Corner',
     mail: 'me@example.com',
     flour: 'spelt',

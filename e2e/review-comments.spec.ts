@@ -3,6 +3,7 @@ import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf, handOver, readPrompts } from './composer'
+import { skipFirefox } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
@@ -220,6 +221,7 @@ test.describe('with a finger', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
   test('a tap on a line shows the button that begins a comment', async ({ page, workspace: { project, agent } }) => {
+    skipFirefox(page, 'it takes no taps from tests')
     await changeFiles(project, ['one.txt'])
     await openChanges(page, await agent.createSession())
     await fileOf(page, 'one.txt').locator('[data-line="9"]').tap()

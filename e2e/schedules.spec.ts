@@ -88,7 +88,7 @@ test('a task whose only day is over runs again with a new one, and a half writte
   const card = page.getByRole('listitem').filter({ hasText: 'Set sail' })
   await card.getByRole('button', { name: 'Edit' }).click()
   const editor = page.getByRole('dialog', { name: 'Edit task' })
-  await expect(editor.getByText('This time has passed')).toBeVisible()
+  await expect(editor.getByText('This time is over')).toBeVisible()
   const hour = editor.getByLabel('Hour')
   await hour.click()
   await page.keyboard.press('Tab')

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { skipFirefox } from './engine'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 const row = (page: Page, title: string) => page.locator('[data-session-row]').getByRole('button', { name: title, exact: true })
@@ -196,6 +197,7 @@ test('rows tell who asks and who has answered; an answer is exported, named and 
   await row(page, 'Answers').click()
   await expect(rowOf(page, answered!).getByRole('img', { name: 'Unread answer' })).toBeHidden()
 
+  skipFirefox(page, 'it tells tests of no download')
   await rowOf(page, answered!).getByRole('button', { name: 'Session menu' }).click()
   const download = page.waitForEvent('download')
   await item(page, 'Export as Markdown').click()

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import { openDevtools } from './engine'
+import { needChromium, openDevtools, skipFirefox } from './engine'
 import { hostOf, useHost } from './hosts'
 import { connectAgent } from './prompt'
 import { startServer } from './server'
@@ -223,6 +223,7 @@ test(
   'a notice reaches the user outside the page, and leads back to its session',
   { tag: '@whole-browser' },
   async ({ page, context, server }) => {
+    skipFirefox(page, 'it shows no notices without a screen')
     await context.grantPermissions(['notifications'])
     const agent = connectAgent(server.address, server.home)
     await page.goto('/')
@@ -426,6 +427,7 @@ const themes = [
 ] as const
 
 test('the page has its colours before anything has loaded', async ({ page }) => {
+  skipFirefox(page, 'a test can’t change the colours of the system there')
   await page.route('**/assets/**', (route) => route.abort())
   await page.goto('/')
   for (const {
@@ -449,6 +451,7 @@ test('the page has its colours before anything has loaded', async ({ page }) => 
 })
 
 test('the whole window follows the system from dark to light', async ({ page }) => {
+  skipFirefox(page, 'a test can’t change the colours of the system there')
   const background = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor)
   await page.emulateMedia({ colorScheme: 'dark' })
   await page.goto('/')
@@ -495,6 +498,7 @@ test.describe('on a phone', () => {
   test.use({ hasTouch: true, isMobile: true, viewport: { width: 390, height: 800 } })
 
   test('a keyboard that lies over the page, as on an iPhone, covers neither the message nor its buttons', async ({ page }) => {
+    needChromium(page, 'no other browser takes itself for a phone')
     await page.goto('/')
     await expectReady(page)
     const send = page.getByRole('button', { name: 'Send', exact: true })

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
+import { skipFirefox } from './engine'
 import { describeMessage, importLongSession, importSession, longSessionMessageId } from './long-session'
 import { expect, openWindow, test } from './workspace'
 
@@ -132,6 +133,7 @@ test('the end is followed until the reader turns back, and then nothing moves th
 })
 
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {
+  skipFirefox(page, 'a test scrolls what it clicks to the middle there')
   await openWindow(page, await importLongSession(workspace.agent, 600))
   await expect(answer(page, 150)).toBeInViewport()
 

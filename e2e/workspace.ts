@@ -43,7 +43,10 @@ export const test = base.extend<Fixtures>({
       const expected = [/https:\/\/models\.dev/]
       // It says so of every page that is left while a socket is opening or an answer is on its way.
       if (browserName === 'firefox')
-        expected.push(/Firefox can’t establish a connection|interrupted while the page was loading|The server does not answer/)
+        expected.push(
+          /Firefox can’t establish a connection|interrupted while the page was loading|The server does not answer/,
+          /NetworkError|error loading dynamically imported module/,
+        )
       const errors: string[] = []
       context.on('console', (message) => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`))
       // Before its first address a page has no storage, and Firefox runs there what tests write into it.

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { callServer } from './call-server'
+import { isTransientNetworkError } from './opencode/errors'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -12,4 +13,10 @@ test.each([
   vi.stubGlobal('fetch', async () => response)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   await expect(callServer('/api/git/branches', z.object({}))).rejects.toMatchObject({ message, status })
+})
+
+test('an answer that breaks off is a lost connection', async () => {
+  const body = new ReadableStream({ start: (stream) => stream.error(new TypeError('The body ended early')) })
+  vi.stubGlobal('fetch', async () => new Response(body))
+  await expect(callServer('/api/git/branches', z.object({}))).rejects.toSatisfy(isTransientNetworkError)
 })

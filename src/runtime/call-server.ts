@@ -28,7 +28,11 @@ export async function callServer<Schema extends z.ZodType>(path: string, schema:
   const { body, signal, ...options } = call
   const json = body === undefined ? {} : { body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }
   const response = await runtimeFetch(path, { ...options, ...json, signal: signal ?? new AbortController().signal })
-  const answer: unknown = await response.json().catch(() => null)
+  const answer: unknown = await response.json().catch((failure: Error) => {
+    // A connection that ended within the answer is none of its faults.
+    if (response.ok && failure.name !== 'SyntaxError') throw failure
+    return null
+  })
   const parsed = response.ok ? schema.safeParse(answer) : null
   if (parsed?.success) return parsed.data
   // What stands before the server may answer in its place, such as with a page to sign in.

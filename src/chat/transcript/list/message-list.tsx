@@ -58,6 +58,8 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   useKeptPlace(sessionId, scroller)
   useLayoutEffect(() => {
     const node = scrollRef.current!
+    // After a reload Firefox has scrolled it already, as far as it was before, whatever stands there now.
+    node.scrollTop = 0
     const detach = scroller.attach({ node, content: contentRef.current!, rows: rowsRef.current!, strut: strutRef.current! })
     // Before the rows around it are chosen, or those at the end would be drawn for nothing.
     if (openingPlace) scroller.returnTo(openingPlace)
