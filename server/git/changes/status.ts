@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ChangedFile, ChangedLines, ConflictSide, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
-import { lstatOfMany } from '../../files/entry-state'
 import { isDraft } from '../../files/replace-file'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
@@ -29,13 +29,26 @@ async function stampLines(root: string, output: string, files: readonly ChangedF
     ...files.filter(({ index, working_dir }) => index !== '?' && working_dir !== ' '),
     ...files.filter(({ index }) => index === '?').slice(0, mostNewFiles),
   ]
-  const stats = await Promise.all(counted.map(({ path }) => lstatOfMany(join(root, path)).catch(() => null)))
-  const stamps = stats.map((found) => found && `${found.ino} ${found.size} ${found.mtimeMs}`)
+  const stamps: (string | null)[] = []
+  for (const { path } of counted) {
+    // To wait for each takes four times as long, and to look at thousands in one go would hold up everybody else.
+    if (stamps.length % 500 === 499) await nextTurn()
+    stamps.push(stampFile(join(root, path)))
+  }
   // What stands above the files is about branches and stashes.
   return createHash('sha256')
     .update(`${output.replace(/^(# [^\0]*\0)+/, '')}\n${stamps.join()}`)
     .digest('base64url')
     .slice(0, 16)
+}
+
+function stampFile(path: string): string | null {
+  try {
+    const { ino, size, mtimeMs } = lstatSync(path)
+    return `${ino} ${size} ${mtimeMs}`
+  } catch {
+    return null
+  }
 }
 
 const mostIgnoredPaths = 5
