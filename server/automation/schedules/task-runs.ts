@@ -258,9 +258,8 @@ export class TaskRuns {
     // The answer is looked for first: found after a look at a session that was about to begin, it would seem to be over.
     const hasAnswered = await this.#hasAnswered(run)
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
-    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
-    if (sessions.isArchived(session))
-      return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) })
+    const endArchived = () => this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) })
+    if (sessions.archivedAt(run.sessionId) !== null) return endArchived()
     if (!hasAnswered) return
     const goal = goalOf(sessions.metadata(run.sessionId))
     // Without a checker nobody goes on with it.
@@ -268,10 +267,13 @@ export class TaskRuns {
       if (goal.status !== 'active') await this.#end(task, run, outcomeOfGoal(goal))
       return
     }
+    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
     const { outcome } = session
     const newest = outcome === 'failed' ? await this.#readNewest(run) : []
     const error = newest.find((message) => message.type === 'assistant')?.error?.message
     if (outcome === 'failed') await this.#end(task, run, { lastStatus: 'error', ...wordError(error ?? { key: 'server.task.agentFailed' }) })
+    // Users archive sessions in their terminals, too, also while nobody hears of it here.
+    else if (outcome === 'interrupted' && sessions.isArchived(session)) await endArchived()
     else if (outcome === 'interrupted') await this.#endInterrupted(task, run)
     else await this.#end(task, run, { lastStatus: 'success' })
   }

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, lstatSync, type Stats } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ChangedFile, ChangedLines, ConflictSide, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
+import { lstatOfMany } from '../../files/entry-state'
 import { isDraft } from '../../files/replace-file'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
@@ -29,12 +30,7 @@ async function stampLines(root: string, output: string, files: readonly ChangedF
     ...files.filter(({ index, working_dir }) => index !== '?' && working_dir !== ' '),
     ...files.filter(({ index }) => index === '?').slice(0, mostNewFiles),
   ]
-  const stamps: (string | null)[] = []
-  for (const { path } of counted) {
-    // To wait for each takes four times as long, and to look at thousands in one go would hold up everybody else.
-    if (stamps.length % 500 === 499) await nextTurn()
-    stamps.push(stampFile(join(root, path)))
-  }
+  const stamps = await stampFiles(counted.map(({ path }) => join(root, path)))
   // What stands above the files is about branches and stashes.
   return createHash('sha256')
     .update(`${output.replace(/^(# [^\0]*\0)+/, '')}\n${stamps.join()}`)
@@ -42,14 +38,36 @@ async function stampLines(root: string, output: string, files: readonly ChangedF
     .slice(0, 16)
 }
 
+/** In milliseconds. To look at thousands of files in one go would hold up everybody else. */
+const longestLook = 5
+
+async function stampFiles(paths: readonly string[]): Promise<(string | null)[]> {
+  const stamps: (string | null)[] = []
+  let [began, looked] = [performance.now(), 0]
+  while (stamps.length < paths.length) {
+    stamps.push(stampFile(paths[stamps.length]!))
+    looked += 1
+    if (performance.now() - began < longestLook) continue
+    // To wait for each file takes four times as long. Only a slow disk, such as one in the network, is worth that.
+    if (looked < 100) {
+      const rest = paths.slice(stamps.length).map((path) => lstatOfMany(path).then(describeStats, () => null))
+      return [...stamps, ...(await Promise.all(rest))]
+    }
+    await nextTurn()
+    ;[began, looked] = [performance.now(), 0]
+  }
+  return stamps
+}
+
 function stampFile(path: string): string | null {
   try {
-    const { ino, size, mtimeMs } = lstatSync(path)
-    return `${ino} ${size} ${mtimeMs}`
+    return describeStats(lstatSync(path))
   } catch {
     return null
   }
 }
+
+const describeStats = ({ ino, size, mtimeMs }: Stats) => `${ino} ${size} ${mtimeMs}`
 
 const mostIgnoredPaths = 5
 

@@ -2,6 +2,7 @@ import type { SessionInfo } from '@opencode/client'
 import { z } from 'zod'
 import { isAutoModel } from '../../../src/contract/auto-model'
 import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
 import { assertProviderAnswers, readIfKnown } from '../../queue/send-item'
 import type { Routes, Services } from '../../services'
 import { sessionPath } from '../ask-opencode'
@@ -27,8 +28,14 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
 
   /** A window, or a review that goes on by itself, may not know yet that a space has lost its key. */
   async function assertKey(id: string): Promise<void> {
-    const session = openCode.spaceOf(id) === null ? null : await readIfKnown<SessionInfo>(openCode, sessionPath(id))
-    if (session?.model) await assertProviderAnswers(openCode, session.location.directory, session.model.providerID)
+    if (openCode.spaceOf(id) === null) return
+    try {
+      const session = await readIfKnown<SessionInfo>(openCode, sessionPath(id))
+      if (session?.model) await assertProviderAnswers(openCode, session.location.directory, session.model.providerID)
+    } catch (error) {
+      if ((error as Error).name !== 'TimeoutError') throw error
+      throw new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' })
+    }
   }
 
   function routeBefore<Body>(call: string, schema: z.ZodType<Body>, textOf: (body: Body) => string): void {
