@@ -145,6 +145,7 @@ async function play(player: HTMLAudioElement, sound: Blob, { onSound, onInterrup
     })
   } finally {
     listening.abort()
-    URL.revokeObjectURL(address)
+    // The browser may still be loading what was stopped just now, and would complain.
+    setTimeout(() => URL.revokeObjectURL(address), 5_000)
   }
 }
