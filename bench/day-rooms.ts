@@ -189,7 +189,7 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
         await panel.getByRole('group', { name: 'Comment on Line 1' }).waitFor()
         await first.getByRole('heading').hover()
         for (let turn = 0; turn < 10; turn += 1) await page.mouse.wheel(0, 600)
-        for (const scope of ['Branch', 'Commit', 'Changes']) {
+        for (const scope of ['Branch', 'Commit', 'Not staged']) {
           await panel.getByRole('button', { name: 'Shown changes' }).click()
           await page.getByRole('menuitemradio', { name: scope }).click()
         }

@@ -236,7 +236,7 @@ function BarText({ run: { lanes, starting } }: { run: ShownRun }) {
   )
 }
 
-function LanePrompt({ lane: { session, status } }: { lane: ShownMember }) {
+function LanePrompt({ lane: { session, membership, status } }: { lane: ShownMember }) {
   const [prompt, setPrompt] = useState('')
   const { id } = session
   const isRead = prompt !== ''
@@ -251,5 +251,6 @@ function LanePrompt({ lane: { session, status } }: { lane: ShownMember }) {
     // The prompt may still be on its way. Once it is there, it stays what it is.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [id, status, isRead])
-  return prompt ? <PromptLine text={prompt} /> : null
+  // A short one stands above all of this as the title.
+  return prompt && prompt !== membership.title ? <PromptLine text={prompt} /> : null
 }

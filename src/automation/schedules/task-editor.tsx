@@ -164,18 +164,18 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
             <SessionChoiceRows {...{ choice, variants }} directory={project.path} onChange={changeExecution} />
           </div>
         )}
-        <details className="group flex flex-col" open={Boolean(permissionAutoAccept || goalEnabled) || undefined}>
+        <SwitchRow
+          label={t('sessions.scheduledTasks.editor.autoAccept')}
+          hint={t('sessions.scheduledTasks.editor.autoAcceptHint')}
+          isOn={permissionAutoAccept === true}
+          onSwitch={(isOn) => changeExecution({ permissionAutoAccept: isOn || undefined })}
+        />
+        <details className="group flex flex-col" open={Boolean(goalEnabled) || undefined}>
           <summary className="flex w-fit cursor-pointer items-center gap-1 rounded-sm text-muted-foreground hover:text-foreground [&::-webkit-details-marker]:hidden">
             <Icon name="arrow-right-s" className="group-open:rotate-90 rtl:group-open:-rotate-90" />
             {t('sessions.scheduledTasks.editor.more')}
           </summary>
           <div className="flex flex-col gap-3 pt-3">
-            <SwitchRow
-              label={t('sessions.scheduledTasks.editor.autoAccept')}
-              hint={t('sessions.scheduledTasks.editor.autoAcceptHint')}
-              isOn={permissionAutoAccept === true}
-              onSwitch={(isOn) => changeExecution({ permissionAutoAccept: isOn || undefined })}
-            />
             <SwitchRow
               label={t('sessions.scheduledTasks.editor.goal.label')}
               isOn={goalEnabled === true}

@@ -17,7 +17,7 @@ export type RemovalLoss = {
 export type WorktreeRemoval = {
   worktree: WorktreeMetadata
   /** The sessions that work in the worktree: they are archived with it. */
-  sessions: readonly Pick<SessionRecord, 'id' | 'title'>[]
+  sessions: readonly Pick<SessionRecord, 'id' | 'title' | 'parentID'>[]
 }
 
 export type SessionQuestion = {

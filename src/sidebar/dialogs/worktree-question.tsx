@@ -40,7 +40,9 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
       void removeWorktreeInBackground(question, { deleteLocalBranch, deletedOnRemote, state, pickDirectory: waitingPick?.directory })
     dismissQuestion()
   }
-  const count = sessions.length
+  // What worked for another session goes with that, and stands in no list by itself.
+  const named = sessions.filter(({ parentID }) => !parentID)
+  const count = named.length
   const title = t(`${texts}.actions.deleteWorktree`)
   const linked = count === 0 ? 'No' : byCount(count, 'One', 'Many')
   const branchOptions = branch && (
@@ -99,7 +101,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
           <h3 className="text-meta font-medium text-muted-foreground">
             {t(`${texts}.linkedSession${byCount(count, 'Single', 'Plural')}`, { count })}
           </h3>
-          <SessionList sessions={sessions} />
+          <SessionList sessions={named} />
         </div>
       )}
       {branchOptions}
