@@ -170,7 +170,7 @@ test('a message that waits for its words leaves the keyboard where somebody writ
   goOn()
   service.answer = answer
   await expect(chat.prompts).toContainText('1 2')
-  await expect.poll(() => readPromptTexts(workspace.agent, session)).toEqual([expect.stringMatching(/^1 2\b.*\d$/)])
+  await expect.poll(() => readPromptTexts(workspace.agent, session)).toEqual([expect.stringMatching(/^1 2( \d+)*$/)])
   await page.keyboard.type('rye?')
   await expect(comment).toHaveText('Why rye?')
 
@@ -219,7 +219,7 @@ test('a command that is typed before the words are there runs at once, and gets 
   await page.keyboard.press('Enter')
   await expect.poll(async () => JSON.stringify(await agent.client.message.list({ sessionID: session }))).toContain('"echo $((6 * 7))-ok"')
   await page.keyboard.press('Escape')
-  await expect(chat.field).toHaveText(/^1 2\b.*\d $/)
+  await expect(chat.field).toHaveText(/^1 2( \d+)* $/)
 
   // An earlier prompt that is only being looked at gets none either.
   await chat.field.fill('Count:')
@@ -351,7 +351,7 @@ test('a new session of the same project shows the message that waits for its wor
   finish()
   await expect
     .poll(() => readAllPrompts(agent))
-    .toEqual([[expect.stringContaining('worktrees'), expect.stringMatching(/^One: 1 2\b.*\d$/)]])
+    .toEqual([[expect.stringContaining('worktrees'), expect.stringMatching(/^One: 1 2( \d+)*$/)]])
   await chat.send('Two')
   await expect(chat.prompts).toHaveText(/^Two/)
   await expect.poll(() => readAllPrompts(agent)).toContainEqual([project, 'Two'])
@@ -395,7 +395,7 @@ test('a draft of another project has nothing of a message that waits for its wor
   await chat.expectEmpty()
   await chat.field.fill('Another')
   goOn()
-  await expect.poll(() => readAllPrompts(agent)).toEqual([[project, expect.stringMatching(/^One: 1 2\b.*\d$/)]])
+  await expect.poll(() => readAllPrompts(agent)).toEqual([[project, expect.stringMatching(/^One: 1 2( \d+)*$/)]])
   await expect(chat.field).toHaveText('Another')
 })
 

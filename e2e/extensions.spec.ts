@@ -224,6 +224,11 @@ test('an extension hears of changes from its start, writes where it was asked to
   await page.locator('[data-chat-input] [contenteditable=true]').click()
   await expect(answer).toHaveCount(0)
 
+  // The page in the background is loaded before its script is there.
+  await page.route('**/morvalen.js', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    await route.continue()
+  })
   const row = (title: string) => page.locator('[data-session-row]', { hasText: title })
   await row('First').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Write later' }).click()
@@ -243,6 +248,23 @@ test('an extension hears of changes from its start, writes where it was asked to
       .first(),
   ).toBeVisible({ timeout: 30_000 })
   await expect(panel.locator('output')).toContainText(/"sessionId":"ses_.*"worktree":\{.*"linked":true,"sent":"skipped"/)
+})
+
+test('an action reaches a page that never says hello', async ({ page, workspace }) => {
+  const script = `
+    const tell = (type, payload, id) => parent.postMessage({ channel: 'morvalen-extension', v: 1, type, payload, id }, '*')
+    addEventListener('message', ({ data }) => {
+      if (data.type !== 'action') return
+      tell('compose', { text: 'Heard' }, 'a')
+      tell('action-result', { ok: true }, data.id)
+    })`
+  const actions = [{ id: 'hear', label: 'Hear', mode: 'background', where: 'session' }]
+  await install(workspace, await writePackage(workspace, 'silent', script, {}, { actions }))
+  await openWindow(page, await workspace.agent.createSession({ title: 'First' }))
+  await page.locator('[data-session-row]', { hasText: 'First' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Hear' }).click()
+  await expect(page.locator('[data-chat-input] [contenteditable=true]')).toHaveText('Heard')
+  await expect(page.locator('iframe[title="silent"]')).toHaveCount(0)
 })
 
 /** The application puts the pages together itself there, and they have the same walls. */

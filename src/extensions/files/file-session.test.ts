@@ -25,7 +25,7 @@ function openPage(session: ReturnType<typeof createFileSession>) {
     if (message.type !== 'file-snapshot' || page.isSilent) return
     session.hear({ type: 'file-snapshot-result', id: message.id, payload: { snapshot: { content: page.text, version: 'v' } } })
   }
-  session.connect(post)
+  session.connect(post, true)
   return page
 }
 
@@ -161,7 +161,7 @@ test('bytes stay bytes: a page that answers with text for them changes nothing',
   let answer: { bytes: Uint8Array<ArrayBuffer>; version: string } | { content: string; version: string } = { content: 'x', version: '1' }
   session.connect((message) => {
     if (message.type === 'file-snapshot') session.hear({ type: 'file-snapshot-result', id: message.id, payload: { snapshot: answer } })
-  })
+  }, true)
   session.hear({ type: 'file-save' })
   await vi.waitFor(() => expect(onFailure).toHaveBeenCalled())
   expect(changed).toEqual([])

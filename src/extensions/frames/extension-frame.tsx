@@ -20,8 +20,8 @@ import { useFrameContext } from './use-frame-context'
 
 /** Work that the application itself asks a page to do: a command, an action, or showing a file. */
 export type FrameTask = {
-  /** The page listens by now; also after it has loaded anew. */
-  connect(post: FrameLink['post']): void
+  /** The page is loaded, or has said hello; also after it has loaded anew. Before its hello it may not listen yet. */
+  connect(post: FrameLink['post'], hasSaidHello: boolean): void
   disconnect(): void
   /** Takes from the page what would go with it. */
   settle?(): Promise<unknown>
@@ -122,6 +122,7 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
   const element = useRef<HTMLIFrameElement>(null)
   const link = useRef<FrameLink | null>(null)
   const [hellos, setHellos] = useState(0)
+  const hasSaidHello = useRef(false)
   const context = useFrameContext({ guestId, surface, directory, sessionId, item, popover })
   const hasIntegration = guest.integration !== undefined
 
@@ -142,7 +143,7 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
   }, [hellos, sessionId, phase])
   useEffect(() => {
     if (!link.current || !task || hellos === 0) return undefined
-    task.connect(link.current.post)
+    task.connect(link.current.post, hasSaidHello.current)
     return () => task.disconnect()
   }, [hellos, task])
 
@@ -213,6 +214,7 @@ function RunningFrame({ guest: current, entry: currentEntry, onFault, onRenew, t
       },
       onNote(note) {
         if (note.type === 'hello') {
+          hasSaidHello.current = true
           endSubscriptions()
           greet()
         } else if (note.type !== 'package-page') hearNote(note)

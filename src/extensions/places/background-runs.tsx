@@ -21,6 +21,8 @@ registerRuntimeReset('caches', () => useRuns.getState().runs.forEach(({ end }) =
 
 /** In milliseconds: a command is waited for, an action may ask a model first. */
 const longest = { resolve: 20_000, action: 180_000 }
+/** In milliseconds, once it is loaded: a page says hello when it listens, which its scripts may do later. Some never say it. */
+const longestSilence = 3_000
 
 export function runInBackground(place: Place, question: Question): Promise<RunOutcome> {
   const id = randomId()
@@ -32,13 +34,19 @@ export function runInBackground(place: Place, question: Question): Promise<RunOu
     }
     const timer = setTimeout(() => end({ ok: false, error: null }), longest[question.type])
     let isAsked = false
+    let silence: ReturnType<typeof setTimeout> | undefined
     const task: FrameTask = {
-      connect(post) {
+      connect(post, hasSaidHello) {
+        const ask = () => {
+          isAsked = true
+          post({ id, ...question } as HostMessage)
+        }
         // A page that loads anew has begun already.
-        if (!isAsked) post({ id, ...question } as HostMessage)
-        isAsked = true
+        if (isAsked) return
+        if (hasSaidHello) ask()
+        else silence = setTimeout(ask, longestSilence)
       },
-      disconnect() {},
+      disconnect: () => clearTimeout(silence),
       hear: (note) => void (isAnswerTo(note, id) && end(readOutcome(note))),
       isRunning: () => true,
     }
