@@ -4,6 +4,7 @@ import { readPage } from '../src/desktop/agent/page-scripts/read-page'
 import { onlyOnPage, writePageScript } from '../src/desktop/agent/page-scripts/run-in-page'
 import { followNewWindowsScript } from '../src/desktop/browser/page-view/follow-new-windows'
 import { chatOf } from './composer'
+import { skipFirefox } from './engine'
 import { useHost } from './hosts'
 import { togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
@@ -39,6 +40,7 @@ async function callsOf({ agent }: Workspace, session: string) {
 }
 
 test('an agent works in a page in one of three windows, and leaves the focus where it was', async ({ page, context, workspace }) => {
+  skipFirefox(page, 'agents work only in windows of the desktop application, which is made of Chromium')
   test.slow()
   const { agent } = workspace
   let visits = 0
@@ -184,9 +186,9 @@ test('a page has its address, its history and the size of a device', async ({ pa
       location.reload()
     })
   await expect(siteOf(page).locator('html:not(.before) > #morvalen-marking')).toBeAttached()
-  await siteOf(page)
-    .locator('body')
-    .click({ position: { x: 20, y: 12 }, force: true })
+  // At a place of the window: in a page that is made smaller Firefox finds none for a test.
+  const { x, y } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + 22, y + 22)
   await page.keyboard.type(' smaller')
   await page.keyboard.press('ControlOrMeta+Enter')
   const { card, attachments } = chatOf(page)

@@ -173,7 +173,7 @@ for (const { name, hand, options } of ways) {
 
       await step('5 commit and push', async () => {
         await openPanel(/^Git/, 2)
-        await use(panel.getByRole('button', { name: 'Stage all' }))
+        await use(panel.getByRole('button', { name: 'Stage all' }), 'Shift+Tab')
         const message = panel.getByRole('textbox', { name: 'Commit message' })
         await (hand === 'keyboard' ? reach(page, message) : use(message))
         await keyboard.type('Round the amounts')

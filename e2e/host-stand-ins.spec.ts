@@ -79,7 +79,7 @@ test('a page view of the desktop shell shows pages and tells of them', async ({ 
     document.body.append(view)
     const titles: unknown[] = []
     view.addEventListener('page-title-updated', (event) => titles.push(Reflect.get(event, 'title')))
-    for (const path of ['/manifest.webmanifest', '/favicon.svg']) {
+    for (const path of ['/favicon-32.png', '/favicon.svg']) {
       view.setAttribute('src', path)
       await settled()
     }
@@ -91,7 +91,7 @@ test('a page view of the desktop shell shows pages and tells of them', async ({ 
     const picture = await bridge.invoke('desktop_browser_capture', { webContentsId: view.getWebContentsId() })
     return { answer, canGoBack: view.canGoBack(), titles: titles.length, picture }
   })
-  expect(seen).toMatchObject({ answer: '/manifest.webmanifest', canGoBack: false, titles: 3, picture: { mime: 'image/png', width: 1440 } })
+  expect(seen).toMatchObject({ answer: '/favicon-32.png', canGoBack: false, titles: 3, picture: { mime: 'image/png', width: 1440 } })
 })
 
 test('the phone shell has its plugins, a keyboard and a safe place for secrets', async ({ page }) => {

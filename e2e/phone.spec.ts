@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, shownSession } from './composer'
+import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
 import { expectRoomForFingers } from './touch-targets'
@@ -493,6 +494,7 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   page,
   workspace: { agent },
 }) => {
+  needChromium(page, 'no other browser lets a test swipe')
   await agent.createSession({ title: 'Old' })
   await openWindow(page, await agent.createSession({ title: 'New' }))
   const sessions = page.getByRole('dialog', { name: 'Sessions' })

@@ -25,6 +25,7 @@ test.use({
     args: [...withoutOwnPages, '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   },
 })
+test.skip(({ browserName }) => browserName !== 'chromium', 'only Chromium records and plays on a machine without a sound output')
 
 test('without a key or a service, a model writes down what was said while it was still being downloaded', async ({ page, hub }) => {
   let isRefused = true

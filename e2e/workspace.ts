@@ -45,7 +45,9 @@ export const test = base.extend<Fixtures>({
       if (browserName === 'firefox')
         expected.push(
           /Firefox can’t establish a connection|interrupted while the page was loading|The server does not answer/,
-          /NetworkError|error loading dynamically imported module/,
+          /NetworkError|error loading dynamically imported module|The operation was aborted/,
+          // A font, with the number for what was given up.
+          /download failed .* status=2152398850/,
         )
       const errors: string[] = []
       context.on('console', (message) => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`))
