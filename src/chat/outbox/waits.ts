@@ -1,8 +1,10 @@
 import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
 import { useConfigStore } from '../../config/config-store'
 import { pause } from '../../lib/pause'
+import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { askServerId } from '../../runtime/server-identity'
+import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { placeBefore } from '../../sessions/queue/message-queue'
 import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
@@ -106,14 +108,23 @@ export function showInQueue({ ended, message: { id, target, content, choice } }:
 
 const noChoice = { providerID: '', modelID: '' }
 
-export async function awaitParts(entry: OutboxEntry): Promise<void> {
-  if (listLoading(entry.message.content).length === 0) return
-  const loaded = await loadMissing(entry.message.content)
-  entry.change({ content: { ...entry.message.content, ...loaded } })
-}
-
 /** Those that have found nobody. */
 const waited = new WeakSet<OutboxEntry>()
+
+/** What only the server can read waits until it is there, as the message itself does. */
+export async function awaitParts(entry: OutboxEntry): Promise<void> {
+  while (!entry.isOver && listLoading(entry.message.content).length > 0) {
+    try {
+      const loaded = await loadMissing(entry.message.content)
+      entry.change({ content: { ...entry.message.content, ...loaded } })
+    } catch (error) {
+      if (error instanceof UnattachedFileError || error instanceof ServerCallError || (await askServerId())) throw error
+      waited.add(entry)
+      await pause(confirmationPause)
+      await awaitOpenCode(entry)
+    }
+  }
+}
 
 export async function awaitOpenCode(entry: OutboxEntry): Promise<void> {
   const { target, sentAt } = entry.message
