@@ -12,12 +12,15 @@ const cardOf = (page: Page, name: string) => page.getByRole('main').getByRole('a
 async function chooseModels(page: Page, chat: Chat, names: string[]) {
   await chat.card.getByRole('button', { name: /Instant/ }).click()
   await page.getByRole('option', { name: 'Several models at once…' }).click()
-  const bar = page.getByRole('group', { name: 'Several attempts at once' })
-  for (const name of names) {
-    await bar.getByRole('button', { name: 'Add a model' }).click()
-    await page.getByRole('option', { name: new RegExp(name) }).click()
-  }
-  return bar
+  for (const name of names) await addModel(page, name)
+  return barOf(page)
+}
+
+const barOf = (page: Page) => page.getByRole('group', { name: 'Several attempts at once' })
+
+async function addModel(page: Page, name: string): Promise<void> {
+  await barOf(page).getByRole('button', { name: 'Add a model' }).click()
+  await page.getByRole('option', { name: new RegExp(name) }).click()
 }
 
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({
@@ -26,9 +29,13 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
 }) => {
   test.slow()
   const chat = await openChat(page)
-  const bar = await chooseModels(page, chat, ['Swift'])
-  await bar.getByRole('button', { name: 'One more attempt by Instant' }).click()
+  const bar = await chooseModels(page, chat, [])
   await chat.field.fill('/show edit')
+  // One that can't start them says what is missing.
+  await page.getByRole('button', { name: 'Start 1 attempt' }).click({ force: true })
+  await expect(page.locator('[data-sonner-toast]', { hasText: 'Add another model' })).toBeVisible()
+  await addModel(page, 'Swift')
+  await bar.getByRole('button', { name: 'One more attempt by Instant' }).click()
   await page.getByRole('button', { name: 'Start 3 attempts' }).click()
 
   // The page goes away while the worktrees are being made.
