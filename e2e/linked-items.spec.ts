@@ -1,28 +1,61 @@
+import type { Locator, Page } from '@playwright/test'
 import { connectAccount, test } from './code-host'
 import { openChat } from './composer'
-import { expect, git } from './workspace'
+import { expect, git, openWindow } from './workspace'
 
-test('beside the chat stands which issue it is about, and when that is done', async ({ page, workspace, host }) => {
-  const { project, agent } = workspace
-  await git(project, 'remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
+test.beforeEach(async ({ workspace, host }) => {
+  await git(workspace.project, 'remote', 'add', 'origin', 'https://github.com/harbor/quay.git')
   await connectAccount(workspace)
   host.data.addRepository('harbor/quay')
-  host.data.addItem('harbor/quay', { kind: 'issue', title: 'The gulls are loud' })
-  const chat = await openChat(page, await agent.createSession({ title: 'Noise' }))
+  host.data.addItem('harbor/quay', { kind: 'issue', title: 'The gulls are loud', body: 'Since Monday' })
+})
 
+/** Gives the issue to the chat that is open. */
+async function workOnIssue(page: Page): Promise<Locator> {
   await page.getByRole('button', { name: 'Issues and pull requests' }).click()
   const board = page.getByRole('region', { name: 'Issues and pull requests' })
   await board.getByRole('button', { name: 'Work on it' }).click()
   await page.getByRole('menuitem', { name: 'In the current session' }).click()
+  return board
+}
+
+test('beside the chat stands which issue it is about, and when that is done', async ({ page, context, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Noise' })
+  const chat = await openChat(page, session)
+  const board = await workOnIssue(page)
   await chat.send('Quieten them')
   const row = page.getByRole('button', { name: 'Open #1 The gulls are loud' })
   await expect(row).toBeVisible()
   await expect(page.locator('[data-session-row]', { hasText: 'Noise' })).toContainText('#1')
 
   await page.getByRole('button', { name: 'Issues and pull requests' }).click()
-  await board.getByRole('button', { name: 'More' }).click()
-  await page.getByRole('menuitem', { name: 'Close #1' }).click()
+  await expect(board.getByText('Since Monday')).toBeVisible()
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await other.getByRole('button', { name: 'Issues and pull requests' }).click()
+  await other.getByRole('main').getByRole('button', { name: 'More', exact: true }).click()
+  await other.getByRole('menuitem', { name: 'Close #1' }).click()
+  await expect(board.getByRole('article').getByText('Completed')).toBeVisible()
+  await other.close()
   await board.getByRole('button', { name: 'Back to the chat' }).click()
   await row.hover()
   await expect(page.getByText('#1 The gulls are loud · Completed')).toBeVisible()
+})
+
+test('a message about an issue waits for the network as all others do', async ({ page, context, workspace: { agent }, expectedErrors }) => {
+  expectedErrors.push(/WebSocket|ERR_|transport failure/)
+  const session = await agent.createSession({ title: 'Noise' })
+  const chat = await openChat(page, session)
+  await workOnIssue(page)
+  await context.setOffline(true)
+  await chat.send('Quieten them')
+  await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('Quieten them')
+  await expect(page.getByText('The server does not answer')).toBeVisible()
+  await context.setOffline(false)
+  await expect(chat.prompts).toContainText('Quieten them')
+  const readWords = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join()
+  }
+  await expect.poll(readWords).toContain('Since Monday')
 })

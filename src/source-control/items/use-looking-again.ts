@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useEffectEvent } from 'react'
 import type { TrackerDetail } from '../../contract/trackers'
 import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import type { Loaded } from '../data/load-cache'
 
 /** In milliseconds, after an answer. */
@@ -12,7 +13,7 @@ type Read = Loaded<TrackerDetail> & { reload(): Promise<void> }
 
 /**
  * Reads an open pull request again and again while its view can be seen: checks end, others answer, agents push. What was pushed from its
- * own `directory` shows at once.
+ * own `directory` shows at once, and so does what the user has done with an issue or pull request on another device.
  */
 export function useLookingAgain(
   view: RefObject<HTMLElement | null>,
@@ -29,6 +30,10 @@ export function useLookingAgain(
     if (pushedSha && pushedSha !== pull?.headSha) void reload()
   })
   useEffect(() => followPush(), [pushedSha])
+  const followActivity = useEffectEvent((number: number) => {
+    if (number === value?.reference.number) void reload()
+  })
+  useEffect(() => subscribeAppEvents((event) => event.type === 'source-control-activity' && followActivity(event.number)), [])
   const wait = value?.pull?.checks?.pending ? whileChecksRun : otherwise
   useEffect(() => {
     // The last answer may still be out.
