@@ -111,7 +111,7 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
 
   if (isMobile) {
     return (
-      <MobileOverlay open title={title} onClose={onClose}>
+      <MobileOverlay open title={title} contentMaxHeightClassName="max-h-none" onClose={onClose}>
         <div className="flex h-[60dvh] flex-col gap-2">
           {obstacle ??
             (isPreviewOpen ? (
