@@ -1,7 +1,6 @@
 export const pullRequests = {
   'gitView.pr.new': 'New {provider, select, gitlab {merge} other {pull}} request',
   'gitView.pr.leaveMerged': 'Switch to {branch}',
-  'gitView.pr.another': 'Another one for this branch',
   'gitView.pr.inSpace': 'No {provider, select, gitlab {merge} other {pull}} requests from an isolated space',
   'gitView.pr.inSpaceHint': 'Bring its changes over as a branch of your project. That branch can have one.',
   'gitView.pr.noRepository': 'No git repository',

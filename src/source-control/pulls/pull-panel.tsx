@@ -142,7 +142,7 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
                   ))}
                 <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}>
                   <Icon name="add" />
-                  {t('gitView.pr.another')}
+                  {t('gitView.pr.new')}
                 </Button>
               </div>
             )}
