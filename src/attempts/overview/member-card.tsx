@@ -15,7 +15,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { Spinner } from '../../ui/spinner'
 import { useSecondTick } from '../../ui/use-ticker'
 import { useMemberLabel } from './member-label'
-import { type RunMemberStatus, statusLooks } from './member-status'
+import { isWaitingForUser, type RunMemberStatus, statusLooks } from './member-status'
 import { isFinished, type ShownMember, type StartingLane } from './use-run'
 
 type MemberCardProps = {
@@ -131,7 +131,7 @@ function CardText({ member: { status, summary } }: { member: ShownMember }) {
   const { t } = useI18n()
   const reply = summary?.reply ?? 'loading'
   const hint = 'text-muted-foreground'
-  if (status === 'permission' || status === 'question') return <p className={hint}>{t(`multirun.overview.card.body.${status}`)}</p>
+  if (isWaitingForUser(status)) return <p className={hint}>{t(`multirun.overview.card.body.${status}`)}</p>
   if (status === 'working') return <p className={hint}>{t('multirun.overview.card.working')}</p>
   if (status === 'failed') {
     const error = typeof reply === 'object' ? reply.error : undefined
@@ -175,9 +175,13 @@ function CardFacts({ member: { session, family, status, summary } }: { member: S
             {t('multirun.overview.card.files', { count: diff.files })}
           </span>
         ))}
-      {workTime !== undefined && <span>{formatElapsed(workTime)}</span>}
-      {cost >= 0.005 && (
-        <span>{formatNumber(cost, { style: 'currency', currency: 'USD', minimumFractionDigits: 2, maximumFractionDigits: 2 })}</span>
+      {/* How long it has worked is known when its turn ends. */}
+      {workTime !== undefined && !isWaitingForUser(status) && <span>{formatElapsed(workTime)}</span>}
+      {cost > 0 && (
+        <span>
+          {cost < 0.005 && '<'}
+          {formatNumber(Math.max(cost, 0.01), { style: 'currency', currency: 'USD', minimumFractionDigits: 2, maximumFractionDigits: 2 })}
+        </span>
       )}
       {hasGoneOn && <span>{t('multirun.overview.card.hasGoneOn')}</span>}
     </p>

@@ -9,6 +9,10 @@ import type { IconName } from '../../ui/icons/icon'
 export const memberStatuses = ['permission', 'question', 'failed', 'working', 'noReply', 'stopped', 'notStarted', 'finished'] as const
 export type RunMemberStatus = (typeof memberStatuses)[number]
 
+export function isWaitingForUser(status: RunMemberStatus): status is 'permission' | 'question' {
+  return status === 'permission' || status === 'question'
+}
+
 /** Work that goes on by itself has a wheel that turns. */
 export const statusLooks: Record<RunMemberStatus, { icon: IconName | null; className: string }> = {
   permission: { icon: 'shield', className: 'text-error' },
