@@ -99,7 +99,8 @@ export async function keepInPage(run: MultiRunGroup, kept: MultiRunMember): Prom
     const hasBegun = listUnfinished(run, kept.sessionId).some(({ sessionId }) => !told.includes(sessionId))
     if (hasBegun) throw new ServerCallError('Another attempt has begun to work', 409, 'CHANGED')
     const attention = noteAttention()
-    const { failedIds, leftWorktrees } = await keepLane(run, kept.sessionId)
+    const notice = toast.loading(translateNow('multirun.overview.keep.underWay'))
+    const { failedIds, leftWorktrees } = await keepLane(run, kept.sessionId).finally(() => toast.dismiss(notice))
     if (!attention.hasMoved()) useUIStore.getState().closeMainSurfaces()
     openSessionFor(attention, kept.session, translateNow('multirun.overview.keep.done', { name }))
     // The newest notice lies on top.

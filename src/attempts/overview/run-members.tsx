@@ -21,7 +21,7 @@ import type { LaneModel } from '../launch/plan-lanes'
 import { AskMore } from './ask-more'
 import { MemberCard, StartingCard } from './member-card'
 import { labelOfMember } from './member-label'
-import { memberStatuses } from './member-status'
+import { isWaitingForUser, memberStatuses } from './member-status'
 import { archiveMembers, detachInPage, keepInPage, openChanges, openChat } from './page-actions'
 import { PromptLine } from './prompt-line'
 import { isFinished, type ShownMember, type ShownRun } from './use-run'
@@ -215,6 +215,8 @@ function RunFacts({ run: { group, lanes, starting } }: { run: ShownRun }) {
     <p className="text-meta text-muted-foreground">
       {[
         t('multirun.overview.meta.runs', { count: lanes.length + starting.filter(({ membership }) => membership.role === 'run').length }),
+        // The sessions are made from here. A phone that sleeps makes none.
+        ...(starting.length > 0 ? [t('multirun.overview.meta.keepOpen')] : []),
         ...(lanes.length > 1 && folders.size === 1 ? [t('multirun.overview.meta.sharedDirectory')] : []),
         ...counts.filter(({ count }) => count > 0).map(({ status, count }) => t(`multirun.overview.status.count.${status}`, { count })),
         ...(isFusionPending ? [t('multirun.overview.meta.autoFusion', { model: labelOfMember({ membership: group!.autoFusion! }) })] : []),
@@ -225,7 +227,7 @@ function RunFacts({ run: { group, lanes, starting } }: { run: ShownRun }) {
 
 function BarText({ run: { lanes, starting } }: { run: ShownRun }) {
   const { t } = useI18n()
-  const waiting = lanes.filter(({ status }) => status === 'permission' || status === 'question').length
+  const waiting = lanes.filter(({ status }) => isWaitingForUser(status)).length
   const total = lanes.length + starting.filter(({ membership }) => membership.role === 'run').length
   const done = lanes.filter(({ status }) => !['permission', 'question', 'working', 'notStarted'].includes(status)).length
   if (waiting > 0) return <span>{t('multirun.overview.bar.waiting', { count: waiting })}</span>

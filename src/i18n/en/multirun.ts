@@ -8,6 +8,7 @@ export const multirun = {
   'multirun.overview.rename.aria': 'Rename',
   'multirun.overview.rename.failed': 'The new name could not be saved everywhere',
   'multirun.overview.meta.runs': '{count, plural, one {# attempt} other {# attempts}}',
+  'multirun.overview.meta.keepOpen': 'Keep Morvalen open until all have begun',
   'multirun.overview.meta.sharedDirectory': 'All in the same folder',
   'multirun.overview.meta.autoFusion': 'Then one result by {model}',
   'multirun.overview.archive.action': 'Archive all',
@@ -60,6 +61,7 @@ export const multirun = {
   'multirun.overview.keep.message':
     '{count, plural, one {The other attempt is} other {The # other attempts are}} archived, and the worktrees that were made for them are removed.',
   'multirun.overview.keep.confirm': 'Keep this one',
+  'multirun.overview.keep.underWay': 'Cleaning up after the comparison',
   'multirun.overview.keep.done': 'Kept “{name}”',
   'multirun.overview.keep.unfinished': '{names} {count, plural, one {is} other {are}} not done yet, and will be stopped.',
   'multirun.overview.keep.left.holdsMore':
