@@ -74,12 +74,18 @@ async function retire(
   // Only now: had another device been faster, it would be the one to go on.
   const stopping = Promise.all(running.map((id) => opencodeClient.abortSession(id, directory)))
   const why = await stopping
-    .then(() => (membership.hasOwnWorktree ? removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)) : null))
+    .then(() => (membership.hasOwnWorktree ? removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)).catch(passIfGone) : null))
     .catch((error: unknown) => {
       console.warn('The worktree of an attempt could not be removed:', error)
       return 'failed' as const
     })
   if (why && membership.hasOwnWorktree) result.leftWorktrees.push({ directory, why })
+}
+
+/** Another device that keeps an attempt may have removed the worktree first. */
+function passIfGone(error: unknown): null {
+  if ((error as { status?: unknown }).status === 404) return null
+  throw error
 }
 
 /** What git ignores is lost with a worktree. That is fine for whole folders, such as installed packages. */
