@@ -8,6 +8,7 @@ export function summarizeMarkdown(text: string): string {
     .replace(/^\s*(?:```.*|#{1,6} |[-*+>] |\d+\. )/gm, '')
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/\*\*|`/g, '')
+    .replace(/(?<=^|[\s("'])([*_])(?=\S)([^*_]*[^*_\s])\1(?!\w)/g, '$2')
     .replace(/\s+/g, ' ')
     .trim()
   return words.length > longestSummary ? `${words.slice(0, longestSummary)}…` : words
