@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { findBarriers } from './barriers'
-import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
+import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 async function archive({ address, project }: Workspace, ids: string[], action = 'archive'): Promise<void> {
   const body = JSON.stringify({ directory: project, ids, archivedAt: Date.now() })
@@ -91,4 +91,24 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await field.fill('Go on')
   await field.press('Enter')
   await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeVisible()
+})
+
+test('a session whose worktree is gone comes back in its project, with those that worked for it', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const tree = join(home, 'tree')
+  await git(project, 'worktree', 'add', tree)
+  const session = await agent.createSession({ title: 'Stranded', directory: tree })
+  await agent.show(session, 'subagents')
+  await agent.idle(session)
+  await archive(workspace, [session])
+  await git(project, 'worktree', 'remove', '--force', tree)
+
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  await page.getByRole('button', { name: 'Restore Stranded' }).click()
+  await expect(page.getByText('Session restored')).toBeVisible()
+  const directories = async () => new Set((await agent.client.session.list()).data.map(({ location }) => location.directory))
+  await expect.poll(directories).toEqual(new Set([project]))
+  await expect(page.getByText('The session moved to its project')).toHaveCount(1)
+  await expect(page.getByText('was closed and is open again')).toHaveCount(0)
 })

@@ -53,12 +53,12 @@ function collectFamilyIn(directory: string, root: SessionRecord, sessions: reado
   return collect(root)
 }
 
-/** Also tells the user what happened. */
-export async function relocateRestoredSessionWithNotice(sessionId: string): Promise<RelocationOutcome['outcome']> {
+/** Also tells the user what happened. `isFollower`: the session came back with another one, of which that is told. */
+export async function relocateRestoredSessionWithNotice(sessionId: string, isFollower = false): Promise<RelocationOutcome['outcome']> {
   const result = await relocateRestoredSessionIfDirectoryMissing(sessionId)
   if (result.outcome === 'failed') {
     notify('error', 'sessions.sidebar.session.restore.relocateFailed', explainFailure(result.error))
-  } else if (result.outcome === 'moved') {
+  } else if (result.outcome === 'moved' && !isFollower) {
     const { projectRoot } = result
     const { projects } = useProjectsStore.getState()
     const label = projects.find(({ path }) => normalizeCandidatePath(path) === projectRoot)?.label?.trim()

@@ -15,12 +15,15 @@ import { areProjectsOfEditor, useProjectsStore } from './projects-store'
 export async function findClosedProject(session: SessionRecord): Promise<string | null> {
   const directory = resolveSessionDirectory(session)
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const isShown = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
+  const isShown = (folder: string | null) => {
+    return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, folder) !== null
+  }
   // The folder of an isolated space is no project, and must never become one.
-  if (!directory || spaceIdOfDirectory(directory) || isShown || areProjectsOfEditor || isInChatDirectory(directory)) return null
-  const known = GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree
-  const root = normalizeCandidatePath(known)
-  return root && root !== '/' ? root : resolveProjectDirectory(directory).catch(() => directory)
+  if (!directory || spaceIdOfDirectory(directory) || isShown(directory) || areProjectsOfEditor || isInChatDirectory(directory)) return null
+  const known = normalizeCandidatePath(GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree)
+  const root = known && known !== '/' ? known : await resolveProjectDirectory(directory).catch(() => directory)
+  // A worktree that is gone is none of any project, though its own may be open.
+  return isShown(root) ? null : root
 }
 
 /** Puts the project on the list without going there. */
