@@ -37,7 +37,7 @@ function usePlaceLabel(): (session: SessionRecord) => string {
     // Worktrees lie wherever the server keeps them. Their project and their own name say more.
     const root = normalizePath(session.project?.worktree)
     const isWorktree = root !== '' && !isPathWithin(directory, root)
-    return isWorktree ? `${formatPathForDisplay(root, home)} · ${pathBaseName(directory)}` : formatPathForDisplay(directory, home)
+    return isWorktree ? `${pathBaseName(root)} · ${pathBaseName(directory)}` : formatPathForDisplay(directory, home)
   }
 }
 
