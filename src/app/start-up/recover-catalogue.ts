@@ -2,6 +2,7 @@ import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
+import { opencodeClient } from '../../runtime/opencode/client'
 
 const pause = 2000
 const mostRuns = 15
@@ -15,7 +16,10 @@ export function recoverCatalogue(): () => void {
   const run = async () => {
     runs += 1
     if (runs === mostRuns) clearInterval(timer)
-    if (spaceIdOfDirectory(useConfigStore.getState().activeDirectoryKey) !== null && runs % runsPerLookInSpace !== 1) return
+    const { activeDirectoryKey } = useConfigStore.getState()
+    if (spaceIdOfDirectory(activeDirectoryKey) !== null && runs % runsPerLookInSpace !== 1) return
+    // Nothing is ever named for a worktree that was removed.
+    if (runs > 1 && (await opencodeClient.getDirectoryAvailability(activeDirectoryKey)) === 'missing') return
     if (!useConfigStore.getState().providersLoaded) await loadProviders({ source })
     if (!useConfigStore.getState().agentsLoaded) await loadAgents({ source })
   }

@@ -71,8 +71,10 @@ export async function shareLoad<Result>(
 const mostAttempts = 3
 const attemptPause = 200
 
-/** The server has decided so, as for an isolated space that doesn't run, and would again. */
-const isRefusal = (error: unknown) => error instanceof OpenCodeApiError && error.status === 409
+/** The server has decided so, as for an isolated space that doesn't run or a folder that is gone, and would again. */
+const isRefusal = (error: unknown) => {
+  return error instanceof OpenCodeApiError && (error.status === 409 || error.tag === 'LocationNotFoundError')
+}
 
 /** Tries up to three times and fails with the last error. Stops, answering nothing, when the result is not wanted any more. */
 export async function loadWithRetries<Result>(
