@@ -27,6 +27,28 @@ test('pages run, show pictures of the project, follow the theme without loading 
   await expect(chart.getByText('1000 g')).toBeVisible()
   await expect.poll(() => chart.locator('html').evaluate((root) => innerHeight - Math.ceil(root.getBoundingClientRect().height))).toBe(0)
 
+  // From inside a large page Escape leads back to the chat. What the page only says of it does not: the next click would miss it.
+  const large = page.getByRole('dialog', { name: 'What goes into the bread' })
+  const escape = {
+    type: 'mv-key',
+    key: 'Escape',
+    code: 'Escape',
+    metaKey: false,
+    ctrlKey: false,
+    shiftKey: false,
+    altKey: false,
+    repeat: false,
+  }
+  await page.getByRole('button', { name: 'Show large' }).first().click()
+  const slider = large.frameLocator('iframe').frameLocator('iframe').getByRole('slider')
+  await slider.click()
+  await slider.evaluate((_, message) => parent.postMessage(message, '*'), escape)
+  await expect(large).toBeFocused()
+  await page.keyboard.press('a')
+  await slider.click()
+  await page.keyboard.press('Escape', { delay: 500 })
+  await expect(large).toBeHidden()
+
   const download = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Download page' }).last().click()
   expect((await download).suggestedFilename()).toBe('hills.html')

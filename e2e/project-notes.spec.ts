@@ -41,9 +41,14 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await panel.getByRole('button', { name: 'Tides', exact: true }).click()
   const editor = panel.getByRole('textbox', { name: 'Text of the note' })
   await expect(editor).toContainText('Low at noon')
-  // The pressed card has made room for the note, and with it the focus is gone.
-  await page.keyboard.type('Moon')
-  await chatOf(page).expectEmpty()
+  // Whoever opens a note goes on at its end.
+  await page.keyboard.type(' sharp')
+  await expect(editor).toContainText('Low at noon sharp')
+  await page.keyboard.press('Escape')
+  await expect(panel.getByRole('button', { name: 'Tides', exact: true })).toBeFocused()
+  await expect.poll(async () => (await call('GET')).notes[0].body).toBe('Tides\nHigh at six\nLow at noon sharp')
+  await page.keyboard.press('Enter')
+  await expect(editor).toBeFocused()
   expect(await findBarriers(page)).toEqual([])
 
   const {
@@ -127,8 +132,10 @@ test('a plan is written, carried out and followed, though its file is changed me
   await panel.getByRole('button', { name: 'Plans' }).click()
   await panel.getByRole('textbox', { name: 'Name a new plan' }).fill('Build a lighthouse')
   await page.keyboard.press('Enter')
+  // Nobody waits until the plan is there.
+  await page.keyboard.type('On the rocks')
   const editor = panel.getByRole('textbox', { name: 'Plan', exact: true })
-  await expect(editor).toBeFocused()
+  await expect(editor).toContainText('On the rocks')
   await page.keyboard.insertText('\n- [ ] Walls\n- [ ] Lamp')
   await panel.getByRole('button', { name: 'Implement' }).click()
   await page.getByRole('menuitem', { name: 'In a new session…' }).click()

@@ -4,8 +4,10 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
+import { openChat } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
+import { togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
@@ -97,6 +99,26 @@ test('a terminal that comes late leaves the message to whoever has gone back to 
   await expect(screen(page)).toBeVisible()
   await page.keyboard.type('is a command')
   await expect(message).toHaveText('rm is a command')
+})
+
+test('output that goes into the message shows there, whatever lies over the chat', async ({ page, workspace }) => {
+  const chat = await openChat(page, await workspace.agent.createSession())
+  await togglePanel(page, 'Terminal')
+  await page.keyboard.type('echo harbor > ready.txt; cat ready.txt\n')
+  await expect.poll(() => contentOf(join(workspace.project, 'ready.txt'))).toBe('harbor\n')
+  const add = async () => {
+    await page.getByRole('button', { name: 'Add last output to message' }).click()
+    await expect(chat.field).toBeFocused()
+    await expect(chat.field).toBeInViewport()
+  }
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await add()
+  // In a narrow window the panel lies over the page, and both over the chat.
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await page.setViewportSize({ width: 390, height: 800 })
+  await add()
+  await page.keyboard.type('What is this?')
+  await expect(chat.field).toHaveText('What is this?')
 })
 
 test('a new terminal reaches the other window, and closing one asks about what runs in it', async ({ page, context, workspace }) => {

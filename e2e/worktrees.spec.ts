@@ -7,7 +7,8 @@ import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
 test('a worktree from a branch: the draft goes there with its text, and the page of worktrees removes it', async ({ page, workspace }) => {
-  const { project } = workspace
+  const { agent, project } = workspace
+  await agent.createSession({ title: 'Elsewhere' })
   await git(project, 'branch', 'release/2')
   await git(project, 'branch', 'fix/login')
   const chat = await openChat(page)
@@ -35,6 +36,13 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('fix/login-page')
   await expect(chat.field).toHaveText('Mend the login')
   await expect(chat.field).toBeFocused()
+
+  // A new session after one of another branch begins where the last one is half written.
+  await page.getByRole('navigation').getByText('Elsewhere').click()
+  await chat.expectEmpty()
+  await page.getByRole('button', { name: 'New session', exact: true }).first().click()
+  await expect(chat.field).toHaveText('Mend the login')
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('fix/login-page')
 
   const list = page.getByRole('region', { name: 'Worktrees of harbor' })
   await page.getByRole('navigation').getByText('harbor', { exact: true }).hover()

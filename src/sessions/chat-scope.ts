@@ -1,6 +1,7 @@
 import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
 import { onRuntimeEndpointChanged } from '../runtime/endpoint'
 import { composerFieldSelector, focusComposerField } from '../shell/composer-fields'
+import { showChat } from '../shell/show-chat'
 import { useUIStore } from '../shell/ui-store'
 import { getChatDirectoryRoot, subscribeChatDirectories } from './directories/chat-directories'
 import { setCurrentSession } from './current-session'
@@ -60,12 +61,11 @@ export function focusChatInput(): void {
 }
 
 /**
- * Goes to the message field from a panel of the chat in `directory`, which on phones lies over the chat. `otherId`: another session
- * than the window's own is written to, in another panel or on the side.
+ * Goes to the message field from a panel of the chat in `directory`. Neither that panel nor a page lies over the chat then. `otherId`:
+ * another session than the window's own is written to, in another panel or on the side.
  */
 export function leavePanelForChatInput(directory: string, otherId: string | null = null): void {
-  const { isMobile, closeContextPanel } = useUIStore.getState()
-  if (isMobile) closeContextPanel(directory)
+  showChat(directory)
   requestAnimationFrame(() => {
     const other = listChatInputs().find((editor) => editor.closest<HTMLElement>('[data-writes-to]')?.dataset.writesTo === otherId)
     focusComposerField(other ?? findChatInput())

@@ -6,10 +6,13 @@ import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 // Whoever opens a panel by key, or a terminal, file or notes at all, wants to go on in it, and it may still have to be fetched. None takes
 // the focus unasked: a terminal that did would run, as a command, the message that somebody is typing.
 
-/** A panel; in that of the files the one that it is about to show, or its search; in that of git the message of a commit. */
-type Place = ContextSurfaceMode | 'open-file' | 'file-search' | 'commit-message'
+/**
+ * A panel; in that of the files the one that it is about to show, or its search; in that of notes the text of a note or plan; in that
+ * of git the message of a commit.
+ */
+type Place = ContextSurfaceMode | 'open-file' | 'file-search' | 'open-note' | 'commit-message'
 
-const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'notes', 'open-file', 'file-search'])
+const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'notes', 'open-file', 'file-search', 'open-note'])
 
 export const useAwaitedFocus = create<{ place: Place | null }>()(() => ({ place: null }))
 

@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { openNewSessionDraft, wishOfNewSession } from '../../sessions/drafts/session-draft'
+import { openNewSessionDraft, unlessHalfWritten, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { askForFocus } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
@@ -76,11 +76,11 @@ function togglePalette(): void {
   })
 }
 
-/** A new session where the current one works. Outside of all projects that is a chat. */
+/** A new session where the current one works, or where the last one is half written. Outside of all projects that is a chat. */
 export function openNewChat(): void {
   ui().setSessionSwitcherOpen(false)
   showChat()
-  openNewSessionDraft(wishOfNewSession())
+  openNewSessionDraft(unlessHalfWritten(wishOfNewSession()))
 }
 
 /** Phones have a sheet in the sidebar's place. */

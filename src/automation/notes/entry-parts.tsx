@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
@@ -49,6 +49,12 @@ type EntryDetailProps = { backLabel: string; hasBack: boolean; meta: ReactNode; 
 
 /** One entry, in place of its list or beside it. */
 export function EntryDetail({ backLabel, hasBack, meta, controls, onClose, children }: EntryDetailProps) {
+  const frameRef = useRef<HTMLDivElement>(null)
+  // The pressed card has made room for it, and the focus would be nowhere. A text would bring up the keyboard of a phone.
+  useLayoutEffect(() => {
+    const { activeElement: focused, body } = document
+    if (hasBack && (focused === body || focused?.closest('[inert]'))) frameRef.current?.focus({ preventScroll: true })
+  }, [hasBack])
   const closeOnEscape = (event: KeyboardEvent) => {
     if (event.defaultPrevented || !isPlainEscape(event)) return
     event.preventDefault()
@@ -56,7 +62,7 @@ export function EntryDetail({ backLabel, hasBack, meta, controls, onClose, child
     onClose()
   }
   return (
-    <div className="flex min-h-0 grow flex-col" onKeyDown={closeOnEscape}>
+    <div ref={frameRef} tabIndex={-1} className="flex min-h-0 grow flex-col outline-none" onKeyDown={closeOnEscape}>
       <div className="mv-touch-buttons flex min-h-9 shrink-0 items-center gap-1 border-b px-2">
         {hasBack && <IconButton icon="arrow-left-s" label={backLabel} onClick={onClose} />}
         <div className="flex min-w-0 grow flex-wrap items-center gap-x-1.5 text-meta text-muted-foreground">{meta}</div>

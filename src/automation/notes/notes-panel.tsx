@@ -98,7 +98,7 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
   // The composer beside it may be for another project.
   const record = useProjectsStore(({ projects }) => projects.find(({ id }) => id === project.id))
   const name = record ? projectName(record) : t('sessions.scheduledTasks.dialog.project.chats')
-  const props = { project, directory, entry, query: query.trim(), isSplit }
+  const props = { project, directory, entry, query: query.trim(), isSplit, isVisible }
   return (
     <div ref={frameRef} className="@container flex h-full min-h-0 flex-col">
       <nav

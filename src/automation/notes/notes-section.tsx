@@ -5,7 +5,9 @@ import { formatMessageTime } from '../../i18n/message-time'
 import { summarizeMarkdown } from '../../lib/markdown-summary'
 import { MarkdownContent } from '../../markdown/markdown-content'
 import { openSessionTarget } from '../../sessions/open-session-target'
+import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { lateView } from '../../ui/late-view'
 import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -19,6 +21,7 @@ import { KeptTextNotice } from './kept-text-notice'
 import { matchesQuery, type SectionProps } from './section-props'
 import { SplitList } from './split-list'
 import { deleteWithUndo, useDeletedEntries } from './undoable-delete'
+import { useTextFocus } from './use-text-focus'
 
 const NoteEditor = lateView(() => import('../../files/editor/notes/note-editor').then((module) => module.NoteEditor))
 
@@ -33,7 +36,7 @@ function splitNote(body: string): { title: string; rest: string } {
   return { title: summarizeMarkdown(first), rest: others.join('  \n').trim() }
 }
 
-export function NotesSection({ project, directory, entry, query, isSplit }: SectionProps) {
+export function NotesSection({ project, directory, entry, query, isSplit, isVisible }: SectionProps) {
   const { t } = useI18n()
   const [openId, setOpenId] = useState<string | null>(null)
   const pins = useSessionPins(directory, project.id)
@@ -106,7 +109,10 @@ export function NotesSection({ project, directory, entry, query, isSplit }: Sect
                 id={note.id}
                 label={title || t('rightSidebar.contextNotesTodo.notes.actions.expand')}
                 isSelected={isSplit && note.id === openId}
-                onOpen={() => setOpenId(note.id)}
+                onOpen={() => {
+                  if (!isFingerAtWork()) askForFocus('open-note')
+                  setOpenId(note.id)
+                }}
                 title={<span className="truncate">{title}</span>}
                 controls={controls(note)}
                 footer={<NoteMeta note={note} isPinned={pins.isPinned('note', note)} />}
@@ -136,6 +142,7 @@ export function NotesSection({ project, directory, entry, query, isSplit }: Sect
         projectId={project.id}
         note={open}
         isGone={!found && entry.isLoaded}
+        isVisible={isVisible}
         onSaveAsNew={add}
         onClose={() => setOpenId(null)}
       />
@@ -180,9 +187,16 @@ function NoteMeta({ note: { source, origin, updatedAt, createdAt }, isPinned }: 
   )
 }
 
-type OpenNoteProps = { projectId: string; note: ProjectNote; isGone: boolean; onSaveAsNew(body: string): Promise<void>; onClose(): void }
+type OpenNoteProps = {
+  projectId: string
+  note: ProjectNote
+  isGone: boolean
+  isVisible: boolean
+  onSaveAsNew(body: string): Promise<void>
+  onClose(): void
+}
 
-function OpenNote({ projectId, note, isGone, onSaveAsNew, onClose }: OpenNoteProps) {
+function OpenNote({ projectId, note, isGone, isVisible, onSaveAsNew, onClose }: OpenNoteProps) {
   const { t } = useI18n()
   const [place] = useState(() => {
     const context = projectContextOf(projectId)
@@ -200,6 +214,7 @@ function OpenNote({ projectId, note, isGone, onSaveAsNew, onClose }: OpenNotePro
     if (isGone) kept.noteGone()
     else kept.noteBack()
   }, [kept, isGone])
+  const takeEditor = useTextFocus(isVisible)
   const saveAsNew = async (text: string) => {
     // Where that fails the words stay here, and the user knows.
     if (
@@ -216,7 +231,7 @@ function OpenNote({ projectId, note, isGone, onSaveAsNew, onClose }: OpenNotePro
     <>
       <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
       <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
-        <div className="p-3">
+        <div data-open-note className="p-3">
           <NoteEditor
             value={state.text}
             ariaLabel={t('rightSidebar.contextNotesTodo.notes.editorLabel')}
@@ -224,6 +239,7 @@ function OpenNote({ projectId, note, isGone, onSaveAsNew, onClose }: OpenNotePro
             maxLength={10 * longestNote}
             onChange={(text) => kept.type(text)}
             onBlur={() => void kept.flush()}
+            onViewReady={takeEditor}
           />
         </div>
       </ScrollableOverlay>

@@ -5,8 +5,10 @@ import { getRuntimeApis } from '../../runtime/apis'
 import { hasDesktopFilePicker, pickDesktopFile } from '../../runtime/desktop-bridge'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { openSessionTarget } from '../../sessions/open-session-target'
+import { askForFocus, settleFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { ScopeChip } from '../../ui/badges'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { IconButton } from '../../ui/icon-button'
 import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -34,11 +36,15 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
 
   const create = async (title: string) => {
     const { projectId } = context
+    // Whoever has named a plan writes it, and no name for the next one.
+    askForFocus('open-note')
     try {
       const id = await context.createPlan(title, '')
       // Somebody who has gone to another project meanwhile is not to be brought back.
       if (projectContextOf(projectId) === context && fileRef.current) open(id, title)
+      else settleFocus('open-note')
     } catch (error) {
+      settleFocus('open-note')
       toast.failure(t('rightSidebar.contextNotesTodo.toast.createPlanFailed'), error)
       throw error
     }
@@ -148,7 +154,10 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
                 id={plan.id}
                 label={plan.title}
                 isSelected={false}
-                onOpen={() => open(plan.id, plan.title)}
+                onOpen={() => {
+                  if (!isFingerAtWork()) askForFocus('open-note')
+                  open(plan.id, plan.title)
+                }}
                 title={<span className="truncate">{plan.title}</span>}
                 controls={
                   <>

@@ -10,6 +10,7 @@ export type SectionProps = {
   query: string
   /** There is room for a list and an entry side by side. */
   isSplit: boolean
+  isVisible: boolean
 }
 
 export function matchesQuery(query: string, ...texts: readonly string[]): boolean {

@@ -2,32 +2,31 @@ import { EditorView } from '@codemirror/view'
 import { useMemo } from 'react'
 import { CodeEditor } from '../../files/editor/code-editor'
 import { useFileLanguage } from '../../files/editor/file-language'
+import { useTextFocus } from '../notes/use-text-focus'
 
 type MarkdownEditorProps = {
   text: string
   label: string
-  /** Whoever opened it writes at its end. */ takesFocus?: boolean
+  isVisible: boolean
   onType(text: string): void
 }
 
-function writeAtEnd(view: EditorView): void {
-  view.dispatch({ selection: { anchor: view.state.doc.length } })
-  view.focus()
-}
-
 /** Edits markdown as it is written. What others write meanwhile comes in around the cursor. */
-export function MarkdownEditor({ text, label, takesFocus = false, onType }: MarkdownEditorProps) {
+export function MarkdownEditor({ text, label, isVisible, onType }: MarkdownEditorProps) {
+  const takeEditor = useTextFocus(isVisible)
   const language = useFileLanguage('text.md', text)
   const extensions = useMemo(() => [language, EditorView.lineWrapping], [language])
   return (
-    <CodeEditor
-      value={text}
-      onChange={onType}
-      extensions={extensions}
-      ariaLabel={label}
-      enableSearch
-      onViewReady={takesFocus ? writeAtEnd : undefined}
-      className="min-h-0 grow [&_.cm-content]:px-3 [&_.cm-gutters]:hidden!"
-    />
+    <div data-open-note className="contents">
+      <CodeEditor
+        value={text}
+        onChange={onType}
+        extensions={extensions}
+        ariaLabel={label}
+        enableSearch
+        onViewReady={takeEditor}
+        className="min-h-0 grow [&_.cm-content]:px-3 [&_.cm-gutters]:hidden!"
+      />
+    </div>
   )
 }

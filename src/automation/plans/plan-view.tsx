@@ -10,6 +10,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import { explainFailure } from '../../sessions/describe-failure'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { askForFocus, useFocusWhenAsked } from '../../shell/awaited-focus'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -78,8 +79,18 @@ export function PlanView({ projectRef, planId, directory, tab, visible }: PlanVi
     if (title) nameTab(title)
   }, [title])
 
+  useFocusWhenAsked('open-note', visible && failure !== null, () => {})
+
   if (found && projectPath) {
-    return <OpenPlan project={{ id: projectRef, path: projectPath }} directory={directory} found={found} isGone={isGone(failure)} />
+    return (
+      <OpenPlan
+        project={{ id: projectRef, path: projectPath }}
+        directory={directory}
+        found={found}
+        isGone={isGone(failure)}
+        isVisible={visible}
+      />
+    )
   }
   if (isGone(failure) || !projectPath)
     return (
@@ -95,9 +106,9 @@ export function PlanView({ projectRef, planId, directory, tab, visible }: PlanVi
   )
 }
 
-type OpenPlanProps = { project: ScopeProject; directory: string; found: PlanText; isGone: boolean }
+type OpenPlanProps = { project: ScopeProject; directory: string; found: PlanText; isGone: boolean; isVisible: boolean }
 
-function OpenPlan({ project, directory, found: { plan, raw, version, path }, isGone: isDeleted }: OpenPlanProps) {
+function OpenPlan({ project, directory, found: { plan, raw, version, path }, isGone: isDeleted, isVisible }: OpenPlanProps) {
   const { t } = useI18n()
   const context = projectContextOf(project.id)
   const [place] = useState(() => ({
@@ -116,6 +127,11 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
   const { body } = splitPlanText(raw)
   // Somebody who has just named a plan wants to write it.
   const [isEditing, setEditing] = useState(body === '')
+  useFocusWhenAsked('open-note', isVisible && !isEditing, () => {})
+  const toggleEditing = () => {
+    if (!isEditing) askForFocus('open-note')
+    setEditing(!isEditing)
+  }
   const [reading, setReading] = useState<HTMLElement | null>(null)
   const [request, setRequest] = useState<StartRequest | null>(null)
   const workplace = placeOfWork(project, directory)
@@ -170,7 +186,7 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
         <PlanProgress progress={plan.progress} />
         <span className="grow" />
         <ReadAloudButton planKey={place.key} text={state.text} />
-        <Button variant="ghost" size="sm" className="px-2" onClick={() => setEditing(!isEditing)}>
+        <Button variant="ghost" size="sm" className="px-2" onClick={toggleEditing}>
           {t(isEditing ? 'rightSidebar.plan.read' : 'rightSidebar.plan.edit')}
         </Button>
         <ActionButton
@@ -196,7 +212,7 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
         />
       )}
       {isEditing ? (
-        <MarkdownEditor text={state.text} label={t('rightSidebar.plan.label')} takesFocus onType={(text) => kept.type(text)} />
+        <MarkdownEditor text={state.text} label={t('rightSidebar.plan.label')} isVisible={isVisible} onType={(text) => kept.type(text)} />
       ) : (
         <ScrollableOverlay outerClassName="min-h-0 grow" preventOverscroll>
           <div ref={setReading} className="mx-auto max-w-[46rem] px-5 py-4">

@@ -172,7 +172,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
         />
         <details className="group flex flex-col" open={Boolean(goalEnabled) || undefined}>
           <summary className="flex w-fit cursor-pointer items-center gap-1 rounded-sm text-muted-foreground hover:text-foreground [&::-webkit-details-marker]:hidden">
-            <Icon name="arrow-right-s" className="group-open:rotate-90 rtl:group-open:-rotate-90" />
+            <Icon name="arrow-right-s" className="-ms-1 group-open:rotate-90 rtl:group-open:-rotate-90" />
             {t('sessions.scheduledTasks.editor.more')}
           </summary>
           <div className="flex flex-col gap-3 pt-3">

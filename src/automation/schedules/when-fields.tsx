@@ -163,7 +163,7 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
           </>
         )}
         <Select value={timezone} onValueChange={(zone) => onChange({ timezone: zone })}>
-          <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.timezone.label')} className="ms-auto max-w-52">
+          <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.timezone.label')} className="ms-auto max-w-52 max-sm:ms-0">
             <SelectValue>{timezone}</SelectValue>
           </SelectTrigger>
           <SelectContent>

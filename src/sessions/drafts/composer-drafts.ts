@@ -150,6 +150,17 @@ export function registerDraftRescue(rescue: (identity: DraftIdentity) => void): 
   rescueDraft = rescue
 }
 
+let isWritten: (identity: DraftIdentity) => boolean = () => false
+
+/** Tells whether something waits there to be sent, files and comments included: entered by the composer, too. */
+export function registerDraftCheck(check: (identity: DraftIdentity) => boolean): void {
+  isWritten = check
+}
+
+export function isDraftWritten(identity: DraftIdentity | null): boolean {
+  return identity !== null && isWritten(identity)
+}
+
 registerSessionForgetting('composer-draft', ({ runtimeKey, directory, sessionId }) => {
   const identity = draftIdentity(runtimeKey, directory, sessionId)
   if (identity && !ownDeletions.has(sessionId)) rescueDraft?.(identity)

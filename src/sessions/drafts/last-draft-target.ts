@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isMiniChatWindow } from '../../runtime/platform'
-import { readJson, writeText } from '../../runtime/browser-storage'
+import { readJson, readText, writeText } from '../../runtime/browser-storage'
 import type { NewSessionDraft } from '../session-ui-store'
 
 /** Where the last draft was meant to go: the next one begins there. */
@@ -24,4 +24,21 @@ export function readLastDraftTarget(): LastDraftTarget | null {
 export function writeLastDraftTarget({ projectId, directory, target }: LastDraftTarget): void {
   if (isMiniChatWindow()) return
   writeText(storageKey(), JSON.stringify({ projectId, directory, target }))
+}
+
+// Where the last draft of a project was, also when nobody chose that place. Windows side by side each have their own, and a window
+// that has none yet goes on with the newest.
+
+const folderKey = (projectId: string) => `mv.chatInput.lastDraftFolder.${getRuntimeKey()}.${projectId}`
+
+export function readLastDraftFolder(projectId: string): string | null {
+  if (isMiniChatWindow()) return null
+  const key = folderKey(projectId)
+  return normalizeCandidatePath(readText(key, 'sessionStorage') ?? readText(key))
+}
+
+export function writeLastDraftFolder(projectId: string, directory: string): void {
+  if (isMiniChatWindow()) return
+  writeText(folderKey(projectId), directory, 'sessionStorage')
+  writeText(folderKey(projectId), directory)
 }

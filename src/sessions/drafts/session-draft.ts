@@ -1,5 +1,6 @@
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -12,6 +13,7 @@ import {
   prepareChatDirectory,
 } from '../directories/chat-directories'
 import { dropPreparedChatDirectory } from './close-draft'
+import { draftIdentity, isDraftWritten } from './composer-drafts'
 import { useComposerInputStore } from './composer-input-store'
 import { createSession, type NewSessionRequest } from '../operations/create-session'
 import { setCurrentSession } from '../current-session'
@@ -21,7 +23,7 @@ import { useGlobalSessions } from '../lists/global-sessions'
 import { applyDraftDefaults } from './draft-defaults'
 import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
 import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-target'
-import { readLastDraftTarget, writeLastDraftTarget } from './last-draft-target'
+import { readLastDraftFolder, readLastDraftTarget, writeLastDraftFolder, writeLastDraftTarget } from './last-draft-target'
 import { findProjectForDirectory } from '../projects/find-project'
 import { useProjectsStore } from '../projects/projects-store'
 import { tellSessionStarted } from './started-sessions'
@@ -67,6 +69,25 @@ export function wishOfNewSession(): DraftWish {
   if (next) return { follows: next.path }
   return { follows: isOfProject || !session ? directory : (findSessionProjectRoot(session) ?? directory) }
 }
+
+/**
+ * Whoever has left half a message in the last new session of the same project goes on with it, though the wish leads to another
+ * branch: there the words would seem lost. Not for those who choose the place.
+ */
+export function unlessHalfWritten(wish: DraftWish): DraftWish {
+  const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
+  const { project, directory } = findDraftTarget(wish)
+  const left = currentSessionId !== null && project ? readLastDraftFolder(project.id) : null
+  const isWritten = (folder: string | null) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))
+  if (!project || !isWritten(left) || isWritten(directory)) return wish
+  const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, left)?.project
+  return owner === project ? { selectedProjectId: project.id, directoryOverride: left } : wish
+}
+
+useSessionUiStore.subscribe(({ newSessionDraft: draft }, { newSessionDraft: before }) => {
+  const { open, target, selectedProjectId: projectId, directoryOverride: directory } = draft
+  if (draft !== before && open && target === 'project' && projectId && directory) writeLastDraftFolder(projectId, directory)
+})
 
 /** Where a draft with this wish would go now. */
 export function findDraftTarget(wish: DraftWish): DraftTarget {

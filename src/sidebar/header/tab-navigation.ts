@@ -1,7 +1,7 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
+import { openNewSessionDraft, unlessHalfWritten } from '../../sessions/drafts/session-draft'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -45,7 +45,7 @@ export function closeSessionTab(sessionId: string): void {
   if (sessionId === currentId()) {
     const sessions = listTabSessions()
     const place = sessions.findIndex(({ id }) => id === sessionId)
-    if (!show(sessions[place + 1] ?? sessions[place - 1])) openNewSessionDraft()
+    if (!show(sessions[place + 1] ?? sessions[place - 1])) openNewSessionDraft(unlessHalfWritten({}))
   }
   closeTab(sessionId)
 }

@@ -2,7 +2,6 @@ import { leavePanelForChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useUIStore } from '../../shell/ui-store'
 import type { TerminalTab } from '../sessions/terminal-store'
 
 type Selection = { text: string; startLine: number; endLine: number }
@@ -14,7 +13,5 @@ export function addOutputToChat({ label, terminalId }: TerminalTab, { text, star
   const target = { directory, sessionKey: useSessionUiStore.getState().currentSessionId ?? 'draft' }
   const output = { fileLabel: label, terminalId: terminalId ?? '', startLine, endLine, code: text }
   useContextDraftsStore.getState().addDraft(target, { source: 'terminal', language: '', text: '', ...output })
-  // A page may lie over the chat.
-  useUIStore.getState().closeMainSurfaces()
   leavePanelForChatInput(directory)
 }

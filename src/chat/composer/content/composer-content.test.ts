@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
 import { createTestBrowser } from '../../../shell/test-browser'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -290,4 +291,35 @@ test('what is written or comes back for a deleted session is in the next one of 
   expect(getDrafts().getDrafts({ directory: '/work', sessionKey: 'draft' })).toMatchObject([comment])
   page.giveBackContent(page.sessionContentPlace(gone, null), { ...page.noContent, text: 'refused' })
   expect(page.getComposerText({ ...gone, sessionId: null }).text).toBe('half a thought\n\nand a side question\n\nrefused')
+})
+
+test('“New session” goes back to what was left half written in the same project, unless something waits where it would go', async () => {
+  const page = await openPage()
+  const { setRuntimeEndpoint } = await import('../../../runtime/endpoint')
+  setRuntimeEndpoint({ apiBaseUrl: 'http://local.invalid', runtimeKey: 'local' })
+  const drafts = await import('../../../sessions/drafts/session-draft')
+  const { setCurrentSession } = await import('../../../sessions/current-session')
+  const { useProjectsStore } = await import('../../../sessions/projects/projects-store')
+  const { useSessionUiStore } = await import('../../../sessions/session-ui-store')
+  const projects = ['/shop', '/pier'].map((path) => ({ id: path, path }))
+  useProjectsStore.setState({ projects, activeProjectId: '/shop' })
+  const worktree = { path: '/trees/retry', projectDirectory: '/shop' } as WorktreeRecord
+  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/shop', [worktree]]]) })
+  const write = (directory: string, text: string) => page.changeComposerText({ runtimeKey: 'local', directory, sessionId: null }, { text })
+  const placeAfter = (directory: string) => {
+    setCurrentSession('looked-at', directory)
+    drafts.openNewSessionDraft(drafts.unlessHalfWritten(drafts.wishOfNewSession()))
+    return useSessionUiStore.getState().newSessionDraft.directoryOverride
+  }
+
+  drafts.openNewSessionDraft({ directoryOverride: '/shop' })
+  expect(placeAfter('/trees/retry')).toBe('/trees/retry')
+  drafts.openNewSessionDraft({ directoryOverride: '/shop' })
+  write('/shop', 'Half a thought')
+  expect(['/pier', '/trees/retry'].map(placeAfter)).toEqual(['/pier', '/shop'])
+  write('/trees/retry', 'Another one')
+  expect(placeAfter('/trees/retry')).toBe('/trees/retry')
+  // Whoever has chosen another place since has not forgotten the first one.
+  write('/trees/retry', '')
+  expect(placeAfter('/trees/retry')).toBe('/trees/retry')
 })

@@ -2,7 +2,7 @@ import { longestObjective } from '../../../contract/session-goals'
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
 import { pendingSideId } from '../../../sessions/btw-panel-store'
 import { chatsProjectId, getChatDirectoryRoot, isInChatDirectory } from '../../../sessions/directories/chat-directories'
-import { clearDraft, type DraftIdentity, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
+import { clearDraft, type DraftIdentity, registerDraftCheck, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { followFolder } from '../../../sessions/drafts/commented-files'
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
@@ -192,6 +192,11 @@ function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
     useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
   )
 }
+
+registerDraftCheck((identity) => {
+  const { directory, sessionId } = identity
+  return isWrittenIn({ identity, contextTarget: { directory, sessionKey: sessionId ?? 'draft' }, inputKey: null })
+})
 
 const moveListeners = new Set<(from: ContentPlace, to: ContentPlace) => void>()
 

@@ -23,6 +23,8 @@ export type HtmlRenderFrameProps = {
   answerState?: HtmlRenderAnswerState
   onSubmit?(submission: HtmlRenderSubmission): Promise<void>
   onContentHeight?(height: number): void
+  /** Of a page in a dialog. */
+  onEscape?(): void
 }
 
 /** A page of the agent, for as long as it leaves the keyboard to the user. */
@@ -92,6 +94,7 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
     }
   })
   const onAbuse = useEffectEvent(props.onAbuse)
+  const onEscape = useEffectEvent(() => props.onEscape?.())
 
   useEffect(() => {
     const element = frame.current!
@@ -106,6 +109,18 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
     const stopped = new AbortController()
     const isThereByTab = followTabEntry(element, stopped.signal)
 
+    /**
+     * A page must not close what it stands in by itself: a click that is meant for it would go to what lies below. So it only gives
+     * the focus back, and the key has to come up out here.
+     */
+    function listenForEscape(): void {
+      const dialog = element.closest<HTMLElement>('[role="dialog"]')
+      if (!dialog || document.activeElement !== element) return
+      dialog.focus({ preventScroll: true })
+      const end = ({ key, isTrusted }: KeyboardEvent) => isTrusted && key === 'Escape' && onEscape()
+      window.addEventListener('keyup', end, { once: true, signal: stopped.signal })
+    }
+
     async function hear({ source, data }: MessageEvent<unknown>): Promise<void> {
       if (!source || source !== element.contentWindow || !isRecord(data)) return
       if (data.type === 'mv-host-ready') {
@@ -117,6 +132,7 @@ function SandboxedPage(props: HtmlRenderFrameProps & { onAbuse(): void }) {
       const isActive = data.isByUser === true
       if (data.type === 'mv-activity') return askers.shift()?.({ isActive, isHovered: data.isHovered === true })
       const message = parseHtmlRenderMessage(data.message)
+      if (message?.kind === 'escape') return listenForEscape()
       const isByUser = isActive || (data.isActive === true && isThereByTab())
       if (message) obey(message, isByUser && (await guard.isTrusted()))
     }

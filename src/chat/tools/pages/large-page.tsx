@@ -19,19 +19,19 @@ export function LargePage({ open, onOpenChange, ...page }: LargePageProps) {
         <DialogTitle className="shrink-0 truncate border-b py-4 ps-4! pe-12">
           <bdi>{page.title}</bdi>
         </DialogTitle>
-        <LargeFrame {...page} />
+        <LargeFrame {...page} onEscape={() => onOpenChange(false)} />
       </DialogContent>
     </Dialog>
   )
 }
 
 /** As tall as the page, up to what the window has. */
-function LargeFrame({ part, html, title }: Omit<LargePageProps, keyof ChatDialogProps>) {
+function LargeFrame({ part, html, title, onEscape }: Omit<LargePageProps, keyof ChatDialogProps> & { onEscape(): void }) {
   const [height, setHeight] = useState(() => knownPageHeight(part.id))
   const { answerState, onSubmit } = usePageAnswer(part, useCurrentAsk(part))
   return (
     <HtmlRenderFrame
-      {...{ html, title, answerState, onSubmit }}
+      {...{ html, title, answerState, onSubmit, onEscape }}
       contained
       className="min-h-0 w-full"
       style={{ height }}

@@ -72,11 +72,17 @@ function reportSize() {
 function forwardKeys() {
   const examine = (event) => {
     const { key, code, metaKey, ctrlKey, shiftKey, altKey, repeat, target } = event
-    if (!event.isTrusted || event.isComposing || !(metaKey || ctrlKey) || (!altKey && /^[acvxyz]$/i.test(key))) return
-    if (target.isContentEditable || target.matches?.('input, textarea, select')) return
+    const isEscape = key === 'Escape' && !(metaKey || ctrlKey || shiftKey || altKey)
+    const isShortcut = (metaKey || ctrlKey) && (altKey || !/^[acvxyz]$/i.test(key))
+    if (!event.isTrusted || event.isComposing || !(isEscape || isShortcut)) return
+    const isField = target.isContentEditable || target.matches?.('input, textarea, select')
+    if (isField && !isEscape) return
     // The page has its say first. What it stops or handles never comes back up here.
     const forward = (later) => {
-      if (later === event && !event.defaultPrevented) post({ type: 'mv-key', key, code, metaKey, ctrlKey, shiftKey, altKey, repeat })
+      if (later !== event || event.defaultPrevented) return
+      // Escape leads first out of what is half written. Sliders and the like have no text, and no place of a cursor.
+      if (isField && target.selectionStart !== null && target.value !== '') target.blur()
+      else post({ type: 'mv-key', key, code, metaKey, ctrlKey, shiftKey, altKey, repeat })
     }
     addEventListener('keydown', forward, { once: true })
     setTimeout(() => removeEventListener('keydown', forward))

@@ -15,6 +15,7 @@ export type HtmlRenderMessage =
   | { kind: 'size'; height: number }
   | { kind: 'open-link'; url: string }
   | { kind: 'key'; chord: KeyChord }
+  | { kind: 'escape' }
 
 const flag = z.boolean()
 const pageMessage = z.discriminatedUnion('type', [
@@ -59,7 +60,8 @@ export function parseHtmlRenderMessage(data: unknown): HtmlRenderMessage | null 
     }
     case 'mv-key': {
       const { type: _type, ...chord } = message
-      return chord.metaKey || chord.ctrlKey ? { kind: 'key', chord } : null
+      if (chord.metaKey || chord.ctrlKey) return { kind: 'key', chord }
+      return chord.key === 'Escape' && !chord.altKey && !chord.shiftKey ? { kind: 'escape' } : null
     }
   }
 }

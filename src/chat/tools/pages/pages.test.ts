@@ -52,5 +52,6 @@ it.each([
   [{ type: 'mv-open-link', url: 'javascript:alert(1)' }, null],
   [{ type: 'mv-size', height: Number.NaN }, null],
   [key, null],
+  [{ ...key, key: 'Escape', altKey: false }, { kind: 'escape' }],
   ['mv-size', null],
 ])('understands %j', (data, message) => expect(parseHtmlRenderMessage(data)).toEqual(message))

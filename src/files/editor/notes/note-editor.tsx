@@ -16,6 +16,7 @@ type NoteEditorProps = {
   value: string
   onChange: (text: string) => void
   onBlur: () => void
+  onViewReady?: (view: EditorView) => void
   ariaLabel: string
   /** Typing and pasting stop here. */
   maxLength: number
@@ -55,6 +56,7 @@ export function NoteEditor(props: NoteEditorProps) {
     })
     outsideText.current = new OutsideText(view)
     containerRef.current?.append(view.dom)
+    latest.current.onViewReady?.(view)
     return () => view.destroy()
   }, [])
 

@@ -82,7 +82,7 @@ export const scheduledTasks = {
   'sessions.scheduledTasks.editor.target.failed': 'The sessions that it could write to can’t be read.',
   'sessions.scheduledTasks.editor.more': 'More',
   'sessions.scheduledTasks.editor.autoAccept': 'Allow what the agent asks for',
-  'sessions.scheduledTasks.editor.autoAcceptHint': 'Nobody may be there to answer. Without it, the run waits for you.',
+  'sessions.scheduledTasks.editor.autoAcceptHint': 'Otherwise the run waits until somebody answers.',
   'sessions.scheduledTasks.editor.goal.label': 'Go on until it is done',
   'sessions.scheduledTasks.editor.goal.budget': 'Limit the tokens',
   'sessions.scheduledTasks.editor.cancel': 'Cancel',
