@@ -179,8 +179,8 @@ export type Log = {
 
 export type SocketHandler = (socket: WebSocket, request: { url: URL; caller: Caller }) => void
 
-/** Nobody has looked at who opens it, or from which page. */
-export type OpenSocketHandler = (socket: WebSocket, request: { url: URL }) => void
+/** Nobody has looked at who opens it, or from which page. `source`: the same for all who come from one place; null where nobody knows it. */
+export type OpenSocketHandler = (socket: WebSocket, request: { url: URL; source: string | null }) => void
 
 export type Routes = {
   http: Hono

@@ -36,15 +36,17 @@ export class GuessLimits {
   }
 }
 
-/** Strangers open as many channels of the relay as they like, and have whole networks of new addresses. A machine has one for itself. */
+/** Strangers open as many channels of the relay as they like. A machine has one key for itself. */
 function keyOf({ way, address }: Arrival): string {
   if (way === 'relay' || way === 'machine') return way
   // Other accounts of this machine.
   if (address.startsWith('127.')) return '127'
-  return isIPv6(address) ? networkOf(address) : address
+  return networkOf(address)
 }
 
-function networkOf(address: string): string {
+/** Of IPv6 whoever has one address has as many as they like. */
+export function networkOf(address: string): string {
+  if (!isIPv6(address)) return address
   const [front = '', back] = address.replace(/%.*/, '').split('::')
   const groups = front.split(':').filter(Boolean)
   const missing = back === undefined ? 0 : 8 - groups.length - back.split(':').filter(Boolean).length

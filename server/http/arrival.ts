@@ -2,6 +2,8 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { Arrival, Caller } from '../access/caller'
+import { networkOf } from '../access/guess-limits'
+import { isPublicAddress } from '../notifications/push-address'
 import { type Connection, isOwnConnection } from './connection-owner'
 import { HttpFailure } from './failure'
 
@@ -32,6 +34,18 @@ const proxyHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-rea
 export function seeThroughProxy(arrival: Arrival, headers: IncomingHttpHeaders): Arrival {
   const isPassedOn = arrival.way === 'machine' && proxyHeaders.some((name) => headers[name] !== undefined)
   return isPassedOn ? { ...arrival, way: 'network' } : arrival
+}
+
+/**
+ * Tells visitors apart where room is shared out. No right may rest on it, since a proxy may hand on what they say of themselves. Null:
+ * whoever comes from nearby, or through a proxy there that doesn't name them.
+ */
+export function sourceOf({ address }: Arrival, headers: IncomingHttpHeaders): string | null {
+  if (isPublicAddress(address)) return networkOf(address)
+  const named = String(headers['x-forwarded-for'] ?? '')
+  // Each proxy adds whom it was reached by at the end.
+  const last = named.slice(named.lastIndexOf(',') + 1).trim()
+  return isIP(last) ? networkOf(last) : null
 }
 
 export function noteCaller(request: Request, caller: Caller): void {

@@ -7,7 +7,7 @@ import { windowHeader } from '../../src/contract/window-header'
 import { parseUrl } from '../../src/lib/parse-url'
 import type { Arrival, Authority, Caller } from '../access/caller'
 import type { Log, OpenSocketHandler, SocketHandler } from '../services'
-import { noteArrival } from './arrival'
+import { noteArrival, sourceOf } from './arrival'
 import { defaultBodyLimit } from './body'
 import { HttpFailure } from './failure'
 import type { OriginRules } from './origin-rules'
@@ -101,8 +101,9 @@ export function createSocketTable(rules: OriginRules, authority: Authority, log:
         const address = parseUrl(`http://localhost${request.url}`)
         const openHandler = address && openHandlers.get(address.pathname)
         if (openHandler) {
+          const source = sourceOf(arrival, request.headers)
           return strangers.handleUpgrade(request, socket, head, (opened) =>
-            open(opened, address, () => openHandler(opened, { url: address })),
+            open(opened, address, () => openHandler(opened, { url: address, source })),
           )
         }
         const { handler, url, caller } = await admit(request, arrival)

@@ -57,6 +57,14 @@ export async function readOpenCodeData<Data>(openCode: OpenCodeLink, path: strin
   return (await askOpenCode<{ data: Data }>(openCode, path, { directory })).data
 }
 
+/** Null when OpenCode says that there is no such thing. Rejects when it can't tell. */
+export async function readIfKnown<Data>(openCode: OpenCodeLink, path: string): Promise<Data | null> {
+  return readOpenCodeData<Data>(openCode, path, null).catch((error: unknown) => {
+    if (error instanceof OpenCodeRefusal && error.answered === 404) return null
+    throw error
+  })
+}
+
 /** Whether OpenCode says that it has no such session. False when it can't tell. */
 export async function isSessionGone(openCode: OpenCodeLink, sessionId: string): Promise<boolean> {
   const response = await openCode.request(sessionPath(sessionId), { signal: AbortSignal.timeout(longestAnswer) }).catch(() => null)

@@ -63,7 +63,10 @@ describe('passing on', () => {
     ]
     onTestFinished(() => spies.forEach((spy) => spy.mockRestore()))
     const calls = ['/api/session/ses_1/prompt', '/api/session/ses_1/command']
-    for (const call of calls) expect((await sendBody('POST', call, { text: 'Trim the lamp' })).status).toBe(409)
+    for (const call of calls) {
+      const refusal = await sendBody('POST', call, { text: 'Trim the lamp' })
+      expect([refusal.status, await refusal.json()]).toEqual([409, expect.objectContaining({ code: 'provider-needs-key' })])
+    }
     expect(sent).toEqual([])
     models.push({ providerID: 'house' })
     for (const call of calls) expect((await sendBody('POST', call, { text: 'Trim the lamp' })).status).toBe(200)

@@ -1,10 +1,11 @@
 import type { SessionInfo } from '@opencode/client'
-import { sessionPath } from '../opencode/ask-opencode'
+import { serverTexts } from '../../src/contract/server-texts'
+import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
-import { createMessageIds, FailedCommandError, hasArrived, MissingAgentError, readIfKnown, sendItem } from './send-item'
+import { createMessageIds, FailedCommandError, findNewestPrompt, hasArrived, MissingAgentError, sendItem } from './send-item'
 
 /** In milliseconds: a user who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000
@@ -49,7 +50,10 @@ export class Delivery {
     })
     services.sessions.onRestored((sessionId) => void this.#setResting(sessionId, true))
     // The item that is being delivered may be the one whose run has just ended.
-    services.notifier.keepQuietWhile((id) => !book.held.has(id) && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id)))
+    services.notifier.keepQuietWhile((id) => {
+      const goesOn = !book.held.has(id) && !book.isUnconfirmed(id)
+      return goesOn && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id))
+    })
     const forgotten = book.sessionIds().filter((id) => book.queueOf(id).items.every(({ createdAt }) => isForgotten(createdAt)))
     void Promise.all(forgotten.map((id) => this.#setResting(id, true))).finally(() => this.#considerAll())
   }
@@ -140,13 +144,14 @@ export class Delivery {
     if (!session) return this.#forget(sessionId)
     if (session.revert || services.sessions.isArchived(session)) return
     await this.dropArrived(sessionId)
+    if (book.isUnconfirmed(sessionId)) return this.#giveUpTask(sessionId, book.queueOf(sessionId).items[0]!)
     if ((await services.activity.stateOf(sessionId)) !== 'resting') return
     try {
       const item = await this.#claimFirst(sessionId)
       if (!item?.messageIds) return
       // Before the prompt: a short run is over before its answer is read.
       this.pause(sessionId, longestWaitForRun, true)
-      const [ownId, noteCommand] = [item.messageIds.at(-1)!, () => this.#noteCommand(sessionId, item, true)]
+      const [ownId, noteCommand] = [item.messageIds.at(-1)!, (promptBefore: string) => this.#noteCommand(sessionId, item, promptBefore)]
       const sending = sendItem(services, sessionId, session.location.directory, item, item.messageIds, noteCommand)
       const promptId = await sending.catch(async (error: unknown) => {
         if (error instanceof MissingAgentError) book.withoutAgent.add(item.id)
@@ -163,6 +168,8 @@ export class Delivery {
       })
       for (const troubled of [book.withoutAgent, book.failedCommands]) troubled.delete(item.id)
       if (promptId) await this.#remove(sessionId, item, { promptId })
+      // It may only be late, or OpenCode away.
+      else if (promptId === null) this.pause(sessionId, firstRetry)
       this.#failures.delete(sessionId)
     } finally {
       if (book.sending.delete(sessionId)) book.announce(sessionId)
@@ -174,7 +181,7 @@ export class Delivery {
     let claimed: StoredItem | undefined
     await this.book.change(sessionId, (queue) => {
       const [first, ...rest] = queue.items
-      if (!first || !this.#isDue(sessionId)) return queue
+      if (!first || first.isCommandSent || !this.#isDue(sessionId)) return queue
       this.book.sending.set(sessionId, first.id)
       claimed = { messageIds: createMessageIds(first), ...first }
       return first.messageIds ? queue : { ...queue, items: [claimed, ...rest] }
@@ -185,12 +192,20 @@ export class Delivery {
   /** An earlier attempt may have succeeded without anybody learning of it. Rejects while OpenCode can't say. */
   async dropArrived(sessionId: string): Promise<void> {
     for (const item of this.book.queueOf(sessionId).items) {
-      const isLeft = item.isCommandSent && this.book.sending.get(sessionId) !== item.id
+      if (item.isCommandSent && this.book.sending.get(sessionId) !== item.id) {
+        const promptId = await findNewestPrompt(this.services.openCode, sessionId)
+        if (promptId !== item.promptBefore) await this.#remove(sessionId, item, { promptId })
+        continue
+      }
       for (const promptId of [item.sentAs, item.messageIds?.at(-1)]) {
-        if (promptId && (isLeft || (await hasArrived(this.services.openCode, sessionId, promptId))))
-          await this.#remove(sessionId, item, { promptId })
+        if (promptId && (await hasArrived(this.services.openCode, sessionId, promptId))) await this.#remove(sessionId, item, { promptId })
       }
     }
+  }
+
+  /** Nobody may ever look into its session. Other commands wait there until their user knows how to go on. */
+  async #giveUpTask(sessionId: string, item: StoredItem): Promise<void> {
+    if (item.scheduledTask) await this.#remove(sessionId, item, { failure: serverTexts['server.task.unconfirmed'] })
   }
 
   async #remove(sessionId: string, item: StoredItem, end: { promptId: string } | { failure: string }): Promise<void> {
@@ -198,11 +213,12 @@ export class Delivery {
   }
 
   /** What goes to OpenCode unnoted would go a second time after a crash. */
-  async #noteCommand(sessionId: string, { id }: StoredItem, isCommandSent: true | undefined): Promise<void> {
+  async #noteCommand(sessionId: string, { id }: StoredItem, promptBefore: string | undefined): Promise<void> {
+    const isCommandSent = promptBefore === undefined ? undefined : true
     const update = (queue: StoredQueue) => {
       const held = queue.items.find((item) => item.id === id)
       if (!held || held.isCommandSent === isCommandSent) return queue
-      return { ...queue, items: queue.items.map((item) => (item === held ? { ...held, isCommandSent } : item)) }
+      return { ...queue, items: queue.items.map((item) => (item === held ? { ...held, isCommandSent, promptBefore } : item)) }
     }
     await this.book.change(sessionId, update, { isFact: !isCommandSent })
   }

@@ -12,6 +12,8 @@ const storedItem = queueItem.extend({
   messageIds: z.array(z.string()).optional(),
   /** The item is a command and on its way, or there: OpenCode takes no id for one, so nobody could tell later. */
   isCommandSent: z.boolean().optional(),
+  /** The newest prompt of the session before that command; empty when there was none. A newer one tells that the command is there. */
+  promptBefore: z.string().optional(),
 })
 export type StoredItem = z.output<typeof storedItem>
 
@@ -107,8 +109,15 @@ export class QueueBook implements MessageQueues {
     const sendingId = items.find(({ id }) => id === this.sending.get(sessionId))?.id ?? null
     const firstId = items[0]?.id ?? ''
     const turn = this.failedCommands.has(firstId) ? 'command' : 'turn'
-    const waitsFor = isResting ? turn : this.withoutAgent.has(firstId) ? 'agent' : undefined
+    const hindrance = isResting ? turn : this.withoutAgent.has(firstId) ? 'agent' : undefined
+    const waitsFor = this.isUnconfirmed(sessionId) ? 'unconfirmed' : hindrance
     return { sessionId, directory, items: items.map(withoutMessageIds), sendingId, held: this.held.has(sessionId), waitsFor }
+  }
+
+  /** Its first item is a command of which nobody knows whether OpenCode has it. Only the user can say how to go on. */
+  isUnconfirmed(sessionId: string): boolean {
+    const [first] = this.queueOf(sessionId).items
+    return first?.isCommandSent === true && this.sending.get(sessionId) !== first.id
   }
 
   /** Tells the windows how the session's queue stands now. */
@@ -181,7 +190,12 @@ function differingIds(one: StoredQueue, other: StoredQueue): string[] {
   return ids.filter((id) => ids.indexOf(id) === ids.lastIndexOf(id))
 }
 
-export function withoutMessageIds({ messageIds: _ids, isCommandSent: _isSent, ...item }: StoredItem): z.output<typeof queueItem> {
+export function withoutMessageIds({
+  messageIds: _ids,
+  isCommandSent: _isSent,
+  promptBefore: _before,
+  ...item
+}: StoredItem): z.output<typeof queueItem> {
   return item
 }
 

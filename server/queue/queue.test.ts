@@ -424,6 +424,25 @@ test.each<[string, number, Interceptor]>([
   expect((await transcript()).filter(({ type }) => type === 'user')).toHaveLength(1)
 })
 
+test('a command that may still come waits for the user, also after a restart, and leaves the queue once it has come', async () => {
+  let sent = 0
+  const lose: Interceptor = (path, passOn) => {
+    if (!path.endsWith(`${sessionID}/command`)) return passOn()
+    sent += 1
+    return Promise.reject(new Error('lost'))
+  }
+  const before = await openServer(lose)
+  await before.add('/review the tests')
+  await eventually(async () => expect(before.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'unconfirmed' }))
+  await before.close()
+  const after = await openServer(lose)
+  await pause(1_000)
+  expect((await after.snapshot()).sessions).toMatchObject([{ waitsFor: 'unconfirmed', items: [{ text: '/review the tests' }] }])
+  await client.session.command({ sessionID, name: 'review', text: 'the tests' })
+  await eventually(async () => expect(await after.texts()).toEqual([]))
+  expect(sent).toBe(1)
+})
+
 test('a command that fails by itself runs again only when the user goes on', async () => {
   let sent = 0
   const server = await openServer(async (path, passOn) => {

@@ -3,11 +3,10 @@ import { longestQueue, queueAddition, queueHold, queueOrder, queueTake } from '.
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import { sessionPath } from '../opencode/ask-opencode'
+import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
 import type { Room } from '../services'
 import { Delivery } from './delivery'
 import { type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
-import { readIfKnown } from './send-item'
 
 /** Attachments come whole. */
 const largestItem = 64 * 1024 * 1024

@@ -7,13 +7,12 @@ import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
 import { sendWithSkills } from '../../src/lib/prompt/send-with-skills'
 import { splitSlashInput } from '../../src/lib/slash-input'
 import { HttpFailure } from '../http/failure'
-import { askOpenCode, OpenCodeRefusal, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
+import { askOpenCode, OpenCodeRefusal, readIfKnown, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink } from '../opencode/link/open-code-link'
 import type { Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
 import type { StoredItem } from './queue-book'
 
-const answerTime = 10_000
 /** Attachments may be large. */
 const promptTime = 60_000
 /** One instruction tells of skills that OpenCode doesn't know, the other of those that it refuses. */
@@ -32,7 +31,8 @@ export function createMessageIds({ context = [] }: Pick<StoredItem, 'context'>):
 
 /**
  * Sends a queued message as a window does, and answers the id of its prompt. OpenCode takes a message id only once, so this may be
- * repeated; not so for a command, before which `noteCommand` is called.
+ * repeated; not so for a command, before which `noteCommand` is called with the newest prompt. Null: the answer to a command got lost,
+ * and nobody knows yet whether OpenCode has it.
  */
 export async function sendItem(
   services: Services,
@@ -40,8 +40,8 @@ export async function sendItem(
   directory: string,
   item: StoredItem,
   messageIds: readonly string[],
-  noteCommand: () => Promise<unknown>,
-): Promise<string> {
+  noteCommand: (promptBefore: string) => Promise<unknown>,
+): Promise<string | null> {
   const {
     sendConfig: { providerID, modelID, agent, variant },
     text,
@@ -75,7 +75,7 @@ export async function sendItem(
   if (slash?.kind === 'command') {
     if (skills.length > 0) await instruct(skillInstructionText(skills))
     const before = await findNewestPrompt(openCode, sessionId)
-    await noteCommand()
+    await noteCommand(before)
     const failure = await post('command', { name: slash.name, text: slash.argument, files }).then(
       () => null,
       (error: unknown) => error,
@@ -84,9 +84,9 @@ export async function sendItem(
     if (failure && !hasFailed && !isAnswerLost(failure)) throw failure
     // OpenCode gives its prompt an id of its own.
     const newest = await findNewestPrompt(openCode, sessionId).catch(() => before)
-    if (newest !== before) return newest!
+    if (newest !== before) return newest
     if (hasFailed) throw new FailedCommandError(failure.message)
-    return promptId
+    return failure ? null : promptId
   }
   const agents = agentMention ? [{ name: agentMention }] : undefined
   await sendWithSkills(slash ? [...new Set([slash.name, ...skills])] : skills, {
@@ -110,7 +110,8 @@ function isAnswerLost(error: unknown): boolean {
   return cause !== undefined && !unsent.test(cause.code ?? '')
 }
 
-async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Promise<string | undefined> {
+/** Empty: there is none yet. */
+export async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Promise<string> {
   const isPrompt = ({ type }: { type: string }) => type === 'user'
   // In this order, since a message moves from the inbox into the transcript.
   const inbox = await readOpenCodeData<SessionInboxInfo[]>(openCode, `${sessionPath(sessionId)}/inbox`, null)
@@ -119,7 +120,7 @@ async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Prom
     `${sessionPath(sessionId)}/message?limit=20&order=desc&type=user`,
     null,
   )
-  return (inbox.findLast(isPrompt) ?? messages.find(isPrompt))?.id
+  return (inbox.findLast(isPrompt) ?? messages.find(isPrompt))?.id ?? ''
 }
 
 export async function assertAgentExists(openCode: OpenCodeLink, directory: string, agent: string | undefined): Promise<void> {
@@ -132,7 +133,9 @@ export async function assertAgentExists(openCode: OpenCodeLink, directory: strin
 export async function assertProviderAnswers(openCode: OpenCodeLink, directory: string, providerID: string): Promise<void> {
   if (spaceIdOfDirectory(directory) === null) return
   const models = await readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)
-  if (!models.some((model) => model.providerID === providerID)) throw new HttpFailure(409, serverTexts['server.goal.needsKey'])
+  if (!models.some((model) => model.providerID === providerID)) {
+    throw new HttpFailure(409, serverTexts['server.goal.needsKey'], { code: 'provider-needs-key' })
+  }
 }
 
 /** OpenCode's own lists decide what "/name" stands for. Null: it is a part of the text. */
@@ -155,12 +158,4 @@ export async function hasArrived(openCode: OpenCodeLink, sessionId: string, mess
   const inbox = await readOpenCodeData<SessionInboxInfo[]>(openCode, `${sessionPath(sessionId)}/inbox`, null)
   if (inbox.some(({ id }) => id === messageId)) return true
   return (await readIfKnown(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(messageId)}`)) !== null
-}
-
-/** Null when OpenCode says that there is no such thing. */
-export async function readIfKnown<Data>(openCode: OpenCodeLink, path: string): Promise<Data | null> {
-  const response = await openCode.request(path, { signal: AbortSignal.timeout(answerTime) })
-  if (response.status === 404) return null
-  if (!response.ok) throw new Error(`OpenCode answered ${response.status} to ${path}`)
-  return ((await response.json()) as { data: Data }).data
 }

@@ -44,6 +44,8 @@ export class HostChannel {
     private readonly socket: WebSocket,
     private readonly keys: ChannelKeys,
     readonly server: Server,
+    /** Where the device is, if the relay tells it. */
+    readonly source: string | undefined,
     private readonly onEnd: () => void,
     private readonly onRightEnded: () => void,
   ) {

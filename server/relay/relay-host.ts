@@ -17,6 +17,8 @@ const longestOpening = 10_000
 const mostChannels = 64
 /** From here on strangers make room for the user's devices. However long somebody types a password, they are not in the way before. */
 const fewPlacesLeft = 24
+/** Or so many of them from one place: others who have just come would have to make room before they can say who they are. */
+const mostStrangersOfOneSource = 12
 
 type RelayHostOptions = {
   relayUrl: string
@@ -114,7 +116,7 @@ export class RelayHost {
       this.#hasConflict = false
       if (this.#failures > 1) this.options.log.info('relay', 'The relay is connected again.')
       this.#failures = 0
-    } else if (notice?.t === 'client') this.#serve(notice.channel)
+    } else if (notice?.t === 'client') this.#serve(notice)
   }
 
   #register(nonce: string): RelayRegistration {
@@ -142,14 +144,15 @@ export class RelayHost {
 
   // ---- devices
 
-  #serve(name: string): void {
+  #serve({ channel: name, source }: { channel: string; source?: string }): void {
     const { keys, server } = this.options
-    this.#makeRoom()
+    this.#makeRoom(source)
     if (this.#channels.size >= mostChannels) return
     const channel: HostChannel = new HostChannel(
       this.#open(name),
       keys,
       server,
+      source,
       () => this.#channels.delete(channel),
       // A relay without a free place names no further device.
       () => this.#makeRoom(),
@@ -157,8 +160,11 @@ export class RelayHost {
     this.#channels.add(channel)
   }
 
-  #makeRoom(): void {
-    if (this.#channels.size >= fewPlacesLeft) [...this.#channels].find(({ isOfStranger }) => isOfStranger)?.end()
+  #makeRoom(source?: string): void {
+    const strangers = [...this.#channels].filter(({ isOfStranger }) => isOfStranger)
+    const neighbors = strangers.filter((stranger) => source !== undefined && stranger.source === source)
+    if (neighbors.length >= mostStrangersOfOneSource) neighbors[0]!.end()
+    else if (this.#channels.size >= fewPlacesLeft) strangers[0]?.end()
   }
 }
 

@@ -12,6 +12,8 @@ import { forwardSocket } from '../http/forward-socket'
 import type { OpenSocketHandler } from '../services'
 
 const mostClients = 32
+/** However many somebody opens, others find a place. */
+const mostOfOneSource = 20
 const longestJoining = 10_000
 /** A connection that a server has lost may look alive here for long. */
 const longestSignOfLife = 3_000
@@ -19,7 +21,8 @@ const longestSignOfLife = 3_000
 /** `waiting`: by channel, clients for whom the server has not opened a socket yet. */
 type Host = {
   control: WebSocket
-  clients: Set<WebSocket>
+  /** With the place that each comes from, where that is known. */
+  clients: Map<WebSocket, string | null>
   waiting: Map<string, { client: WebSocket; timer: ReturnType<typeof setTimeout> }>
 }
 
@@ -30,13 +33,14 @@ type Host = {
 export function createRelayService(): OpenSocketHandler {
   const hosts = new Map<string, Host>()
 
-  function acceptClient(client: WebSocket, serverId: string): void {
+  function acceptClient(client: WebSocket, serverId: string, source: string | null): void {
     const host = hosts.get(serverId)
     if (!host) return client.close(codes.hostAway)
-    if (host.clients.size >= mostClients) return client.close(codes.tooManyClients)
+    const neighbors = source === null ? [] : [...host.clients.values()].filter((other) => other === source)
+    if (neighbors.length >= mostOfOneSource || host.clients.size >= mostClients) return client.close(codes.tooManyClients)
     const channel = randomBytes(16).toString('base64url')
     const timer = setTimeout(() => sendAway(client), longestJoining)
-    host.clients.add(client)
+    host.clients.set(client, source)
     host.waiting.set(channel, { client, timer })
     client.once('close', () => {
       clearTimeout(timer)
@@ -45,7 +49,7 @@ export function createRelayService(): OpenSocketHandler {
     })
     // What it says meanwhile waits on its way.
     client.pause()
-    say(host.control, { t: 'client', channel })
+    say(host.control, { t: 'client', channel, ...(source !== null && { source }) })
   }
 
   function join(socket: WebSocket, serverId: string, channel: string): void {
@@ -73,7 +77,7 @@ export function createRelayService(): OpenSocketHandler {
         former.control.terminate()
       }
       if (control.readyState !== control.OPEN) return
-      const host: Host = { control, clients: new Set(), waiting: new Map() }
+      const host: Host = { control, clients: new Map(), waiting: new Map() }
       hosts.set(serverId, host)
       control.once('close', () => {
         if (hosts.get(serverId) === host) hosts.delete(serverId)
@@ -84,11 +88,11 @@ export function createRelayService(): OpenSocketHandler {
     say(control, { t: 'challenge', nonce })
   }
 
-  return (socket, { url: { searchParams: query } }) => {
+  return (socket, { url: { searchParams: query }, source }) => {
     const serverId = query.get('serverId') ?? ''
     const channel = query.get('channel')
     if (query.get('v') !== String(relayProtocolVersion)) socket.close(codes.wrongVersion)
-    else if (query.get('role') !== 'host') acceptClient(socket, serverId)
+    else if (query.get('role') !== 'host') acceptClient(socket, serverId, source)
     else if (channel === null) acceptHost(socket, serverId)
     else join(socket, serverId, channel)
   }

@@ -161,14 +161,12 @@ export async function listOwnContainers(engine: Engine, serverId: string): Promi
   return listed.split('\n').flatMap((name) => /^morvalen-(s-[a-z0-9]+)$/.exec(name)?.[1] ?? [])
 }
 
-const inspected = z.object({ Created: z.string(), Config: z.object({ Labels: z.record(z.string(), z.string()).nullish() }) })
+const inspected = z.tuple([z.string(), z.record(z.string(), z.string()).nullable()])
 
 /** What the user may still know of a space that this server has forgotten. */
 export async function describeContainer(engine: Engine, id: string): Promise<ForgottenSpace> {
-  const text = await engine.run(['container', 'inspect', '--format', '{{json .}}', containerOf(id)])
-  const {
-    Created: createdAt,
-    Config: { Labels },
-  } = inspected.parse(JSON.parse(text))
-  return { id, container: containerOf(id), name: Labels?.[nameLabel] ?? id, createdAt }
+  // Podman 4 takes "{{json .}}" for all containers that were asked for.
+  const format = '[{{json .Created}},{{json .Config.Labels}}]'
+  const [createdAt, labels] = inspected.parse(JSON.parse(await engine.run(['container', 'inspect', '--format', format, containerOf(id)])))
+  return { id, container: containerOf(id), name: labels?.[nameLabel] ?? id, createdAt }
 }

@@ -5,6 +5,7 @@ import { SpaceError } from './space-error'
 export const unknownSpace = () => new SpaceError('space_not_found', 'There is no such isolated space.')
 export const deletedSpace = () =>
   new SpaceError('space_not_found', 'The isolated space of this chat was deleted, so the chat can only be read.')
+export const spacesOff = () => new SpaceError('spaces_off', 'Isolated spaces are switched off.')
 export const stoppedSpace = () => new SpaceError('space_not_running', 'This isolated space is not running.')
 
 /** The variable that tells a program of this server that it runs in a space. */

@@ -27,6 +27,7 @@ import type { Room } from '../services'
 import { registerComputedSetting } from '../settings/settings-answer'
 import { SpaceChanges } from './changes/space-changes'
 import { readCustomProviders } from './providers/custom-providers'
+import { spacesOff } from './refusals'
 import { SpaceError } from './space-error'
 import type { SpaceKeeper } from './space-keeper'
 import { SpaceUpkeep } from './space-upkeep'
@@ -52,10 +53,11 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
   })
   http.put(`${path}/status`, async ({ req }) => {
     const { enabled } = await readBody(req.raw, z.object({ enabled: z.boolean() }))
-    const stillRunning = enabled ? [] : await keeper.stopAll()
     await book.changeSettings({ isEnabled: enabled })
     // Every window reads the settings anew.
     services.notices.publish('morvalen:settings-changed', { keys: ['isolatedSpacesEnabled'] })
+    // Only now, so that nothing starts behind those that are stopped.
+    const stillRunning = enabled ? [] : await keeper.stopAll()
     return answerJson({ enabled, stillRunning })
   })
   http.get(`${path}/owners`, () => {
@@ -71,7 +73,7 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
   http.use(`${path}/*`, refuseWhileOff)
   http.use(path, refuseWhileOff)
   async function refuseWhileOff(_context: Context, next: () => Promise<void>): Promise<void> {
-    if (!book.settings.isEnabled) throw new SpaceError('spaces_off', 'Isolated spaces are switched off.')
+    if (!book.settings.isEnabled) throw spacesOff()
     await next()
   }
 

@@ -21,17 +21,21 @@ export class SpaceDomains {
     })
   }
 
-  async open(id: string, domain: string): Promise<void> {
-    const { network, wanted } = this.book.require(id)
-    const isOpen = (host: string) => host === domain || host.endsWith(`.${domain}`)
-    await this.book.changeAndTell(id, {
-      network: { ...network, domains: [...new Set([...network.domains, domain])] },
-      wanted: wanted.filter((host) => !isOpen(host)),
+  open(id: string, domain: string): Promise<void> {
+    return this.#inTurn(id, async () => {
+      const { network, wanted } = this.book.require(id)
+      const isOpen = (host: string) => host === domain || host.endsWith(`.${domain}`)
+      await this.book.changeAndTell(id, {
+        network: { ...network, domains: [...new Set([...network.domains, domain])] },
+        wanted: wanted.filter((host) => !isOpen(host)),
+      })
     })
   }
 
-  async decline(id: string, domain: string): Promise<void> {
-    const { wanted, declined } = this.book.require(id)
-    await this.book.changeAndTell(id, { wanted: wanted.filter((host) => host !== domain), declined: [...new Set([...declined, domain])] })
+  decline(id: string, domain: string): Promise<void> {
+    return this.#inTurn(id, async () => {
+      const { wanted, declined } = this.book.require(id)
+      await this.book.changeAndTell(id, { wanted: wanted.filter((host) => host !== domain), declined: [...new Set([...declined, domain])] })
+    })
   }
 }

@@ -16,6 +16,7 @@ import { containerOf, readContainerState, removeContainer } from './containers'
 import { describeSpace, isStranded } from './describe-space'
 import { readMachine } from './engine/machine'
 import { type Place, Places } from './places/places'
+import { spacesOff } from './refusals'
 import { RunningSpaces } from './running-spaces'
 import { ForgottenSpaces } from './forgotten-spaces'
 import { SpaceActivity } from './space-activity'
@@ -41,6 +42,8 @@ export type IsolatedSpaces = {
   isEnabled: boolean
   /** Whether this folder was that of a space which has gone: its chats can only be read. */
   isDeleted(directory: string): boolean
+  /** Whether this folder is that of a space that stands still until its user starts it. */
+  isStopped(directory: string): boolean
   /** The folder of the project that a space was made for. Null: there is no such space. */
   projectOf(id: string): string | null
   /** Leads to a program that listens in a space. */
@@ -130,6 +133,11 @@ export class SpaceKeeper implements IsolatedSpaces {
     return this.book.deleted.some((space) => space.id === id)
   }
 
+  isStopped(directory: string): boolean {
+    const id = spaceIdOfDirectory(directory)
+    return id !== null && ['exited', 'missing'].includes(this.book.find(id)?.state ?? 'missing')
+  }
+
   list(): SpaceEntry[] {
     return this.book.spaces.map((space) => this.#describe(space))
   }
@@ -186,6 +194,8 @@ export class SpaceKeeper implements IsolatedSpaces {
     const { book, running } = this
     return this.inTurn(id, async () => {
       const space = book.require(id)
+      // They may have been switched off while this start waited for its turn.
+      if (!this.isEnabled) throw spacesOff()
       if (space.state === 'running') return
       if (space.state !== before || isStranded(space, book.settings))
         throw new SpaceError('space_not_running', 'This space cannot be started.')
@@ -241,8 +251,8 @@ export class SpaceKeeper implements IsolatedSpaces {
 
   async restart(id: string): Promise<void> {
     this.running.require(id)
-    await this.halt(id)
-    await this.start(id)
+    // Both at once, so that a stop from another window comes before or after them, and counts.
+    await Promise.all([this.halt(id), this.start(id)])
   }
 
   restartAgent(id: string): Promise<void> {
@@ -250,14 +260,16 @@ export class SpaceKeeper implements IsolatedSpaces {
   }
 
   /** The agent gets its keys as it starts, so it starts anew, unless it is at work. */
-  async giveKey(id: string, request: GrantRequest): Promise<SpaceRecord['grants'][number]> {
-    this.running.require(id)
-    if (await this.activity.isAtWork(id))
-      throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
-    const grant = this.#keys.give(id, request)
-    await this.book.changeAndTell(id, { grants: [...this.book.require(id).grants.filter((known) => known.id !== grant.id), grant] })
-    await this.restartAgent(id)
-    return grant
+  giveKey(id: string, request: GrantRequest): Promise<SpaceRecord['grants'][number]> {
+    return this.inTurn(id, async () => {
+      this.running.require(id)
+      if (await this.activity.isAtWork(id))
+        throw new SpaceError('space_busy', 'An agent is at work in this space. Give it the key when that is done.')
+      const grant = this.#keys.give(id, request)
+      await this.book.changeAndTell(id, { grants: [...this.book.require(id).grants.filter((known) => known.id !== grant.id), grant] })
+      await this.running.restartAgent(id)
+      return grant
+    })
   }
 
   /**
@@ -328,9 +340,10 @@ export class SpaceKeeper implements IsolatedSpaces {
     reason = 'Isolated spaces were switched off before this one was ready.',
   ): Promise<(SpaceFailure & { id: string; name: string })[]> {
     await this.#maker.callOffAll(reason)
-    const running = this.book.spaces.filter(({ state }) => state === 'running' || state === 'unreachable')
+    // One that stands still may be starting.
+    const stoppable = this.book.spaces.filter(({ state }) => ['running', 'unreachable', 'exited'].includes(state))
     const failures = await Promise.all(
-      running.map(async ({ id, name }) => {
+      stoppable.map(async ({ id, name }) => {
         return this.stop(id).then(
           () => [],
           (error: unknown) => [{ id, name, ...describeFailure(error, 'engine_failed') }],

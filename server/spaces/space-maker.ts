@@ -14,6 +14,7 @@ import { commitSpaceFiles } from './changes/read-space-state'
 import { containerOf, copyProject, createContainer, layOutFiles, removeContainer } from './containers'
 import { isStranded } from './describe-space'
 import type { Places } from './places/places'
+import { spacesOff } from './refusals'
 import type { RunningSpaces } from './running-spaces'
 import type { SpaceBook, SpaceRecord } from './space-book'
 import { describeFailure, failAs, SpaceError } from './space-error'
@@ -134,6 +135,8 @@ export class SpaceMaker {
       identity: { serverId },
     } = this.needs
     try {
+      // They may have been switched off since it was asked for.
+      if (!book.settings.isEnabled) throw spacesOff()
       const place = places.of(book.require(id).machine)
       const engine = await untilAborted(place.findEngine(), signal)
       await book.change(id, { engine: engine.program })

@@ -419,5 +419,28 @@ describe.skipIf(!hasPodman)(
       expect(await engine.run('ps', '--all', '--quiet')).toBe('')
       await far.close()
     })
+
+    test('what several windows ask for at the same moment counts once, or all of it', async () => {
+      await create()
+      const commands = ['echo x >> /tmp/runs']
+      const setups = await Promise.all([1, 2].map(() => ofSpace('POST', '/setup', { commands })))
+      expect(setups.map((answer) => answer?.code)).toEqual(expect.arrayContaining([undefined, 'space_busy']))
+      await expect.poll(() => ofSpace('GET', '/setup'), patience).toMatchObject({ setup: { state: 'done' } })
+      expect(await inSpace('cat /tmp/runs')).toBe('x\n')
+
+      const domains = ['a.example', 'b.example', 'c.example']
+      await Promise.all(domains.map((domain) => ofSpace('POST', '/domains', { domain })))
+      expect(await readEntry()).toMatchObject({ network: { domains: ['example.org', ...domains] } })
+
+      await Promise.all([ofSpace('POST', '/restart'), ofSpace('POST', '/stop')])
+      expect(await readEntry()).toMatchObject({ state: 'exited' })
+      const starting = ofSpace('POST', '/start')
+      await expect.poll(() => engine.run('ps', '--quiet'), patience).not.toBe('')
+      expect(await call('PUT', '/api/spaces/status', { enabled: false })).toEqual({ enabled: false, stillRunning: [] })
+      await starting
+      expect(await engine.run('ps', '--quiet')).toBe('')
+      await call('PUT', '/api/spaces/status', { enabled: true })
+      await ofSpace('DELETE', '')
+    })
   },
 )

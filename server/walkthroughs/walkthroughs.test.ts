@@ -19,6 +19,8 @@ let checkout: Checkout
 let answer: (prompt: string) => string | Promise<string>
 let prompts: string[]
 let askedModels: string[]
+/** Providers that only the project's configuration names. */
+let unknownProviders: string[]
 
 const usual = { force: false, joins: false }
 const all: WalkthroughSource = { kind: 'working-tree', scope: 'all' }
@@ -49,8 +51,11 @@ const openCode = {
   async request(path: string, init?: RequestInit) {
     if (path === '/api/provider') return Response.json({ data: [{ id: 'maker', activation: 'enabled' }] })
     if (path === '/api/integration') return Response.json({ data: [] })
-    if (path === '/api/model') return Response.json({ data: [model, { ...model, id: 'dear' }] })
-    const { prompt, model: asked } = JSON.parse(String(init?.body)) as { prompt: string; model: { id: string } }
+    if (path === '/api/model')
+      return Response.json({ data: [model, { ...model, id: 'dear' }, { ...model, providerID: 'other', id: 'last' }] })
+    const { prompt, model: asked } = JSON.parse(String(init?.body)) as { prompt: string; model: { providerID: string; id: string } }
+    if (unknownProviders.includes(asked.providerID))
+      return Response.json({ _tag: 'ProviderNotFoundError', message: 'Unknown' }, { status: 404 })
     prompts.push(prompt)
     askedModels.push(asked.id)
     const text = await Promise.race([
@@ -71,6 +76,7 @@ beforeEach(async () => {
   root = await realpath(await mkdtemp(join(tmpdir(), 'morvalen-tour-')))
   prompts = []
   askedModels = []
+  unknownProviders = []
   answer = (prompt) => writeTour(prompt)!
   await git('init', '--initial-branch=main')
   await write({ 'a.txt': 'one\ntwo\n', 'old name.txt': 'the same\nall\nthe\ntime\n', 'src/lock.json': '1\n' })
@@ -225,6 +231,16 @@ test('a model that was chosen for one change writes only that tour', async () =>
   await tours.generate(checkout, { source: staged, ...usual, model: 'maker/dear' })
   await tours.generate(checkout, { source: all, ...usual })
   expect(askedModels).toEqual(['dear', 'small'])
+})
+
+test('where only the project knows a provider, a model of another one writes the tour', async () => {
+  const tours = await open()
+  await write({ 'a.txt': 'one\n2\n' })
+  unknownProviders = ['maker', 'other']
+  await expect(tours.generate(checkout, { source: all, ...usual })).rejects.toMatchObject({ fields: { code: 'no-model' } })
+  unknownProviders = ['maker']
+  const { walkthrough } = await tours.generate(checkout, { source: all, ...usual, model: 'maker/dear' })
+  expect([walkthrough?.chapters.length, askedModels]).toEqual([1, ['last']])
 })
 
 test('a model that names parts that do not exist is asked once more', async () => {

@@ -9,7 +9,7 @@ import type {
   WalkthroughSource,
   WalkthroughStage,
 } from '../../src/contract/walkthroughs'
-import { chooseModel, generateWith, listCallableModels } from '../config/models/small-model'
+import { askFirstReachable, chooseModel, generateWith, listCallableModels } from '../config/models/small-model'
 import type { Checkout } from '../git/checkout'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
@@ -21,7 +21,7 @@ import { chooseTellableHunks } from './withheld-files'
 /** By `keyOf`, the newest last. */
 export type StoredWalkthroughs = Record<string, Walkthrough>
 
-type Material = { hunks: WalkthroughHunk[]; tellable: WalkthroughHunk[]; model: ModelInfo | undefined }
+type Material = { hunks: WalkthroughHunk[]; tellable: WalkthroughHunk[] }
 type Generation = { stage: WalkthroughStage; stop: AbortController; ended: Promise<void> }
 
 const mostStored = 100
@@ -47,7 +47,10 @@ export class Walkthroughs {
   async read(checkout: Checkout, source: WalkthroughSource, model?: string): Promise<WalkthroughResult> {
     const key = keyOf(checkout, source)
     const hunks = await readHunks(checkout, source, this.readPull)
-    const failure = await this.#prepare(checkout, hunks, model).then(findObstacle, describeFailure)
+    const failure = await this.#prepare(checkout, hunks).then(
+      ({ models, ...material }) => findObstacle(material, this.#chooseModel(models, model)),
+      describeFailure,
+    )
     return {
       walkthrough: this.#find(key) ?? null,
       hunks,
@@ -85,12 +88,12 @@ export class Walkthroughs {
     return this.#running.delete(key)
   }
 
-  async #prepare(checkout: Checkout, hunks: WalkthroughHunk[], model?: string): Promise<Material> {
+  async #prepare(checkout: Checkout, hunks: WalkthroughHunk[]): Promise<Material & { models: ModelInfo[] }> {
     const [tellable, models] = await Promise.all([
       chooseTellableHunks(checkout, hunks),
       listCallableModels(this.services.openCode, checkout.root),
     ])
-    return { hunks, tellable, model: this.#chooseModel(models, model) }
+    return { hunks, tellable, models }
   }
 
   #chooseModel(models: readonly ModelInfo[], chosen?: string): ModelInfo | undefined {
@@ -106,22 +109,47 @@ export class Walkthroughs {
     { source, force, model: chosen, language }: GenerateWalkthroughRequest,
     generation: Generation,
   ): Promise<void> {
-    const { signal } = generation.stop
     const hunks = await readHunks(checkout, source, this.readPull)
     const known = this.#find(key)
     if (known && !force && isUpToDate(known, hunks)) return
-    const material = await this.#prepare(checkout, hunks, chosen)
-    const obstacle = findObstacle(material)
+    const { models, ...material } = await this.#prepare(checkout, hunks)
+    const walkthrough = await askFirstReachable(
+      models,
+      (left) => this.#chooseModel(left, chosen),
+      (model) => this.#ask(model, checkout, material, language, generation),
+    )
+    if (!walkthrough) throw toHttpFailure(findObstacle(material, undefined) ?? noModel)
+    const saved = this.stored.change(({ [key]: _former, ...others }) => {
+      return { ...Object.fromEntries(Object.entries(others).slice(1 - mostStored)), [key]: walkthrough }
+    })
+    await saved.then(
+      () => this.#unsaved.delete(key),
+      (error: unknown) => {
+        this.#unsaved.set(key, walkthrough)
+        this.services.log.warn('walkthroughs', 'A walkthrough could not be saved', error)
+      },
+    )
+  }
+
+  async #ask(
+    model: ModelInfo,
+    checkout: Checkout,
+    material: Material,
+    language: string | undefined,
+    generation: Generation,
+  ): Promise<Walkthrough> {
+    const obstacle = findObstacle(material, model)
     if (obstacle) throw toHttpFailure(obstacle)
-    const { tellable, model } = material
+    const { signal } = generation.stop
+    const { tellable } = material
     signal.throwIfAborted()
     generation.stage = 'asking'
     const question = writeQuestion(tellable, language)
     const ask = async (): Promise<Reply> => {
       const limits = AbortSignal.any([signal, AbortSignal.timeout(longestGeneration)])
       return readReply(
-        await generateWith(this.services.openCode, model!, question, checkout.root, limits).catch((error: unknown) => {
-          throw isTooLong(error) ? toHttpFailure(tooSmall(model!, lengthOf(question))) : error
+        await generateWith(this.services.openCode, model, question, checkout.root, limits).catch((error: unknown) => {
+          throw isTooLong(error) ? toHttpFailure(tooSmall(model, lengthOf(question))) : error
         }),
         tellable,
       )
@@ -134,18 +162,8 @@ export class Walkthroughs {
     }
     signal.throwIfAborted()
     generation.stage = 'assembling'
-    if (reply.kind !== 'walkthrough') throw toHttpFailure(describeReply(reply, model!))
-    const { walkthrough } = reply
-    const saved = this.stored.change(({ [key]: _former, ...others }) => {
-      return { ...Object.fromEntries(Object.entries(others).slice(1 - mostStored)), [key]: walkthrough }
-    })
-    await saved.then(
-      () => this.#unsaved.delete(key),
-      (error: unknown) => {
-        this.#unsaved.set(key, walkthrough)
-        this.services.log.warn('walkthroughs', 'A walkthrough could not be saved', error)
-      },
-    )
+    if (reply.kind !== 'walkthrough') throw toHttpFailure(describeReply(reply, model))
+    return reply.walkthrough
   }
 
   #find(key: string): Walkthrough | undefined {
@@ -164,10 +182,12 @@ function isUpToDate({ chapters }: Walkthrough, hunks: readonly WalkthroughHunk[]
 
 // ---- why there is none
 
-function findObstacle({ hunks, tellable, model }: Material): WalkthroughFailure | null {
+const noModel: WalkthroughFailure = { error: 'There is no model for small tasks.', code: 'no-model' }
+
+function findObstacle({ hunks, tellable }: Material, model: ModelInfo | undefined): WalkthroughFailure | null {
   if (hunks.length === 0) return { error: 'Nothing has changed.', code: 'empty-diff' }
   if (tellable.length === 0) return { error: 'Only generated or secret files have changed.', code: 'only-generated' }
-  if (!model) return { error: 'There is no model for small tasks.', code: 'no-model' }
+  if (!model) return noModel
   const length = lengthOf(writeQuestion(tellable))
   const room = lettersFor(model)
   return room > 0 && length > room ? tooSmall(model, length) : null

@@ -19,11 +19,14 @@ export const relayCloseCodes = {
 
 // ---- between the relay and a server, on the server's own socket
 
-/** The relay asks for a proof that the server holds the key its `serverId` is made of, and then names each client. */
+/**
+ * The relay asks for a proof that the server holds the key its `serverId` is made of, and then names each client. `source`: the same for
+ * all clients of one place; older relays don't tell it.
+ */
 export const relayNotice = z.discriminatedUnion('t', [
   z.object({ t: z.literal('challenge'), nonce: z.string() }),
   z.object({ t: z.literal('registered') }),
-  z.object({ t: z.literal('client'), channel: z.string() }),
+  z.object({ t: z.literal('client'), channel: z.string(), source: z.string().optional() }),
 ])
 export type RelayNotice = z.output<typeof relayNotice>
 

@@ -36,6 +36,7 @@ export const serverTexts = {
   'server.task.sessionDeleted': 'Its session was deleted.',
   'server.task.sessionArchived': 'Its session was archived.',
   'server.task.agentFailed': 'The agent could not finish.',
+  'server.task.unconfirmed': 'OpenCode did not confirm its command. See whether the agent works at it before you run the task again.',
   'server.task.stopped': 'It was stopped.',
   'server.task.opencodeEnded': 'OpenCode ended before the agent was done.',
   'server.task.goalPaused': 'Its goal was paused.',

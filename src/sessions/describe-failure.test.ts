@@ -11,6 +11,10 @@ test.each([
   [new OpenCodeApiError('session.fork', 'There is no such message', { status: 404 }), 'There is no such message'],
   [new ServerCallError('fatal: example.org: Connection timed out', 500), 'fatal: example.org: Connection timed out'],
   [
+    new OpenCodeApiError('session.prompt', 'Said in English.', { status: 409, answer: { code: 'queue-full', count: 3 } }),
+    '3 messages wait for this session already.',
+  ],
+  [
     new ServerCallError('The branch "a" is checked out in /b.', 409, 'branch_in_use', { branch: 'a', folder: '/b' }),
     'The branch “a” is checked out in /b.',
   ],

@@ -24,7 +24,7 @@ export function describeMissingSession(error: unknown): string | undefined {
 }
 
 /** What the server refuses every day has a code, and a text in `i18n/en/failure.ts`. The rest it says in its own words. */
-function describeRefusal({ code, answer, message }: ServerCallError): string | undefined {
+function describeRefusal({ code, answer, message }: Pick<ServerCallError, 'code' | 'answer' | 'message'>): string | undefined {
   const { details } = isRecord(answer) ? answer : {}
   return (code && translateFailure(code, { ...(answer as object), ...(details as object) })) || message || undefined
 }
@@ -38,6 +38,9 @@ export function describeFailure(error: unknown): string | undefined {
   if (missing) return missing
   const own = ownFailures.find(([code]) => hasErrorCode(error, code))
   if (own) return translateNow(own[1])
+  if (error instanceof OpenCodeApiError && isRecord(error.answer) && typeof error.answer.code === 'string') {
+    return describeRefusal({ code: error.answer.code, answer: error.answer, message: error.detail })
+  }
   const isUnanswered = isTransientNetworkError(error) || (error instanceof Error && isTransientNetworkError(error.cause))
   if (isUnanswered) return translateNow('common.failure.noAnswer')
   return (error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')) || undefined

@@ -26,6 +26,8 @@ const faults: string[] = []
 let isDeaf = false
 /** All sessions are in an isolated space that has lost the key of their provider. */
 let isKeyLost = false
+/** Only the project's configuration names the provider of all sessions. */
+let isProviderOfProject = false
 const told: unknown[][] = []
 
 async function openServer(): Promise<void> {
@@ -41,7 +43,9 @@ async function openServer(): Promise<void> {
       const { data } = (await (await request(path, init)).json()) as { data: object }
       return Response.json({ data: { ...data, location: { directory: '/spaces/s-abcdefghijkl' } } })
     }
-    if (path !== generatePath) return request(path, init)
+    const isOfSession = /^\/api\/session\/ses[^/]*\/generate$/.test(path)
+    if (path !== generatePath && !isOfSession) return request(path, init)
+    if (isProviderOfProject !== isOfSession) return Response.json({ _tag: 'ProviderNotFoundError', message: 'Unknown' }, { status: 404 })
     const { prompt } = JSON.parse(String(init?.body)) as { prompt: string }
     if (!prompt.includes('The goal:')) return request(path, init)
     judged.push(prompt)
@@ -156,6 +160,16 @@ test('a goal in an isolated space goes to no other provider while its own lacks 
   isKeyLost = false
   await say(other, 'Hello')
   await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2 }))
+})
+
+test('a goal is judged by the model of its session where only the project knows the provider', async () => {
+  isProviderOfProject = true
+  onTestFinished(() => void (isProviderOfProject = false))
+  const id = await newSession()
+  verdicts = ['continue', 'done']
+  await begin(id)
+  await say(id, 'Bake bread')
+  await eventually(() => expect(goalOf(id)).toMatchObject({ status: 'complete', turnsUsed: 2, evaluationModelID: 'instant' }))
 })
 
 test('turns count from the moment a goal is taken up again', async () => {

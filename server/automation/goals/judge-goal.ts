@@ -1,8 +1,9 @@
-import type { ModelInfo, SessionInfo, SessionMessageInfo } from '@opencode/client'
+import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import { z } from 'zod'
 import { readSetting } from '../../../src/contract/settings'
 import { readJsonReply } from '../../../src/lib/read-json-reply'
-import { chooseModel, generateWith, listCallableModels } from '../../config/models/small-model'
+import { askFirstReachable, chooseModel, generateWith, listCallableModels } from '../../config/models/small-model'
+import { askOpenCode, sessionPath } from '../../opencode/ask-opencode'
 import type { ServicesWith } from '../../services'
 
 const longestJudgement = 120_000
@@ -40,32 +41,42 @@ export async function judgeGoal(
   messages: readonly SessionMessageInfo[],
 ): Promise<Verdict> {
   const prompt = `The goal:\n${objective}\n\nThe end of the conversation:\n${describeWork(messages)}`
-  const judge = await findJudge(services, session)
-  const answer = answerSchema.safeParse(readJsonReply(await judge.write(prompt)))
-  if (!answer.success) throw new Error(`The model ${judge.modelID} does not answer in the form it is asked for.`)
+  const { text, providerID, modelID } = await askJudge(services, session, prompt)
+  const answer = answerSchema.safeParse(readJsonReply(text))
+  if (!answer.success) throw new Error(`The model ${modelID} does not answer in the form it is asked for.`)
   const { note, missing, verdict } = answer.data
-  return { verdict, note: note.slice(0, 500), missing: missing.slice(0, 2_000), providerID: judge.providerID, modelID: judge.modelID }
+  return { verdict, note: note.slice(0, 500), missing: missing.slice(0, 2_000), providerID, modelID }
 }
 
-type Judge = { providerID: string; modelID: string; write(prompt: string): Promise<string> }
+type Reply = { providerID: string; modelID: string; text: string }
 
-async function findJudge(services: ServicesWith<'routing'>, { model, location: { directory } }: SessionInfo): Promise<Judge> {
+async function askJudge(services: ServicesWith<'routing'>, session: SessionInfo, prompt: string): Promise<Reply> {
+  const { id, model, location } = session
   const { openCode, settings } = services
   const signal = AbortSignal.timeout(longestJudgement)
   if (readSetting(settings.read(), 'sessionGoalChecker') === 'classifier') {
     const way = await services.routing.classifier.findWay()
-    const write = (prompt: string) => way!.write({ system, prompt, answer: answerSchema }, signal)
-    if (way) return { providerID: way.source, modelID: way.model, write }
+    const question = { system, prompt, answer: answerSchema }
+    if (way) return { providerID: way.source, modelID: way.model, text: await way.write(question, signal) }
   }
   // The conversation goes to no provider that does not have it already.
   const choice = { preferredProviderID: model?.providerID, preferredModelID: model?.id, restrictToPreferredProvider: Boolean(model) }
-  const small: ModelInfo | undefined = chooseModel(await listCallableModels(openCode, directory), choice, settings)
-  if (!small) throw new NoJudge('There is no model that could judge the goal.')
-  return {
-    providerID: small.providerID,
-    modelID: small.id,
-    write: (prompt) => generateWith(openCode, small, { system, prompt }, directory, signal),
-  }
+  const models = await listCallableModels(openCode, location.directory)
+  if (!chooseModel(models, choice, settings)) throw new NoJudge('There is no model that could judge the goal.')
+  const reply = await askFirstReachable<Reply>(
+    models,
+    (left) => chooseModel(left, choice, settings),
+    async (small) => {
+      const text = await generateWith(openCode, small, { system, prompt }, location.directory, signal)
+      return { providerID: small.providerID, modelID: small.id, text }
+    },
+  )
+  if (reply) return reply
+  // Only the project's configuration names the provider, and only its sessions know that.
+  const body = { prompt: `${system}\n\n${prompt}` }
+  const question = { method: 'POST', body, signal }
+  const { data } = await askOpenCode<{ data: { text: string } }>(openCode, `${sessionPath(id)}/generate`, question)
+  return { providerID: model?.providerID ?? '', modelID: model?.id ?? '', text: data.text }
 }
 
 function describeWork(messages: readonly SessionMessageInfo[]): string {

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { QueueSnapshot } from '../../../src/contract/message-queue'
 import { projectIdForPath } from '../../../src/contract/projects'
 import type { LoopText, ScheduledTask, TaskDraft, TaskRun } from '../../../src/contract/scheduled-tasks'
 import { pause } from '../../../src/lib/pause'
@@ -77,6 +78,7 @@ async function save(task: Partial<Omit<TaskDraft, 'execution'>> & { name: string
   })
   return { ...saved, id: saved.status === 200 ? (await named(task.name)).id : '' }
 }
+const queues = async () => (await fetch(`${server.address}/api/message-queue`)).json() as Promise<QueueSnapshot>
 const run = (id: string) => call<TaskRun>('POST', `/${id}/run`)
 
 /** Sets the clock, and has it looked at. */
@@ -274,7 +276,7 @@ test('a run that the end of OpenCode has cut off begins once more', async () => 
     const port = Number(new URL(agent.url).port)
     await agent.close()
     tellOfEnd()
-    await eventually(() => expect(server.services.queues.queueOf(sessionId).items).toEqual([]))
+    await eventually(async () => expect((await queues()).sessions).toMatchObject([{ sessionId, waitsFor: 'unconfirmed' }]))
     agent = await startAgent({ port, dataDirectory: join(root, 'agent'), secret: null, workingDirectory: directory })
   }
   await eventually(async () =>
@@ -337,6 +339,54 @@ test("a run into the user's own chat waits for its turn, has its rights only whi
   expect((await call('POST', '/targets/eligible', { candidates: [{ sessionId: sessionID, directory }] })).body).toEqual({ eligible: [] })
 })
 
+test('a task that is deleted in the moment in which it begins leaves nothing behind', async () => {
+  const { id } = await save({
+    name: 'Brief',
+    execution: { prompt: '/show stream seconds=20', modelID: 'steady', permissionAutoAccept: true },
+  })
+  const [begun] = await Promise.all([run(id), call('DELETE', `/${id}`)])
+  expect(begun.body.code).toBe('gone')
+  expect([(await client.session.list({ limit: 50 })).data, await client.session.active()]).toEqual([[], {}])
+})
+
+test('a run that still waits for its turn ends when its session is archived', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
+  await client.session.command({ sessionID, name: 'show', text: 'form' })
+  await eventually(async () => (await client.session.form.list({ sessionID }))[0]!.id)
+  const { id } = await save({ name: 'Shelved', targetSessionId: sessionID })
+  await run(id)
+  await server.services.sessions.archive([sessionID], Date.now())
+  await save({ name: 'Look at the runs', enabled: false })
+  await eventually(async () => expect(await statusOf('Shelved')).toBe('cancelled'))
+  await eventually(() => expect(server.services.queues.queueOf(sessionID).items).toEqual([]))
+})
+
+test('a run that was cut off with its isolated space is no success, and ends once that is stopped', async () => {
+  const { openCode, spaces } = server.services
+  const { id } = await save({ name: 'Far', execution: { prompt: '/show stream seconds=30', modelID: 'steady' } })
+  const { sessionId } = (await run(id)).body
+  await eventually(async () => expect((await client.message.list({ sessionID: sessionId })).data[0]).toMatchObject({ type: 'assistant' }))
+  // What is kept of a space tells how it was when it stopped.
+  const { data } = await client.message.list({ sessionID: sessionId })
+  const { request, state } = openCode
+  let isStopped = false
+  const spies = [
+    vi.spyOn(openCode, 'state').mockImplementation((folder) => ({ ...state.call(openCode, folder), ready: folder === undefined })),
+    vi.spyOn(spaces, 'isStopped').mockImplementation(() => isStopped),
+    vi.spyOn(openCode, 'request').mockImplementation((path, init) => {
+      if (path === '/api/session/active') return Promise.resolve(Response.json({ data: {} }))
+      return path.startsWith(`/api/session/${sessionId}/message`) ? Promise.resolve(Response.json({ data })) : request(path, init)
+    }),
+  ]
+  onTestFinished(() => spies.forEach((spy) => spy.mockRestore()))
+  await save({ name: 'Look at the runs', enabled: false })
+  await pause(3_000)
+  expect(await statusOf('Far')).toBe('running')
+  isStopped = true
+  await save({ name: 'Look again', enabled: false })
+  await eventually(async () => expect(await statusOf('Far')).toBe('cancelled'))
+})
+
 test('the rights of a task end with it, also while it is at work', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   await server.services.permissionModes.change('', sessionID, 'safety')
@@ -362,17 +412,20 @@ test('a run with a goal lasts until that is reached', async () => {
   expect(server.services.sessions.metadata(sessionId)).toMatchObject({ morvalen: { kind: 'scheduled', goal } })
 })
 
-test('a command that fails by itself ends the run of its task', async () => {
+test.each([
+  ['fails by itself', { _tag: 'CommandExecutionError', command: 'show', message: 'No lamps' }, 500, 'No lamps'],
+  ['never arrives', {}, 504, expect.stringContaining('did not confirm')],
+])('a command that %s ends the run of its task', async (_what, answer, status, lastError) => {
   const { openCode } = server.services
   const { request } = openCode
   const failing = vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
     if (init?.method !== 'POST' || !path.endsWith('/command')) return request(path, init)
-    return Response.json({ _tag: 'CommandExecutionError', command: 'show', message: 'No lamps' }, { status: 500 })
+    return Response.json(answer, { status })
   })
   onTestFinished(() => failing.mockRestore())
   const { id } = await save({ name: 'Fails', execution: { prompt: '/show stream' } })
   await run(id)
-  await eventually(async () => expect((await named('Fails')).state).toMatchObject({ lastStatus: 'error', lastError: 'No lamps' }))
+  await eventually(async () => expect((await named('Fails')).state).toMatchObject({ lastStatus: 'error', lastError }))
 })
 
 test('a run that waits for its user keeps the next one back, and says so once', async () => {

@@ -10,9 +10,10 @@ import { goalInstruction } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
 import { readSetting } from '../../../src/contract/settings'
 import { createSessionId } from '../../../src/lib/message-id'
+import { pause } from '../../../src/lib/pause'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { HttpFailure } from '../../http/failure'
-import { isSessionGone, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
+import { isSessionGone, readIfKnown, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import { scopeOf } from '../../permissions/mode-book'
 import { findProject } from '../../projects/known-projects'
 import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
@@ -32,6 +33,10 @@ type Outcome = Pick<TaskState, 'lastStatus' | 'lastError' | 'lastErrorText'>
 
 /** A prompt that OpenCode has taken, and that nobody has answered after this time, is done with. */
 const longestSilence = 60_000
+/** In milliseconds. A run may be over a moment before OpenCode has written down how it ended. */
+const settlingTime = 2_000
+
+const archived: Outcome = { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) }
 
 /** Begins the runs of scheduled tasks and follows them to their end, also over restarts of this server. */
 export class TaskRuns {
@@ -102,9 +107,15 @@ export class TaskRuns {
         state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt },
       }
     })
-    if (!held) throw new HttpFailure(404, 'This task is gone.', { code: 'gone' })
+    const gone = new HttpFailure(404, 'This task is gone.', { code: 'gone' })
+    if (!held) throw gone
     try {
       await this.#sendPrompt(task, run)
+      // Deleted in this moment, its prompt and its rights would stay.
+      if (!this.store.find(task.projectId, task.id)) {
+        await this.callOff({ ...held, run })
+        throw gone
+      }
     } catch (error) {
       if (!isTarget) await this.services.openCode.request(sessionPath(run.sessionId), { method: 'DELETE' }).catch(() => {})
       await this.#end(task, run, { lastStatus: 'failed', ...wordError((error as Error).message) })
@@ -139,8 +150,7 @@ export class TaskRuns {
   /** Rejects when the run can't begin there. A task whose target is gone for good is switched off. */
   async #requireTarget(task: StoredTask, { targetSessionId, execution }: StoredRun['work']): Promise<SessionInfo> {
     const { openCode, sessions } = this.services
-    const isGone = await isSessionGone(openCode, targetSessionId)
-    const session = isGone ? null : await readOpenCodeData<SessionInfo>(openCode, sessionPath(targetSessionId), null)
+    const session = await readIfKnown<SessionInfo>(openCode, sessionPath(targetSessionId))
     if (!session || sessions.isArchived(session)) {
       await this.store.change(task, (held) => ({ ...held, enabled: false }))
       throw new HttpFailure(409, serverTexts['server.task.targetGone'], { code: 'task-session-gone' })
@@ -251,14 +261,14 @@ export class TaskRuns {
   }
 
   async #look(task: StoredTask, run: StoredRun): Promise<void> {
-    const { openCode, sessions, activity } = this.services
+    const { openCode, sessions, activity, spaces } = this.services
     if (!run.deliveredAt) return this.#lookIntoQueue(task, run)
     if (await isSessionGone(openCode, run.sessionId))
       return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionDeleted' }) })
     // The answer is looked for first: found after a look at a session that was about to begin, it would seem to be over.
     const hasAnswered = await this.#hasAnswered(run)
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
-    const endArchived = () => this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) })
+    const endArchived = () => this.#end(task, run, archived)
     if (sessions.archivedAt(run.sessionId) !== null) return endArchived()
     if (!hasAnswered) return
     const goal = goalOf(sessions.metadata(run.sessionId))
@@ -267,8 +277,17 @@ export class TaskRuns {
       if (goal.status !== 'active') await this.#end(task, run, outcomeOfGoal(goal))
       return
     }
+    const isCutOff = await this.#isCutOff(run)
+    // The user may have gone on with it meanwhile.
+    if (isCutOff && (await activity.stateOf(run.sessionId)) !== 'resting') return
     const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
-    const { outcome } = session
+    const outcome = isCutOff ? 'interrupted' : session.outcome
+    // It was cut off with its isolated space, which may only be starting anew.
+    if (outcome === 'interrupted' && !openCode.state(run.directory).ready) {
+      if (spaces.isStopped(run.directory))
+        await this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.stopped' }) })
+      return
+    }
     const newest = outcome === 'failed' ? await this.#readNewest(run) : []
     const error = newest.find((message) => message.type === 'assistant')?.error?.message
     if (outcome === 'failed') await this.#end(task, run, { lastStatus: 'error', ...wordError(error ?? { key: 'server.task.agentFailed' }) })
@@ -276,6 +295,17 @@ export class TaskRuns {
     else if (outcome === 'interrupted' && sessions.isArchived(session)) await endArchived()
     else if (outcome === 'interrupted') await this.#endInterrupted(task, run)
     else await this.#end(task, run, { lastStatus: 'success' })
+  }
+
+  /** Of a session at rest. Behind what was brought to its end stands how it ended, unless OpenCode itself has ended. */
+  async #isCutOff(run: StoredRun): Promise<boolean> {
+    const hasNoEnd = async () => {
+      const newest = await this.#readNewest(run)
+      return newest.find(({ type }) => type === 'assistant' || type === 'idle')?.type === 'assistant'
+    }
+    if (!(await hasNoEnd())) return false
+    await pause(settlingTime)
+    return hasNoEnd()
   }
 
   /** What nobody has stopped was cut off, as by a crash: it begins once more. */
@@ -296,6 +326,11 @@ export class TaskRuns {
 
   /** The server may have been stopped before it could send the prompt, or before it could note that it has. */
   async #lookIntoQueue(task: StoredTask, run: StoredRun): Promise<void> {
+    if (this.services.sessions.archivedAt(run.sessionId) !== null) {
+      // Nothing leaves its queue any more.
+      await this.#end(task, run, archived)
+      return this.callOff({ ...task, run })
+    }
     const isInQueue = () => this.services.queues.queueOf(run.sessionId).items.some(({ scheduledTask }) => isOf(task, scheduledTask))
     const mayBeOnItsWay = this.#begun.has(run.id) && Date.now() - run.startedAt < longestSilence
     if (isInQueue() || mayBeOnItsWay) return

@@ -46,18 +46,33 @@ export async function generateWithSmallModel(
   directory: string | null,
   stopped: AbortSignal,
 ): Promise<{ text: string }> {
-  let models = await listCallableModels(openCode, directory)
   const signal = AbortSignal.any([stopped, AbortSignal.timeout(longestGeneration)])
-  for (;;) {
-    const model = chooseModel(models, request, settings)
-    if (!model) throw new HttpFailure(404, noSmallModel, { code: 'small-model-unavailable' })
-    try {
-      return { text: await generateWith(openCode, model, request, directory, signal) }
-    } catch (error) {
-      if (!(error instanceof HttpFailure) || error.status !== 404) throw error
-      // OpenCode generates without the project's configuration, and nothing else may name this provider.
-      models = models.filter(({ providerID }) => providerID !== model.providerID)
-    }
+  const text = await askFirstReachable(
+    await listCallableModels(openCode, directory),
+    (models) => chooseModel(models, request, settings),
+    (model) => generateWith(openCode, model, request, directory, signal),
+  )
+  if (text === null) throw new HttpFailure(404, noSmallModel, { code: 'small-model-unavailable' })
+  return { text }
+}
+
+/**
+ * Asks the model that `choose` takes. OpenCode generates without the project's configuration, and nothing else may name the model's
+ * provider: then one of another provider is asked. Null when there is none.
+ */
+export async function askFirstReachable<Answer>(
+  models: readonly ModelInfo[],
+  choose: (models: readonly ModelInfo[]) => ModelInfo | undefined,
+  ask: (model: ModelInfo) => Promise<Answer>,
+): Promise<Answer | null> {
+  const model = choose(models)
+  if (!model) return null
+  try {
+    return await ask(model)
+  } catch (error) {
+    if (!(error instanceof HttpFailure) || error.status !== 404) throw error
+    const others = models.filter(({ providerID }) => providerID !== model.providerID)
+    return askFirstReachable(others, choose, ask)
   }
 }
 

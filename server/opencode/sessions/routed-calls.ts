@@ -3,9 +3,9 @@ import { z } from 'zod'
 import { isAutoModel } from '../../../src/contract/auto-model'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
-import { assertProviderAnswers, readIfKnown } from '../../queue/send-item'
+import { assertProviderAnswers } from '../../queue/send-item'
 import type { Routes, Services } from '../../services'
-import { sessionPath } from '../ask-opencode'
+import { readIfKnown, sessionPath } from '../ask-opencode'
 import type { Proxy } from '../proxy'
 
 const modelSwitch = z.looseObject({ model: z.looseObject({ providerID: z.string(), id: z.string() }) })

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isUnconfirmed, NotSentError, OpenCodeApiError } from '../../runtime/opencode/errors'
+import { describeFailure } from '../../sessions/describe-failure'
 import { lockNote } from '../../sessions/page-notes'
 import { keepQueueHeld } from '../../sessions/queue/message-queue'
 import { queueTarget } from '../../sessions/queue/message-queue-store'
@@ -95,7 +96,7 @@ async function carryOn(run: AutoReviewRun): Promise<void> {
       if (!isUnconfirmed(cause)) failures += 1
       if (isRefusal(cause) || failures === mostFailures) {
         console.error('[review-flow] auto-review loop failed', error)
-        return updateRun(now, { status: 'error', error: cause instanceof OpenCodeApiError ? cause.detail : String(cause) })
+        return updateRun(now, { status: 'error', error: describeFailure(cause) })
       }
     }
     await new Promise<void>((resolve) => {

@@ -77,5 +77,5 @@ async function readRefusal(response: Response): Promise<RefusedRequestError> {
   const texts = [fields.message, fields.error, data.message].filter((text) => typeof text === 'string')
   const tag = [fields._tag, fields.name].find((name) => typeof name === 'string')
   const ref = typeof fields.ref === 'string' ? fields.ref : undefined
-  return new RefusedRequestError(texts.find(Boolean) ?? tag ?? `status ${response.status}`, response.status, tag, ref)
+  return new RefusedRequestError(texts.find(Boolean) ?? tag ?? `status ${response.status}`, response.status, tag, ref, body)
 }

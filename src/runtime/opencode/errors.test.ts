@@ -30,8 +30,8 @@ test.each([
   ],
   [
     'a refusal of the server itself',
-    refuse(401, { error: 'Sign in first.' }),
-    { status: 401, tag: undefined, detail: 'Sign in first.' },
+    refuse(401, { error: 'Sign in first.', code: 'signed-out' }),
+    { status: 401, tag: undefined, detail: 'Sign in first.', answer: { code: 'signed-out' } },
     false,
   ],
   ['a call that is unknown there', refuse(404, '<html>'), { status: 404, tag: undefined, detail: 'status 404' }, false],

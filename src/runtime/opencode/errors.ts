@@ -7,6 +7,8 @@ type ErrorFacts = {
   /** OpenCode's name for the kind of error. A 404 without one means that this OpenCode does not know the call. */
   tag?: string
   ref?: string
+  /** All that was sent with the refusal. */
+  answer?: unknown
   cause?: unknown
 }
 
@@ -15,17 +17,19 @@ export class OpenCodeApiError extends Error {
   readonly status?: number
   readonly tag?: string
   readonly ref?: string
+  readonly answer?: unknown
 
   constructor(
     readonly operation: string,
     readonly detail: string,
-    { status, tag, ref, cause }: ErrorFacts = {},
+    { status, tag, ref, answer, cause }: ErrorFacts = {},
   ) {
     super(`OpenCode operation ${operation} failed: ${detail}`, { cause })
     this.name = 'OpenCodeApiError'
     this.status = status
     this.tag = tag
     this.ref = ref
+    this.answer = answer
   }
 }
 
@@ -36,6 +40,7 @@ export class RefusedRequestError extends Error {
     readonly status: number,
     readonly tag?: string,
     readonly ref?: string,
+    readonly answer?: unknown,
   ) {
     super(message)
     this.name = 'RefusedRequestError'
@@ -90,8 +95,8 @@ export function toOpenCodeApiError(operation: string, failure: unknown): OpenCod
   if (failure instanceof OpenCodeApiError) return failure
   const refusal = [failure, causeOf(failure)].find((error) => error instanceof RefusedRequestError)
   if (refusal) {
-    const { message, status, tag, ref } = refusal
-    return new OpenCodeApiError(operation, message, { status, tag, ref, cause: failure })
+    const { message, status, tag, ref, answer } = refusal
+    return new OpenCodeApiError(operation, message, { status, tag, ref, answer, cause: failure })
   }
   if (failure instanceof ClientError) return convertClientError(operation, failure)
   if (isRecord(failure) && typeof failure._tag === 'string') {

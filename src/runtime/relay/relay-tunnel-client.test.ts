@@ -342,6 +342,24 @@ test('strangers take no places from devices that are known', async () => {
   for (const stranger of strangers) stranger.close()
 })
 
+test('however fast somebody opens connections, a device elsewhere gets in and has time to say who it is', async () => {
+  const address = `${server.relay.relayUrl}?v=1&role=client&serverId=${server.relay.serverId}`
+  const strangers: WireSocket[] = []
+  const flood = setInterval(() => strangers.push(openTestSocket(address, { from: 'spoofed, 203.0.113.7' })), 5)
+  try {
+    await vi.waitFor(() => expect(strangers.length).toBeGreaterThan(100), 5_000)
+    const states: string[] = []
+    const device = connect({ createWireSocket: (url) => openTestSocket(url, { from: '198.51.100.4' }) })
+    device.subscribeStatus(({ state }) => states.push(state))
+    await vi.waitFor(() => expect(strangers.length).toBeGreaterThan(300), 5_000)
+    expect((await device.fetch('/missing')).status).toBe(404)
+    expect(states).toEqual(['connected'])
+  } finally {
+    clearInterval(flood)
+    for (const stranger of strangers) stranger.close()
+  }
+})
+
 test('a way that is no longer taken closes after its last request', async () => {
   const client = connect()
   const answer = await client.fetch('/large')

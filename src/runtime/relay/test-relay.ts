@@ -50,9 +50,9 @@ export async function startRelayedServer(app: Hono) {
 /** What a relay does with a message instead of handing it on: answers what comes out at the other end. */
 export type Meddling = (message: Bytes, number: number) => Bytes[]
 
-/** The browser's socket to the relay. `up`: on the way to the server, `down`: from it. Texts pass. */
-export function openTestSocket(url: string, { up, down }: { up?: Meddling; down?: Meddling } = {}): WireSocket {
-  const socket = new WebSocket(url)
+/** The browser's socket to the relay. `up`: on the way to the server, `down`: from it. Texts pass. `from`: the address that a proxy tells. */
+export function openTestSocket(url: string, { up, down, from }: { up?: Meddling; down?: Meddling; from?: string } = {}): WireSocket {
+  const socket = new WebSocket(url, { headers: from ? { 'x-forwarded-for': from } : {} })
   socket.binaryType = 'arraybuffer'
   let [sent, received] = [0, 0]
   const wire: WireSocket = {
