@@ -44,7 +44,7 @@ test('a merge with conflicts is aborted, begun again over other changes, and fin
   const { project } = workspace
   await openGit(page, workspace)
   const merge = async () => {
-    await openFromMenu(page, /Merge or rebase/)
+    await openFromMenu(page, /Update this branch/)
     await page.getByRole('button', { name: /Choose a branch/ }).click()
     await page.getByRole('option', { name: 'river' }).click()
     await expect(page.getByPlaceholder('Search branches')).toHaveCount(0)

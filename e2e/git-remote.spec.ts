@@ -95,7 +95,7 @@ test('a fork gets the news of its original, and its branches go where git was to
   await page.getByRole('button', { name: 'More for remotes' }).click()
   await page.getByRole('menuitem', { name: 'Fetch from upstream' }).click()
   await page.getByRole('button', { name: 'upstream/main ↓1' }).click()
-  await page.getByRole('dialog', { name: 'Merge or rebase' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
+  await page.getByRole('dialog', { name: 'Update this branch' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
   const merged = await git(theirs, 'rev-parse', 'main')
   await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(merged)
   // Nothing behind an open dialog can be found by its role.

@@ -82,18 +82,27 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await expect.poll(() => gitStatus(project)).toBe('')
 })
 
-test('while nothing is staged a commit takes everything, and says how much that is', async ({ page, workspace }) => {
+test('while nothing is staged a commit takes everything, says how much that is, and shows in other windows', async ({
+  page,
+  context,
+  workspace,
+}) => {
   const { project } = workspace
   await git(project, 'config', 'user.name', 'Mira')
   await git(project, 'config', 'user.email', 'mira@example.org')
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(project, name), 'new\n')
   await openGit(page, workspace)
+  const other = await context.newPage()
+  await openWindow(other)
+  const panels = other.getByRole('navigation', { name: 'Panels' })
+  await expect(panels.getByRole('button', { name: 'Git' })).toContainText('2')
   await message(page).fill('All of it')
   await expect(page.getByRole('button', { name: 'Commit all 2 files' })).toBeEnabled()
   await writeFile(join(project, 'c.txt'), 'new\n')
   await page.getByRole('button', { name: 'Commit all 3 files' }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   expect(await gitStatus(project)).toBe('')
+  await expect(panels.getByRole('button', { name: 'Git' })).toHaveText('Git')
 })
 
 test('an answer of an earlier moment never shows, and quick clicks end in the true state', async ({ page, workspace }) => {

@@ -10,6 +10,7 @@ import { diagnosticsRoom, failedCallsRoom } from './diagnostics/routes'
 import { extensionFilesRoom, extensionsRoom } from './extensions/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
+import { repositoryNewsRoom } from './git/tell-changes'
 import type { RoomTable } from './http/app'
 import { pushRoom } from './notifications/push-routes'
 import { linearCallbackRoom, linearRoom } from './linear/routes'
@@ -60,6 +61,7 @@ export const rooms: RoomTable = {
     realtimeProxyRoom,
     tunnelRoom,
     settingsRoom,
+    repositoryNewsRoom,
     spaceFilesRoom,
     filesRoom,
     sessionsRoom,

@@ -238,6 +238,12 @@ test('a branch that was never pushed has no upstream to rely on, and begins at t
   expect([git('log', '-1', '--format=%s', 'next'), git('config', 'branch.next.merge')]).toEqual(['Newer', 'refs/heads/next'])
   expect(await read<GitStatus>('status', path)).toMatchObject({ tracking: null, isClean: true })
 
+  git('config', 'push.autoSetupRemote', 'true')
+  const later = (await create({ ...request, branchName: 'later', upstreamBranch: 'later' })).body.path
+  expect(room.git(later, 'status')).not.toContain('gone')
+  room.git(later, 'push')
+  expect(git('config', 'branch.later.merge')).toBe('refs/heads/later')
+
   rmSync(remote, { recursive: true })
   expect((await create(request)).body).toMatchObject({ branch: 'next-2', sourceFetchFailed: true })
 })
@@ -306,6 +312,8 @@ test('a worktree in which something changed since the user was asked stays; a se
   }
   expect(await answer(await readState())).toBe(200)
   expect(existsSync(path)).toBe(false)
+  // A window that has not heard of it yet goes on asking.
+  expect(await read('network-operations', path)).toEqual({ operation: null })
 })
 
 test('a worktree that is made elsewhere is announced', async () => {

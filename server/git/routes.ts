@@ -226,8 +226,12 @@ function enterNetworkCalls(http: Hono, services: Services, { checkoutOf, ownChec
     )
   })
   http.get(path, async (context) => {
-    const checkout = await findCheckout(await findInWorkspace(services.workspace, readPath(requestDirectory(context.req.raw))))
-    // Chats ask about folders of any kind.
+    const place = await findInWorkspace(services.workspace, readPath(requestDirectory(context.req.raw)))
+    // Chats ask about folders of any kind, and about a worktree until they hear that it was removed.
+    const checkout = await findCheckout(place).catch((error: unknown) => {
+      if (error instanceof HttpFailure && error.fields.code === 'folder-gone') return null
+      throw error
+    })
     if (!checkout) return answerJson({ operation: null })
     return answerJson({ operation: (await opening).currentTransfer(checkout) })
   })

@@ -45,6 +45,8 @@ export type AppEvents = {
   'morvalen:file-damaged': DamagedFile
   /** The repositories and worktrees concerned. */
   'morvalen:worktree-changed': { directories: string[]; at: number }
+  /** A window has changed something in this folder by git. `by` is what it calls itself there, as it knows that already. */
+  'morvalen:repository-changed': { directory: string; by: string }
   /** In this folder one was started, has ended or was closed. */
   'morvalen:terminals-changed': { cwd: string; closedId?: string }
   /** An issue or a pull request was changed at its host from here. */

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import { remoteDisplayUrl, type GitRemote } from '../../../src/contract/git-network'
 import { HttpFailure } from '../../http/failure'
+import { findCommit } from '../repository'
 import { runChange } from '../run/change-checkout'
-import { askGit } from '../run/run-git'
+import { askGit, tryAskGit } from '../run/run-git'
 
 /** With the addresses that git really uses. One remote may be pushed to several places. */
 export async function readRemotes(root: string): Promise<GitRemote[]> {
@@ -35,6 +36,18 @@ export async function listRemoteNames(root: string): Promise<string[]> {
 export async function followRemote(root: string, branch: string, upstream: { remote: string; branch: string }): Promise<void> {
   await runChange(root, ['config', `branch.${branch}.remote`, upstream.remote])
   await runChange(root, ['config', `branch.${branch}.merge`, `refs/heads/${upstream.branch}`])
+}
+
+/**
+ * The same for a new branch, which the remote may not have yet. Until it has, git says that what the branch follows is gone. That is
+ * spared to those whose `git push` follows what it pushes; for all others it would not know where to push.
+ */
+export async function followWhenPushed(root: string, branch: string, upstream: { remote: string; branch: string }): Promise<void> {
+  const { output } = await tryAskGit(root, ['config', '--type=bool', '--get', 'push.autoSetupRemote'])
+  const findsPlace = output.trim() === 'true' && upstream.branch === branch
+  if (findsPlace && !(await findCommit(root, `refs/remotes/${upstream.remote}/${branch}`)))
+    await runChange(root, ['config', `branch.${branch}.remote`, upstream.remote])
+  else await followRemote(root, branch, upstream)
 }
 
 /** Whoever works in the repository, an agent too, can lead a remote elsewhere. Nothing goes to an address that nobody has seen. */

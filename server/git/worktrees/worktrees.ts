@@ -17,7 +17,7 @@ import { noteCreatedFrom } from '../branches/created-from'
 import type { Checkout } from '../checkout'
 import { abortPicksFrom, picksFolder } from '../history/integrate'
 import type { Credentials } from '../network/remote-credentials'
-import { followRemote } from '../network/remotes'
+import { followRemote, followWhenPushed } from '../network/remotes'
 import { remember } from '../remember'
 import { changeRepository, findCommit, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
 import { describeMessages, runGit, tryGit } from '../run/run-git'
@@ -171,7 +171,8 @@ export class Worktrees implements WorktreeKeeper {
       throw error
     }
     await this.book.change(path, { startCommit: (await findCommit(path, 'HEAD')) ?? undefined, ownBranch: start && branch })
-    if (upstream) await followRemote(root, branch, upstream)
+    // The branch of a pull request is there already.
+    if (upstream) await (request.pull ? followRemote : followWhenPushed)(root, branch, upstream)
     if (createdFrom) await noteCreatedFrom(root, branch, createdFrom)
     return { main, path, source }
   }

@@ -111,6 +111,7 @@ test('lists hold the sessions of all, also of a space that has stopped', async (
   expect(await (await joined.request('/api/session/b')).json()).toMatchObject({ data: { id: 'b' } })
   joined.removeSpace('s-1')
   expect((await list()).data).toHaveLength(1)
+  expect(await (await joined.request('/api/session?directory=/spaces/s-1')).json()).toMatchObject({ data: [] })
 })
 
 test('a space gets no session that OpenCode on this machine has told of', async () => {

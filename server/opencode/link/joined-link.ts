@@ -209,9 +209,11 @@ export class JoinedLink implements OpenCodeLink {
   }
 
   async #askSpace(id: string, path: string, init: Init): Promise<Response> {
-    const { link, sessions } = this.#requireSpace(id)
     const { pathname, searchParams } = readAddress(path)
     const method = init.method ?? 'GET'
+    // Its chats have gone with it, and windows that still list them learn that so.
+    if (!this.#spaces.has(id) && method === 'GET' && pathname === '/api/session') return Response.json({ data: [], cursor: {} })
+    const { link, sessions } = this.#requireSpace(id)
     if (!link) {
       const listed = method === 'GET' && /^\/api\/session\/[^/]+$/.test(pathname) && sessions.get(sessionOf(pathname) ?? '')
       if (listed) return Response.json({ data: listed })

@@ -1,4 +1,5 @@
 import type { ConfigWriteAnswer } from '../../contract/config'
+import { isDecided } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { followEvent } from '../../sync/events/event-followers'
@@ -112,7 +113,7 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
       )
       return !isPartial && !(options.distrustsEmpty && entries.length === 0)
     },
-    fail: (error) => console.error(options.loadFailure, error),
+    fail: (error) => isDecided(error) || console.error(options.loadFailure, error),
     showLoading: (isLoading) => change({ isLoading }),
     forget: options.forget,
     attempts: options.attempts,

@@ -1,6 +1,6 @@
 import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isDecided } from '../../runtime/opencode/errors'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useConfigStore } from '../config-store'
@@ -71,11 +71,6 @@ export async function shareLoad<Result>(
 const mostAttempts = 3
 const attemptPause = 200
 
-/** The server has decided so, as for an isolated space that doesn't run or a folder that is gone, and would again. */
-const isRefusal = (error: unknown) => {
-  return error instanceof OpenCodeApiError && (error.status === 409 || error.tag === 'LocationNotFoundError')
-}
-
 /** Tries up to three times and fails with the last error. Stops, answering nothing, when the result is not wanted any more. */
 export async function loadWithRetries<Result>(
   { trace }: CatalogueRequest,
@@ -89,7 +84,7 @@ export async function loadWithRetries<Result>(
     } catch (error) {
       if (!isCurrent()) return undefined
       trace('attemptError', { attempt, error: String(error) })
-      if (isRefusal(error)) throw error
+      if (isDecided(error)) throw error
       await pause(attemptPause * attempt)
       if (!isCurrent()) return undefined
       if (attempt === mostAttempts) throw error

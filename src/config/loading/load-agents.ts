@@ -1,4 +1,5 @@
 import { opencodeClient } from '../../runtime/opencode/client'
+import { isDecided } from '../../runtime/opencode/errors'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { updateSettings } from '../../runtime/settings/settings-record'
 import { traceStartupStep } from '../../runtime/startup-trace'
@@ -81,7 +82,7 @@ async function load(request: CatalogueRequest, isCurrent: () => boolean): Promis
     trace('end', { durationMs: Math.round(performance.now() - start), agents: agents.length })
     return true
   } catch (error) {
-    console.error('[ConfigStore] Failed to load agents:', error)
+    if (!isDecided(error)) console.error('[ConfigStore] Failed to load agents:', error)
     lastErrors.set(directoryKey, error instanceof Error ? error.message : String(error))
     await checkProjectConfig(directoryKey)
     trace('error', { error: String(error) })

@@ -1,5 +1,6 @@
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { ProviderCatalog } from '../../runtime/opencode/configuration'
+import { isDecided } from '../../runtime/opencode/errors'
 import { traceStartupStep } from '../../runtime/startup-trace'
 import { inheritVariant, readDefaultModel, readFallbackPreferences } from '../choices/apply-defaults'
 import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../config-store'
@@ -62,7 +63,7 @@ async function load(request: CatalogueRequest, fresh = false): Promise<void> {
       models: countModels(providers),
     })
   } catch (error) {
-    console.error('[ConfigStore] Failed to load providers:', error)
+    if (!isDecided(error)) console.error('[ConfigStore] Failed to load providers:', error)
     trace('error', { error: String(error) })
     selectDefaultModelAfterFailure(directoryKey)
     if (source !== retrySource) scheduleRetry(request)

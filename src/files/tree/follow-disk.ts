@@ -62,6 +62,8 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
     if (!isPathWithin(directory, scope.root) && !isPathWithin(scope.root, directory)) return
     // A changed .gitignore hides and shows entries of folders that are as they were.
     if (paths?.some((path) => path.endsWith('.gitignore'))) for (const path of getPaths()) void listFolder(scope, path, { isChanged: true })
+    // What could not be read may be there by now, as when an isolated space has started.
+    for (const path of getPaths()) if (getFolders(scope).get(path)?.error !== undefined) void listFolder(scope, path)
     lookNow()
   })
   document.addEventListener('visibilitychange', lookNow, { signal })

@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 import { gitSuccessSchema } from '../../contract/git'
 import type { GitAuthor } from '../../contract/git-changes'
+import { randomId } from '../../lib/random-id'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -21,13 +22,16 @@ export function onGitMutation(listener: (directory: string) => void): () => void
   return () => void listeners.delete(listener)
 }
 
+/** The server tells all windows of a change. This one reads again by itself what it has changed. */
+export const changingWindow = randomId()
+
 /**
  * Every call that changes a repository goes through here: `path` lies below /api/git. The store then reads the state again by
  * itself, also after a failure, which may have changed a part. What git refuses for want of a name goes on once it has one.
  */
 export async function changeRepository<Schema extends z.ZodType>(path: string, schema: Schema, change: Change): Promise<z.output<Schema>> {
   const runtime = captureRuntime()
-  const call = () => callServer(`/api/git/${path}`, schema, { method: 'POST', ...change })
+  const call = () => callServer(`/api/git/${path}`, schema, { method: 'POST', query: { changedBy: changingWindow }, ...change })
   try {
     return await call().catch(async (error: unknown) => {
       const isNameless = error instanceof ServerCallError && error.code === 'no-identity'

@@ -1,9 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { dispatchAppEvent } from '../../sync/events/app-event-stream'
+import { changingWindow } from '../api/change-repository'
 import { createGitCommit } from '../api/changes-api'
-import { fetchBranches } from './git-state'
+import { fetchBranches, watchStatus } from './git-state'
 import { useGitStore } from './git-store'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
 
 test('branches that are being read while a commit ends are read once more', async () => {
   const answers: (() => void)[] = []
@@ -22,4 +27,21 @@ test('branches that are being read while a commit ends are read once more', asyn
   await vi.waitFor(() => expect(answers).toHaveLength(2))
   answers[1]!()
   await vi.waitFor(() => expect(useGitStore.getState().directories.get('/project')?.branches?.all).toEqual(['main']))
+})
+
+test.each([
+  ['another window has changed the folder on screen', 'other', '/shown', true],
+  ['another window has changed a folder in it', 'other', '/shown/library', true],
+  ['another window has changed another project', 'other', '/hidden', false],
+  ['this window, which reads it anyway, has changed it', changingWindow, '/shown', false],
+])('whether git is asked when %s', async (_name, by, directory, isAsked) => {
+  vi.useFakeTimers()
+  const ask = vi.fn(() => new Promise(() => {}))
+  vi.stubGlobal('fetch', ask)
+  for (const known of ['/shown', '/hidden']) useGitStore.getState().changeDirectory(known, { isGitRepo: true })
+  const forget = watchStatus('/shown', { showsLines: false })
+  dispatchAppEvent({ type: 'morvalen:repository-changed', properties: { directory, by } })
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(ask.mock.calls.length > 0).toBe(isAsked)
+  forget()
 })

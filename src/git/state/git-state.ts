@@ -6,10 +6,11 @@ import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { explainFailure } from '../../sessions/describe-failure'
-import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import { onGitRefreshHint, requestGitRefresh } from '../../sync/events/git-refresh'
 import { untilPainted } from '../../ui/after-paint'
 import { getGitBranches } from '../api/branches-api'
-import { onGitMutation } from '../api/change-repository'
+import { changingWindow, onGitMutation } from '../api/change-repository'
 import { getChangedLines } from '../api/changes-api'
 import { getGitStatus } from '../api/repository-api'
 import { moveFiles, type MoveDirection } from '../changes/moved-files'
@@ -228,11 +229,17 @@ export async function untilRefreshed(path: string): Promise<void> {
   await Promise.race([refreshes.get(normalizePath(path)), pause(longestWait)])
 }
 
+const isConcerned = (directory: string, changed: string) => isPathWithin(changed, directory) || isPathWithin(directory, changed)
+
 onGitRefreshHint(({ directory: changed }) => {
-  for (const directory of useGitStore.getState().directories.keys()) {
-    if (!isPathWithin(changed, directory) && !isPathWithin(directory, changed)) continue
-    void readWatched(directory)
-  }
+  for (const directory of useGitStore.getState().directories.keys()) if (isConcerned(directory, changed)) void readWatched(directory)
+})
+
+// Another window has changed something, perhaps on another device. Nothing is read where nobody shows it.
+subscribeAppEvents((event) => {
+  if (event.type !== 'repository-changed' || event.by === changingWindow) return
+  const isShown = [...watchers].some(([directory, { length }]) => length > 0 && isConcerned(directory, event.directory))
+  if (isShown) requestGitRefresh({ directory: event.directory })
 })
 
 registerRuntimeReset('caches', () => {

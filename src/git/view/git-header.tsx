@@ -23,6 +23,7 @@ import { RepositoryIdentityMenu } from '../identities/repository-identity-menu'
 import { useCanIntegrate } from '../merging/can-integrate'
 import { useTransfersStore } from '../network/transfers-store'
 import { useGitStore } from '../state/git-store'
+import { currentBranchOf } from '../state/read-branch'
 import { SyncControl } from '../sync/sync-control'
 import { UpstreamChip } from '../sync/upstream-chip'
 import { findRepositoryWebLink } from './repository-web-link'
@@ -42,6 +43,7 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
   const { t } = useI18n()
   const canIntegrate = useCanIntegrate(directory)
   const isMobile = useUIStore((state) => state.isMobile)
+  const branch = useGitStore((state) => currentBranchOf(state.directories.get(normalizePath(directory))))
   return (
     <PanelToolbar canWrap={isMobile} className="@container">
       <span className="flex min-w-0 flex-1 @max-[17rem]:basis-full">
@@ -72,7 +74,7 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
           <AmendItem directory={directory} />
           <DropdownMenuItem onClick={() => onOpen('update')}>
             <Icon name="git-merge" />
-            {t('gitView.branch.updateTitle')}…
+            <ItemText title={t('gitView.branch.updateTitle')} hint={branch && t('gitView.branch.updateHint', { branch })} />
           </DropdownMenuItem>
           <DropdownMenuItem onClick={() => onOpen('stashes')}>
             <Icon name="archive-stack" />
@@ -81,7 +83,7 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
           {canIntegrate && (
             <DropdownMenuItem onClick={() => onOpen('integrate')}>
               <Icon name="git-commit" />
-              {t('gitView.integrate.title')}…
+              <ItemText title={t('gitView.integrate.title')} hint={branch && t('gitView.integrate.hint', { branch })} />
             </DropdownMenuItem>
           )}
           <WebPageItem directory={directory} />
@@ -91,6 +93,15 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
     </PanelToolbar>
   )
 })
+
+/** Which branch changes, and which doesn't. */
+function ItemText({ title, hint }: { title: string; hint: string | null }) {
+  return (
+    <span className="max-w-72 wrap-anywhere">
+      {title}…{hint && <span className="block text-meta text-muted-foreground">{hint}</span>}
+    </span>
+  )
+}
 
 function AmendItem({ directory }: { directory: string }) {
   const { t } = useI18n()

@@ -116,7 +116,8 @@ export const gitHistory = {
   'gitView.branch.renameSave': 'Rename',
   'gitView.branch.renameCancel': 'Cancel',
 
-  'gitView.branch.updateTitle': 'Merge or rebase',
+  'gitView.branch.updateTitle': 'Update this branch',
+  'gitView.branch.updateHint': 'Merge or rebase. Only {branch} changes.',
   'gitView.branch.updateDescription': 'Bring {branch} up to date with another branch.',
   'gitView.branch.operation': 'How',
   'gitView.branch.mergeDescription': 'Takes the other branch in, with a commit that joins both.',
@@ -188,6 +189,7 @@ export const gitHistory = {
   'gitView.dirtySwitch.actionFailed': 'Nothing was switched',
 
   'gitView.integrate.title': 'Add commits to another branch',
+  'gitView.integrate.hint': '{branch} stays as it is.',
   'gitView.integrate.description': 'The other branch gets what only {branch} has. {branch} stays as it is.',
   'gitView.integrate.target': 'Add to',
   'gitView.integrate.moveNone': 'Add commits',

@@ -109,7 +109,7 @@ export const gitNetwork = {
   'gitView.transfer.advice.REWRITTEN':
     'Bringing these commits back in would publish them twice. Replace them on the server, or merge them if you want them back.',
   'gitView.transfer.advice.BUILT_UPON':
-    'Merging would publish your earlier commits twice, and replacing them on the server would lose the newer ones of others. Put yours on top instead: “Merge or rebase…” in the menu of this panel, with “Rebase”.',
+    'Merging would publish your earlier commits twice, and replacing them on the server would lose the newer ones of others. Put yours on top instead: “Update this branch…” in the menu of this panel, with “Rebase”.',
   'gitView.transfer.advice.partRefused':
     'A submodule, or the server of the large files, wants another sign-in. Choose one beside its name.',
   'gitView.transfer.advice.BRANCH_GONE': 'It may have been merged and deleted. Publish the branch if you still need it there.',

@@ -76,6 +76,11 @@ export function isTransientNetworkError(failure: unknown): boolean {
   return isNetworkFailure(failure) || failure instanceof TypeError || failure.name === 'AbortError' || failure.name === 'TimeoutError'
 }
 
+/** The server has decided so, as for an isolated space that doesn't run or a folder that is gone, and would again. */
+export function isDecided(failure: unknown): boolean {
+  return failure instanceof OpenCodeApiError && (failure.status === 409 || failure.tag === 'LocationNotFoundError')
+}
+
 /**
  * Whether a request may have been carried out although it failed. An error within OpenCode, or on the way to it, says nothing
  * about that: only a refusal does, and a command that failed by itself.

@@ -18,7 +18,9 @@ import { sessionStrips } from '../../shell/chat/session-strips'
 import { spaceGroupParts } from '../../shell/space-group-parts'
 import { useUIStore } from '../../shell/ui-store'
 import { catchUpWithSessions } from '../../sessions/lists/session-catch-up'
+import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
+import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace, refuseWhileOff } from './check-space-sending'
@@ -40,6 +42,7 @@ export function SpaceFollower() {
       spaceGroupParts.enter('spaces', () => import('../page/space-group').then((module) => module.spaceGroup)),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
       followStream((change) => change.type === 'connected' && void readSpaces()),
+      useSpacesStore.subscribe(readStartedSpaces),
       followSpaces(({ type, properties }) => {
         void refreshSpaces()
         const { spaceId } = properties
@@ -71,6 +74,18 @@ async function readSpaces(): Promise<void> {
   awaitSpaceAgain()
   const { refreshSpaceModes } = usePermissionStore.getState()
   await Promise.all([...(useSpacesStore.getState().journey?.keys() ?? [])].map((id) => refreshSpaceModes(id)))
+}
+
+/** What was asked before a space ran had no answer. */
+function readStartedSpaces(now: ReturnType<typeof useSpacesStore.getState>, before: typeof now): void {
+  if (!now.journey || !before.journey || now.journey === before.journey) return
+  for (const [id, { state }] of now.journey) {
+    const former = before.journey.get(id)?.state
+    if (state !== 'running' || former === 'running') continue
+    if (former === 'preparing') readCatalogue(id)
+    getChildStoreRegistry()?.retryFailedBootstraps()
+    requestGitRefresh({ directory: spaceDirectory(id) })
+  }
 }
 
 /** Configuration of the space, and agents and models if the window works in it: before it ran, nobody could name them. */

@@ -55,6 +55,8 @@ const readers = {
     z
       .object({ directories: z.array(z.string()), at: timeOrNow })
       .transform(({ directories, at }) => ({ type: 'worktree-changed' as const, directories, changedAt: at })),
+  'morvalen:repository-changed': () =>
+    z.object({ directory: text, by: text }).transform((change) => ({ type: 'repository-changed' as const, ...change })),
   'morvalen:terminals-changed': () =>
     z.object({ cwd: text, closedId: optionalText }).transform((change) => ({ type: 'terminals-changed' as const, ...change })),
   'morvalen:source-control.activity': () =>
