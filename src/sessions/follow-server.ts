@@ -7,6 +7,7 @@ import { registerRuntimeReset } from '../runtime/switch-reset'
 import { syncSettings } from '../shell/preferences/settings-sync'
 import { subscribeAppEvents } from '../sync/events/app-event-stream'
 import { followStream } from '../sync/events/event-followers'
+import { onReturnToWindow } from '../ui/after-paint'
 import { subscribeChatDirectories } from './directories/chat-directories'
 import { stayWithCurrentSession } from './current-session'
 import { loadFoldersFromServer, reloadFoldersFromServer } from './folders/load-folders'
@@ -30,7 +31,7 @@ if (typeof window !== 'undefined') {
   window.addEventListener('morvalen:settings-sync-failed', () => useProjectsStore.setState({ serverSnapshotFailed: true }))
 
   // A window that slept may have missed a notice.
-  window.addEventListener('focus', () => void refreshProjects())
+  onReturnToWindow(() => void refreshProjects())
   onStoredProjectsChanged(() => adoptIfKnown(readStoredProjects()))
 }
 

@@ -4,6 +4,7 @@ import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ChangedFile, ChangedLines, ConflictSide, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
+import { compareNames } from '../../../src/lib/compare-names'
 import { lstatOfMany } from '../../files/entry-state'
 import { isDraft } from '../../files/replace-file'
 import { readRegularFile } from '../../storage/regular-file'
@@ -12,51 +13,76 @@ import { askGit } from '../run/run-git'
 
 export async function readStatus(checkout: Checkout): Promise<GitStatus> {
   const args = ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']
-  const output = await askGit(checkout.root, args, { checkout })
+  const [output, stamps] = await Promise.all([askGit(checkout.root, args, { checkout }), stampAgain(checkout.root)])
   const status = parseStatus(output)
   for (const file of status.files) {
     if (file.index === 'U' && file.nested && !existsSync(join(checkout.root, file.path, '.git'))) file.isEmpty = true
   }
   const [unfinished, linesVersion] = await Promise.all([
     describeUnfinishedWork(checkout.ownData),
-    stampLines(checkout.root, output, status.files),
+    stampLines(checkout.root, output, status.files, stamps),
   ])
   return { ...status, ...unfinished, linesVersion }
 }
 
+/** By path. Null: the file is gone. */
+type Stamps = Map<string, string | null>
+
+/** By the top of the checkout, the files that its last stamps are of. */
+const lastStamped = new Map<string, readonly string[]>()
+const mostStamped = 50
+
+/**
+ * Looks at the same files as last time while git compares them: the server has nothing else to do. Lines are counted later than
+ * both, and a file that is written meanwhile has another stamp at the next look.
+ */
+async function stampAgain(root: string): Promise<Stamps> {
+  const stamps: Stamps = new Map()
+  // Git begins first.
+  await nextTurn()
+  await stampFiles(root, lastStamped.get(root) ?? [], stamps)
+  return stamps
+}
+
 /** Git names the content of what is staged, but not that of the files. */
-async function stampLines(root: string, output: string, files: readonly ChangedFile[]): Promise<string> {
+async function stampLines(root: string, output: string, files: readonly ChangedFile[], stamps: Stamps): Promise<string> {
   const counted = [
     ...files.filter(({ index, working_dir }) => index !== '?' && working_dir !== ' '),
     ...files.filter(({ index }) => index === '?').slice(0, mostNewFiles),
   ]
-  const stamps = await stampFiles(counted.map(({ path }) => join(root, path)))
+  const paths = counted.map(({ path }) => path)
+  await stampFiles(root, paths, stamps)
+  if (lastStamped.size >= mostStamped) lastStamped.clear()
+  lastStamped.set(root, paths)
   // What stands above the files is about branches and stashes.
-  return createHash('sha256')
-    .update(`${output.replace(/^(# [^\0]*\0)+/, '')}\n${stamps.join()}`)
-    .digest('base64url')
-    .slice(0, 16)
+  const changes = output.replace(/^(# [^\0]*\0)+/, '')
+  // One after the other: to join such long texts takes longer than all the rest.
+  const hash = createHash('sha256')
+    .update(changes)
+    .update(paths.map((path) => stamps.get(path)).join())
+  return hash.digest('base64url').slice(0, 16)
 }
 
 /** In milliseconds. To look at thousands of files in one go would hold up everybody else. */
 const longestLook = 5
 
-async function stampFiles(paths: readonly string[]): Promise<(string | null)[]> {
-  const stamps: (string | null)[] = []
+/** Adds those that are missing. */
+async function stampFiles(root: string, paths: readonly string[], stamps: Stamps): Promise<void> {
+  const missing = paths.filter((path) => !stamps.has(path))
   let [began, looked] = [performance.now(), 0]
-  while (stamps.length < paths.length) {
-    stamps.push(stampFile(paths[stamps.length]!))
+  for (const [index, path] of missing.entries()) {
+    stamps.set(path, stampFile(join(root, path)))
     looked += 1
     if (performance.now() - began < longestLook) continue
     // To wait for each file takes four times as long. Only a slow disk, such as one in the network, is worth that.
     if (looked < 100) {
-      const rest = paths.slice(stamps.length).map((path) => lstatOfMany(path).then(describeStats, () => null))
-      return [...stamps, ...(await Promise.all(rest))]
+      const look = async (other: string) => stamps.set(other, await lstatOfMany(join(root, other)).then(describeStats, () => null))
+      await Promise.all(missing.slice(index + 1).map(look))
+      return
     }
     await nextTurn()
     ;[began, looked] = [performance.now(), 0]
   }
-  return stamps
 }
 
 function stampFile(path: string): string | null {
@@ -154,8 +180,8 @@ function parseStatus(output: string): GitStatus {
       if (kind !== '?' || !isDraft(file.path)) status.files.push(file)
     }
   }
-  // Git lists the new files behind all others.
-  status.files.sort((one, other) => (one.path < other.path ? -1 : 1))
+  // As all views list them: where that is done already, sorting takes them no time. Git has the new files behind all others.
+  status.files.sort((one, other) => compareNames(one.path, other.path))
   return { ...status, isClean: status.files.length === 0 }
 }
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { dispatchAppEvent } from '../../sync/events/app-event-stream'
 import { changingWindow } from '../api/change-repository'
 import { createGitCommit } from '../api/changes-api'
-import { fetchBranches, watchStatus } from './git-state'
+import { fetchBranches, fetchStatus, watchStatus } from './git-state'
 import { useGitStore } from './git-store'
 
 afterEach(() => {
@@ -44,4 +44,20 @@ test.each([
   await vi.advanceTimersByTimeAsync(1_000)
   expect(ask.mock.calls.length > 0).toBe(isAsked)
   forget()
+})
+
+test('files that have not changed stay the same objects, whatever comes and goes around them', async () => {
+  const shown = () => useGitStore.getState().directories.get('/files')!.status!.files
+  const read = async (changes: Record<string, string>) => {
+    const files = Object.entries(changes).map(([path, working_dir]) => ({ path, index: ' ', working_dir }))
+    const status = { current: 'main', commit: 'one', tracking: null, ahead: 0, behind: 0, isClean: false, files }
+    vi.stubGlobal('fetch', async () => Response.json(status))
+    await fetchStatus('/files')
+    expect(shown()).toEqual(files)
+    return new Map(shown().map((file) => [file.path, file]))
+  }
+  useGitStore.getState().changeDirectory('/files', { isGitRepo: true })
+  const before = await read({ gone: 'M', 'part-2': 'M', 'part-3': 'M', 'part-10': 'M', 'part-11': 'M' })
+  const after = await read({ 'part-1': 'M', 'part-2': 'M', 'part-3': 'D', 'part-4': 'M', 'part-10': 'M', 'part-11': 'M' })
+  expect([...after.keys()].filter((path) => after.get(path) === before.get(path))).toEqual(['part-2', 'part-10', 'part-11'])
 })

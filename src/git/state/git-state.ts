@@ -1,5 +1,6 @@
 import type { ChangedFile, GitStatus } from '../../contract/git'
 import { hasSameItems } from '../../lib/collections'
+import { compareNames } from '../../lib/compare-names'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
@@ -53,14 +54,15 @@ function storeStatus(directory: string, { pick, beganAt }: Reading, answer: GitD
   useGitStore.getState().changeDirectory(directory, { ...news, ...shownStatus(directory) })
 }
 
-/** Rows of files that didn't change are not drawn again. */
+/** Rows of files that didn't change are not drawn again. Both lists are in the same order. */
 function keepFiles(known: ChangedFile[], next: ChangedFile[]): ChangedFile[] {
-  let byPath: Map<string, ChangedFile> | null = null
-  const kept = next.map((file, index) => {
-    // Most are where they were.
-    const inPlace = known[index]
-    const former = inPlace?.path === file.path ? inPlace : (byPath ??= new Map(known.map((one) => [one.path, one]))).get(file.path)
-    return former && isSameFile(former, file) ? former : file
+  let at = 0
+  const kept = next.map((file) => {
+    while (known[at] && known[at]!.path !== file.path && compareNames(known[at]!.path, file.path) < 0) at += 1
+    const former = known[at]
+    if (former?.path !== file.path) return file
+    at += 1
+    return isSameFile(former, file) ? former : file
   })
   return hasSameItems(known, kept) ? known : kept
 }

@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { normalizePath } from '../../lib/paths'
+import { onReturnToWindow } from '../../ui/after-paint'
 import { useGitStore, type GitDirectoryState } from './git-store'
 import { currentBranchOf, refreshGitState } from './read-branch'
 
@@ -9,8 +10,7 @@ export function useDirectoryBranch(path: string | null | undefined): string | nu
   useEffect(() => {
     const read = () => void refreshGitState(directory)
     read()
-    window.addEventListener('focus', read)
-    return () => window.removeEventListener('focus', read)
+    return onReturnToWindow(read)
   }, [directory])
   return useGitStore((state) => currentBranchOf(state.directories.get(directory)))
 }
