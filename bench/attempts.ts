@@ -44,8 +44,15 @@ async function measure(count: number): Promise<Times> {
     await page.getByText(`${count} at work`).waitFor()
     // What a window loads once it is idle is no part of these figures.
     await page.waitForTimeout(4000)
+    const thread = await timeMainThread(page, seconds)
+    // By itself the page changes a few times a second, and all work in between would count as one frame. So something moves in each.
+    await page.evaluate(() => {
+      const line = document.body.appendChild(document.createElement('div'))
+      line.style.cssText = 'position: fixed; top: 0; height: 1px; background: red'
+      line.animate({ width: ['0px', '99px'] }, { duration: 1000, iterations: Infinity })
+    })
     const frames = await timeFrames(page, () => page.waitForTimeout(seconds * 1000))
-    return { usual: percentile(frames, 95), longest: Math.max(...frames), thread: await timeMainThread(page, seconds) }
+    return { usual: percentile(frames, 95), longest: Math.max(...frames), thread }
   } finally {
     await browser.close()
     await workspace.stop()
