@@ -339,6 +339,29 @@ test('Enter begins a line on the keyboard of the screen, and sends on one beside
   await expect(prompts).toContainText(/One\s+Two/)
 })
 
+test('the message field has room for each line while it is typed, up to six', async ({ page, workspace: { agent } }) => {
+  await openWindow(page, await agent.createSession())
+  const { field } = chatOf(page)
+  await field.tap()
+  const measure = () =>
+    field.evaluate((text) => {
+      const { scrollTop, scrollHeight, clientHeight } = text
+      const lines = Math.round(clientHeight / parseFloat(getComputedStyle(text).lineHeight))
+      // The browser scrolls to the caret, which is a little lower than its line.
+      return { lines, above: scrollTop > 0, below: scrollHeight - scrollTop - clientHeight > 5 }
+    })
+  const words = 'Look at the harbor first. '
+  await page.keyboard.type(words)
+  expect(await measure()).toEqual({ lines: 1, above: false, below: false })
+  await page.keyboard.type(words)
+  expect(await measure()).toEqual({ lines: 2, above: false, below: false })
+  await page.keyboard.type(words.repeat(12))
+  expect(await measure()).toEqual({ lines: 6, above: true, below: false })
+  await field.selectText()
+  await page.keyboard.type('No')
+  expect(await measure()).toEqual({ lines: 1, above: false, below: false })
+})
+
 test("an answer of one's own shows above the keyboard while it is written, and until it is gone", async ({
   page,
   workspace: { agent },

@@ -5,12 +5,12 @@ const longestPause = 600
 const held = { 'field-sizing': 'fixed', contain: 'strict' }
 
 /**
- * A field that is as high as its text makes the browser lay out all that stands around it at each letter. So its height is held while
- * somebody types, until a line is added or taken away.
+ * A field that is as high as its text makes the browser lay out all that stands around it at each letter. So while somebody types it
+ * keeps its height, and only gets another one with a new line.
  */
 export class HeldHeight {
   private field: HTMLTextAreaElement | null = null
-  private isTallest = false
+  private height = 0
   private length = 0
   private readonly typing = createPauseTimer(longestPause, () => this.release())
 
@@ -20,9 +20,13 @@ export class HeldHeight {
     const isLonger = length > this.length
     this.length = length
     this.typing.note()
-    const scrolls = field.scrollHeight > field.clientHeight
-    if (!isLonger || (this.field && scrolls && !this.isTallest)) this.release()
-    else if (!this.field) this.hold(field, scrolls)
+    if (!isLonger) return this.release()
+    const height = field.scrollHeight
+    if (this.field && height <= this.height) return
+    // The style sheet still says how high it may get.
+    this.height = height
+    field.style.setProperty('height', `${height}px`)
+    if (!this.field) this.hold(field)
   }
 
   readonly release = (): void => {
@@ -32,11 +36,9 @@ export class HeldHeight {
     this.field = null
   }
 
-  private hold(field: HTMLTextAreaElement, isTallest: boolean): void {
+  private hold(field: HTMLTextAreaElement): void {
     this.field = field
-    this.isTallest = isTallest
     field.addEventListener('blur', this.release)
-    field.style.setProperty('height', `${field.offsetHeight}px`)
     for (const [name, value] of Object.entries(held)) field.style.setProperty(name, value)
   }
 }
