@@ -230,13 +230,17 @@ test('a request of another session is noticed, and a mode answers for its own se
   await agent.idle(here)
 
   await page.setViewportSize({ width: 1024, height: 768 })
+  // Beside the list of sessions, which tells the same, it would go.
+  const toggle = page.getByRole('button', { name: /^Sessions/ })
+  await toggle.click()
   await askerOf(workspace, there)('far')
   await expect(page.getByRole('button', { name: 'Open session' })).toBeVisible()
-  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.keyboard.press('ControlOrMeta+,')
   // The notice stays, but not over the button.
   await page.getByRole('dialog', { name: 'Settings' }).getByRole('button', { name: 'Close' }).click()
   await page.getByRole('button', { name: 'Open session' }).click()
   await expectReady(page, 'run far')
+  await toggle.click()
   await switchTo(page, 'Here')
   await expect(dockOf(page)).toBeHidden()
 })

@@ -55,6 +55,11 @@ export type SyncNeighbours = {
   publishDirectoryConfig(directory: string, config: ConfigRecord): void
   /** A catalogue changed at the server: reads it again for these folders. */
   refreshCatalogForScope(kind: CatalogKind, directories: string[]): Promise<unknown>
+
+  // sidebar/
+
+  /** The list beside the chat tells what this session waits for. */
+  isListed(session: SessionRecord): boolean
 }
 
 const entered: Partial<SyncNeighbours> = {}

@@ -32,6 +32,9 @@ test('neither what was taken back counts, nor what followed the prompt that othe
   expect([takeTurn(messages, '1'), takeTurn(messages, '60'), takeTurn(messages, undefined)].map(({ length }) => length)).toEqual([4, 6, 6])
 })
 
-test('the time between two turns is not that of the model', () => {
+test('neither the time between two turns is that of the model, nor that in which the user thinks about its questions', () => {
   expect(measureTurns(messages)).toBe(3_500 + 1_500)
+  const call = (tool: string, start: number, end: number) => ({ type: 'tool', tool, state: { status: 'completed', time: { start, end } } })
+  const parts = [call('question', 2_100, 2_300), call('question', 2_200, 2_400), call('shell', 2_000, 2_500)]
+  expect(measureTurns(messages.map((each) => (each.info.id === '2' ? { ...each, parts: parts as never } : each)))).toBe(4_700)
 })

@@ -1,3 +1,5 @@
+import { type Interval, mergeIntervals, sumIntervals } from '../../chat/work-status/figures'
+import { isQuestionTool } from '../../lib/tool-names'
 import type { MessageWithParts, PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import { readAllMessages } from '../actions/first-prompt'
@@ -39,7 +41,10 @@ export function findFinalReply(messages: readonly MessageWithParts[]): FinalRepl
   return { text: answers.findLast(({ text }) => text)?.text ?? '', ...(error && { error }) }
 }
 
-/** In milliseconds, from each prompt to the end of its answer: how long its user reads in between says nothing about the model. */
+/**
+ * In milliseconds, from each prompt to the end of its answer: how long its user reads in between, or thinks about a question, says nothing
+ * about the model. Of a permission nobody knows how long it was waited for: that is a part of the call that needed it.
+ */
 export function measureTurns(messages: readonly MessageWithParts[]): number {
   let [total, start, end] = [0, 0, 0]
   for (const { info } of messages) {
@@ -48,7 +53,15 @@ export function measureTurns(messages: readonly MessageWithParts[]): number {
       start = end = info.time.created
     } else if (info.role === 'assistant') end = Math.max(end, info.time.completed ?? info.time.created)
   }
-  return total + end - start
+  const waits = mergeIntervals(messages.flatMap(({ parts }) => parts.flatMap(findWait)))
+  return Math.max(0, total + end - start - sumIntervals(waits))
+}
+
+/** When it waited for the user to answer its question. */
+function findWait(part: PartRecord): Interval[] {
+  if (part.type !== 'tool' || !isQuestionTool(part.tool)) return []
+  const { state } = part
+  return state.status === 'completed' || state.status === 'error' ? [[state.time.start, state.time.end]] : []
 }
 
 function textOf(parts: readonly PartRecord[]): string {

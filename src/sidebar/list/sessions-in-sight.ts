@@ -7,6 +7,8 @@ import { resolveSessionDirectory } from '../../sync/session-records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+import { enterNeighbour } from '../../sync/neighbours'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 
 // Sessions that the user must find in the list, however many newer ones there are.
@@ -53,6 +55,11 @@ export function hasRow(session: SessionRecord): boolean {
     findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
   )
 }
+
+enterNeighbour('isListed', (session) => {
+  const { isSidebarOpen, isMobile } = useUIStore.getState()
+  return isSidebarOpen && !isMobile && hasRow(session)
+})
 
 /** The sessions that wait, and the one on screen. While the list is in use none of them goes again. */
 export function useSessionsInSight(isInUse: boolean): ReadonlySet<string> {

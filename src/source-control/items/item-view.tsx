@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { findHost, useKnownHosts } from '../../accounts/accounts-store'
 import type { SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference, TrackerDetail } from '../../contract/trackers'
@@ -48,12 +48,14 @@ type ItemViewProps = {
   project?: ProjectRecord
   /** The item is only looked at: nothing in it changes anything. */
   isReadOnly?: boolean
+  /** What to do once it is over. It comes with that news, in the place of the button that merges: nothing is pushed away later. */
+  nextSteps?: (state: 'merged' | 'closed') => ReactNode
   /** The item may differ from what lists tell of it now. */
   onChanged?: () => void
 }
 
 /** One issue or pull request with all that was said about it, and what can be done with it. Give it the item as its key. */
-export function ItemView({ item, context, directory, project, isReadOnly = false, onChanged }: ItemViewProps) {
+export function ItemView({ item, context, directory, project, isReadOnly = false, nextSteps, onChanged }: ItemViewProps) {
   const { t } = useI18n()
   const loaded = useReferenceDetail({ context, kind: item.kind, number: item.number })
   const { value: detail, failure, isLoading, reload } = loaded
@@ -92,7 +94,11 @@ export function ItemView({ item, context, directory, project, isReadOnly = false
       <article ref={view} tabIndex={-1} className="flex flex-col gap-5 p-4 outline-none">
         <Header {...{ reference, detail, isLoading, refresh }} actions={isReadOnly ? null : actions} />
         {failure && <FailureLine onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
-        {detail ? <Body {...{ detail, context, directory, project, actions, isReadOnly }} /> : <HostText text={reference.body} />}
+        {detail ? (
+          <Body {...{ detail, context, directory, project, actions, isReadOnly, nextSteps }} />
+        ) : (
+          <HostText text={reference.body} />
+        )}
       </article>
     </TextPlace>
   )
@@ -172,13 +178,13 @@ function StateMenu({ reference, actions }: { reference: RepositoryReference; act
   )
 }
 
-type BodyProps = Pick<ItemViewProps, 'context' | 'directory' | 'project'> & {
+type BodyProps = Pick<ItemViewProps, 'context' | 'directory' | 'project' | 'nextSteps'> & {
   detail: TrackerDetail
   actions: ItemActions
   isReadOnly: boolean
 }
 
-function Body({ detail, context, directory, project, actions, isReadOnly }: BodyProps) {
+function Body({ detail, context, directory, project, actions, isReadOnly, nextSteps }: BodyProps) {
   const { t } = useI18n()
   const { reference, pull } = detail
   const [areChecksOpen, setChecksOpen] = useState(false)
@@ -261,6 +267,7 @@ function Body({ detail, context, directory, project, actions, isReadOnly }: Body
           {pull && reference.kind === 'pull' && reference.state === 'open' && (
             <MergeControl pull={reference} detail={pull} headSha={seenSha} {...{ context, actions, directory }} />
           )}
+          {reference.kind === 'pull' && reference.state !== 'open' && nextSteps?.(reference.state)}
           <WorkMenu
             project={project ?? ownProject}
             variant={reference.kind === 'pull' ? 'outline' : undefined}

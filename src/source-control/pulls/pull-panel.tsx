@@ -97,6 +97,8 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
     setNewWanted(false)
     recoverFocus(() => box.current?.querySelector('article') ?? null)
   }, [url])
+  // The button for it lies further down.
+  useEffect(() => void (isNewWanted && box.current?.querySelector('input')?.focus()), [isNewWanted])
 
   // A worktree that is gone has no remotes either.
   if (statusError && (!status || place.state === 'none'))
@@ -120,39 +122,35 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   if (pull) {
     const { base } = pull
     const canLeave = status.files.length === 0 && base !== branch && branches?.all.includes(base) && !branches.branches[base]?.worktree
+    const listNextSteps = (state: 'merged' | 'closed') => (
+      <>
+        {state === 'merged' &&
+          (removal?.isOffered?.() ? (
+            <Button size="sm" onClick={() => void removal.run()}>
+              {removal.title(t)}
+            </Button>
+          ) : (
+            canLeave && (
+              <Button size="sm" onClick={() => void switchBranch(normalizePath(directory), base)}>
+                {t('gitView.pr.leaveMerged', { branch: base })}
+              </Button>
+            )
+          ))}
+        <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}>
+          <Icon name="add" />
+          {t('gitView.pr.new')}
+        </Button>
+      </>
+    )
     content = (
       <>
-        {pull.state !== 'open' && (
-          <div className="border-b p-4">
-            {isNewWanted ? (
-              form
-            ) : (
-              <div className="flex flex-wrap gap-2">
-                {isMerged &&
-                  (removal?.isOffered?.() ? (
-                    <Button size="sm" onClick={() => void removal.run()}>
-                      {removal.title(t)}
-                    </Button>
-                  ) : (
-                    canLeave && (
-                      <Button size="sm" onClick={() => void switchBranch(normalizePath(directory), base)}>
-                        {t('gitView.pr.leaveMerged', { branch: base })}
-                      </Button>
-                    )
-                  ))}
-                <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}>
-                  <Icon name="add" />
-                  {t('gitView.pr.new')}
-                </Button>
-              </div>
-            )}
-          </div>
-        )}
+        {isNewWanted && <div className="border-b">{form}</div>}
         <ItemView
           key={`${pull.owner}/${pull.repo}#${pull.number}`}
           item={{ kind: 'pull', number: pull.number }}
           context={placeOfItem(place.context, pull)}
           directory={directory}
+          nextSteps={isNewWanted ? undefined : listNextSteps}
         />
       </>
     )

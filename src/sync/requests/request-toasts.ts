@@ -1,7 +1,8 @@
 import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import type { PermissionRequest } from '../../runtime/opencode/records'
+import type { PermissionRequest, SessionRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { neighbour } from '../neighbours'
 import { RecentKeys } from '../recent-keys'
 import { findSession, listAncestors } from '../session-family'
 import { dismissToast, openSession, showInfo, type ShowToast } from '../toasts'
@@ -23,6 +24,9 @@ function requestKey(sessionId: string, requestId: string): string | null {
 }
 
 const longestExcerpt = 160
+
+/** In milliseconds. */
+const timeToNotice = 15_000
 
 type Announcement = {
   directory: string
@@ -48,11 +52,13 @@ function showRequestToast(request: RequestToast): boolean {
   const { kind, id, sessionID, title, description, directory, isViewed, pendingIds, show } = request
   const key = requestKey(sessionID, id)
   if (isViewed || !key || !pendingIds.add(key)) return false
-  // The notice stays until somebody has answered, or has come to the session. With several agents at work, who asks matters most.
+  const asker = findAsker(sessionID)
+  // With several agents at work, who asks matters most. The notice stays until somebody has answered, or has come to the session, unless
+  // the list says the same: what lies below the notice is needed, too.
   show(title, {
     id: `${kind}-${key}`,
-    description: [nameAsker(sessionID), description].filter(Boolean).join('\n'),
-    duration: Infinity,
+    description: [asker?.title.trim(), description].filter(Boolean).join('\n'),
+    duration: asker && neighbour('isListed')?.(asker) ? timeToNotice : Infinity,
     className: 'mv-waiting-notice',
     ...(sessionID !== globalFormSessionId && {
       action: { label: translateNow('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
@@ -62,8 +68,8 @@ function showRequestToast(request: RequestToast): boolean {
 }
 
 /** The session that the user knows: a subagent asks for the one it works for. */
-function nameAsker(sessionId: string): string | undefined {
-  return findSession([...listAncestors(sessionId)].at(-1) ?? sessionId)?.title.trim()
+function findAsker(sessionId: string): SessionRecord | undefined {
+  return findSession([...listAncestors(sessionId)].at(-1) ?? sessionId)
 }
 
 /** What a subagent asks shows in the chat of the session that it works for. */
