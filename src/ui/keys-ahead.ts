@@ -9,7 +9,7 @@ import { isTextEntryTarget } from './text-entry'
 // From the press that opened it on, keys belong to it all the same, and not to the field that still has the focus. They wait
 // here, and are played again in what has opened.
 
-const layers = `${openLayers}, [data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search], [data-notes-panel]`
+const layers = `${openLayers}, [data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search], [data-notes-panel], [data-address-field]`
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
 type Opening = { since: number; giveUp?: () => void; isToWrite: boolean }
