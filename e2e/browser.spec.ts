@@ -135,9 +135,10 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await useHost(page, 'desktop')
   await openWindow(page, await workspace.agent.createSession())
   await togglePanel(page, 'Browser')
+  // It is meant for the browser, and must not go to the agent.
+  await page.keyboard.type(site.address.replace('http://', ''))
+  await page.keyboard.press('Enter')
   const address = addressOf(page)
-  await address.fill(site.address.replace('http://', ''))
-  await address.press('Enter')
   await siteOf(page).getByRole('link', { name: 'Rolls' }).click()
   await expect(address).toHaveValue(`${site.address}/rolls`)
   await page.getByRole('button', { name: 'Back', exact: true }).click()

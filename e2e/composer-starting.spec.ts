@@ -1,3 +1,4 @@
+import type { Page } from '@playwright/test'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
@@ -31,11 +32,47 @@ test('without any project a chat can be sent, and a text goes along to the first
   await expect(chat.field).toBeFocused()
 })
 
-test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {
-  const chat = await openChat(page)
+/** These files of the program arrive when the answered function is called. */
+async function holdFiles(page: Page, files: string): Promise<() => void> {
   let arrive!: () => void
   const arrival = new Promise<void>((resolve) => (arrive = resolve))
-  await page.route('**/assets/*.js', (route) => arrival.then(() => route.continue()))
+  await page.route(files, (route) => arrival.then(() => route.continue()))
+  return arrive
+}
+
+test('what a key opens gets all that is typed, although its files come late', async ({ page, workspace: { agent } }) => {
+  await agent.createSession({ title: 'Alpha' })
+  const chat = chatOf(page)
+  const arrive = await holdFiles(page, '**/assets/late.*')
+  await openWindow(page)
+  await page.getByText('Alpha').first().click()
+  await expect(page).toHaveURL(/session=/)
+  await page.keyboard.press('ControlOrMeta+Shift+n')
+  await page.keyboard.type('Paint the boat')
+  await page.keyboard.press('ControlOrMeta+Shift+m')
+  await page.keyboard.type('inst')
+  arrive()
+  await expect(page.getByRole('combobox', { name: 'Search models' })).toHaveValue('inst')
+  await page.keyboard.press('Escape')
+  await expect(chat.field).toHaveText('Paint the boat')
+  await page.getByText('Alpha').first().click()
+  await chat.expectEmpty()
+})
+
+test('a panel that comes late takes no focus from who has gone on writing', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page, await agent.createSession())
+  const arrive = await holdFiles(page, '**/assets/git-view.*')
+  await page.keyboard.press('ControlOrMeta+Alt+2')
+  await page.keyboard.type('Paint')
+  arrive()
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await page.keyboard.type(' the boat')
+  await expect(chat.field).toHaveText('Paint the boat')
+})
+
+test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {
+  const chat = await openChat(page)
+  const arrive = await holdFiles(page, '**/assets/*.js')
   await chat.send('What is flour?')
   await expect(page.getByRole('main').getByRole('paragraph').filter({ hasText: 'What is flour?' })).toBeVisible()
   await expect(chat.prompts).toHaveCount(0)

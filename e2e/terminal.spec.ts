@@ -121,6 +121,24 @@ test('output that goes into the message shows there, whatever lies over the chat
   await expect(chat.field).toHaveText('What is this?')
 })
 
+test('a terminal whose files could not be fetched shows when the server is back', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_(FAILED|INTERNET)/, /Failed to/, /WebSocket/, /terminal renderer/)
+  await openWindow(page, await workspace.agent.createSession())
+  const files = '**/assets/xterm-headless*'
+  await page.route(files, (route) => route.abort())
+  await page.keyboard.press('ControlOrMeta+j')
+  const failure = panel(page).getByText(/The terminal could not be shown/)
+  await expect(failure).toBeVisible()
+  await page.unroute(files)
+  await page.context().setOffline(true)
+  await expect(page.getByText('The server does not answer')).toBeVisible()
+  await page.context().setOffline(false)
+  await expect(failure).toBeHidden()
+  await panel(page).getByRole('textbox', { name: 'Terminal input' }).focus()
+  await page.keyboard.type('echo here > found.txt\n')
+  await expect.poll(() => contentOf(join(workspace.project, 'found.txt'))).toBe('here\n')
+})
+
 test('a new terminal reaches the other window, and closing one asks about what runs in it', async ({ page, context, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()

@@ -3,13 +3,14 @@ import { registerContextSurface } from '../shell/context-panel/context-surface-v
 import { registerSettingsPage } from '../shell/settings-pages'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
 import { registerWindowDialog } from '../shell/window-parts'
+import { startQuickWorktree } from './worktrees/draft-worktree'
 
 // What git adds to the main window.
 
 shortcutActionRegistry.register('new_chat_worktree', () => {
   // The editor has one folder, and no worktrees.
   if (isVSCodeWebView()) return shortcutActionRegistry.invoke('new_chat')
-  return import('./worktrees/draft-worktree').then((module) => module.startQuickWorktree())
+  return startQuickWorktree()
 })
 
 registerWindowDialog(() => import('./changes/changed-files-badge').then((module) => module.ChangedFilesBadge))

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import { keepKeysAhead } from '../ui/keys-ahead'
+import { isTextEntryTarget } from '../ui/text-entry'
 import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 
 // Whoever opens a panel by key, or a terminal, file or notes at all, wants to go on in it, and it may still have to be fetched. None takes
@@ -12,7 +13,7 @@ import type { ContextSurfaceMode } from './context-panel/context-surfaces'
  */
 type Place = ContextSurfaceMode | 'open-file' | 'file-search' | 'open-note' | 'commit-message'
 
-const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'notes', 'open-file', 'file-search', 'open-note'])
+const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'notes', 'browser', 'open-file', 'file-search', 'open-note'])
 
 export const useAwaitedFocus = create<{ place: Place | null }>()(() => ({ place: null }))
 
@@ -28,17 +29,25 @@ export function askForFocus(place: Place): void {
   stopWaiting()
   const isToWrite = placesToWrite.has(place)
   const patience = setTimeout(() => settleFocus(place), isToWrite ? longestWaitToWrite : longestWait)
-  const letKeysGo = isToWrite ? keepKeysAhead(() => settleFocus(place), { isToWrite }) : undefined
+  const giveUp = () => settleFocus(place)
+  const letKeysGo = isToWrite ? keepKeysAhead(giveUp, { isToWrite }) : whenSomebodyWrites(giveUp)
   stopWaiting = () => {
     clearTimeout(patience)
-    letKeysGo?.()
+    letKeysGo()
   }
   useAwaitedFocus.setState({ place })
 }
 
+/** In the middle of a message the focus would take its next words along, and a space would press what it arrives at. */
+function whenSomebodyWrites(giveUp: () => void): () => void {
+  const listen = ({ target }: Event) => isTextEntryTarget(target) && giveUp()
+  window.addEventListener('input', listen)
+  return () => window.removeEventListener('input', listen)
+}
+
 /** What a press opens. Most panels are looked at first. */
 export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined): void {
-  if (mode === 'terminal' || mode === 'notes') askForFocus(mode)
+  if (mode === 'terminal' || mode === 'notes' || mode === 'browser') askForFocus(mode)
 }
 
 export const isFocusAwaited = (place: Place) => useAwaitedFocus.getState().place === place

@@ -10,7 +10,7 @@ import { isTextEntryTarget } from './text-entry'
 // here, and are played again in what has opened.
 
 const placesToWrite =
-  '[data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search], [data-notes-panel], [data-open-note]'
+  '[data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search], [data-notes-panel], [data-open-note], [data-address-field]'
 const layers = `${openLayers}, ${placesToWrite}`
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 

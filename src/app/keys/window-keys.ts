@@ -3,6 +3,7 @@ import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import {
   getPrefixShortcutBinding,
   getShortcutBinding,
+  listShortcutActions,
   type PrefixShortcutActionId,
   type ShortcutActionId,
 } from '../../shell/shortcuts/actions'
@@ -73,6 +74,7 @@ export function listenToWindowKeys(): () => void {
   const dispatcher = new ShortcutDispatcher({
     registry: shortcutActionRegistry,
     getBinding: bindingOf,
+    listActions: () => listShortcutActions().map(({ id }) => id),
     onWaiting: (chord) => useWaitingChord.setState({ chord }),
   })
   const detachShortcuts = attachShortcutKeys(dispatcher, {

@@ -105,9 +105,19 @@ function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null)
   return one.target === other.target && one.selectedProjectId === other.selectedProjectId
 }
 
+/** The draft of the last first message that came back. Its session may have been made all the same, with only the answer lost. */
+let failedStart: NewSessionDraft | null = null
+
+/** Who sends such a message again asks for the same session, and not for a second one beside it. */
+function findFailedStart(draft: NewSessionDraft): string | undefined {
+  const isSamePlace = isSameStart(failedStart, draft) && failedStart?.directoryOverride === draft.directoryOverride
+  // Its worktree went with the message.
+  return isSamePlace && !draft.ownWorktree ? failedStart?.sessionId : undefined
+}
+
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
-  const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? createSessionId() }
+  const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? findFailedStart(given.draft) ?? createSessionId() }
   return enter(
     { ...given, id, sentAt: Date.now(), serverId: lastServerId(), draft, state: 'waiting', taken: [] },
     findBefore(given),
@@ -194,7 +204,8 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
     },
     release: () => leave('arrived'),
     async giveBack(outcome) {
-      const { target: place, content, taken, attempt } = message
+      const { target: place, content, taken, attempt, draft } = message
+      if (draft) failedStart = draft
       if (!isPromptElsewhere(message)) giveBackContent(place, content)
       giveBackRest()
       settle(outcome)

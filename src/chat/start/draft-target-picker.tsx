@@ -7,6 +7,7 @@ import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { Button } from '../../ui/button'
 import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Icon } from '../../ui/icons/icon'
+import { useKeysAhead } from '../../ui/keys-ahead'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { Select, SelectContent, SelectGroup, SelectItem, SelectLabel, SelectSeparator, SelectTrigger } from '../../ui/popups/select'
@@ -61,6 +62,7 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const list = useLateModule(lateProjectList, isOpen)
+  useKeysAhead(isOpen && list === null)
   const selectedId = project?.id ?? chatsProjectId
   const focusReturn = useFocusReturn()
   const change = (open: boolean, returnsFocus = false) => {

@@ -1,12 +1,10 @@
-import { translateNow } from '../../i18n/translate-now'
+import { startQuickWorktree } from '../../git/worktrees/draft-worktree'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
-import { lateModule } from '../../ui/late-module'
-import { toast } from '../../ui/toast'
 
 /** Null: the session is a chat without a project. */
 export function selectDraftProject(
@@ -51,13 +49,8 @@ export function handleDraftDirectoryChange(directory: string): void {
   if (project && !isDraftTargetLocked(draft) && !isKept) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: directory })
 }
 
-const quickWorktree = lateModule(() => import('../../git/worktrees/draft-worktree'))
-
 export function openInNewWorktree(): void {
-  void quickWorktree.load().then((module) => {
-    if (module) void module.startQuickWorktree()
-    else toast.error(translateNow('layout.view.loadFailed'))
-  })
+  void startQuickWorktree()
 }
 
 /** Asks for branch and names first. */

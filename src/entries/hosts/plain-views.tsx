@@ -18,8 +18,8 @@ export function enterPlainViews(): void {
   for (const mode of ['notes', 'browser', 'terminal', 'walkthrough', 'pr'] as const) {
     registerContextSurface(mode, { load: async () => PlainSurface })
   }
-  // Keys would wait for a terminal or notes that never come.
-  useAwaitedFocus.subscribe(({ place }) => (place === 'terminal' || place === 'notes') && settleFocus(place))
+  // Keys would wait for a terminal, notes or an address that never come.
+  useAwaitedFocus.subscribe(({ place }) => (place === 'terminal' || place === 'notes' || place === 'browser') && settleFocus(place))
 }
 
 function PlainPage() {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { normalizePath } from '../../lib/paths'
 import { explainFailure } from '../../sessions/describe-failure'
+import { followStream } from '../../sync/events/event-followers'
 import { onReturnToWindow } from '../../ui/after-paint'
 import { onGitMutation } from '../api/change-repository'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
@@ -65,9 +66,12 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
     const stop = onGitMutation((changed) => normalizePath(changed) === directory && refresh())
     // A terminal or another window may have committed.
     const leave = onReturnToWindow(refresh)
+    // While the server was away nothing could be read.
+    const stopFollowing = followStream(({ type }) => type === 'connected' && refresh())
     return () => {
       stop()
       leave()
+      stopFollowing()
     }
   }, [directory])
 

@@ -1,6 +1,7 @@
 import { isVSCodeWebView } from '../../runtime/platform'
 import { onWorktreeAwaitedAgain } from '../../sessions/worktrees/awaited-worktree'
 import { registerLayoutDialog } from '../../shell/layout-views'
+import { finishDraftWorktree } from './draft-worktree'
 
 // What worktrees add to the main window. The editor has one folder, and no worktrees.
 
@@ -10,5 +11,5 @@ if (!isVSCodeWebView()) {
     close: (state) => state.setNewWorktreeDialogOpen(false),
     load: () => import('./new-worktree-dialog').then((module) => module.NewWorktreeDialog),
   })
-  onWorktreeAwaitedAgain((awaited) => void import('./draft-worktree').then((module) => module.finishDraftWorktree(awaited)))
+  onWorktreeAwaitedAgain((awaited) => void finishDraftWorktree(awaited))
 }

@@ -8,6 +8,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { keepFocus } from '../../ui/keep-focus'
 import { Icon } from '../../ui/icons/icon'
+import { useKeysAhead } from '../../ui/keys-ahead'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
@@ -69,6 +70,7 @@ export const ModelControls = memo(function ModelControls({
   const [isPointedAt, setPointedAt] = useState(false)
   const dropdown = useLateModule(lateDropdown, isOpen)
   useFocusReturn(isOpen && !isMobile)
+  useKeysAhead(isOpen && isReady && !isMobile && dropdown === null)
 
   const { model } = choice
   const label = model ? modelLabel(choice.providers, model, t) : t('chat.modelControls.selectModel')

@@ -9,6 +9,7 @@ const bindings: Record<string, string> = {
   plainX: 'x',
   digits: 'mod',
   nothing: 'unassigned',
+  yetToCome: 'mod+k b',
 }
 
 let registry: ShortcutActionRegistry
@@ -22,8 +23,9 @@ beforeEach(() => {
   isCovered = false
   done = []
   registry = new ShortcutActionRegistry(undefined, () => !isCovered)
-  dispatcher = new ShortcutDispatcher({ registry, getBinding: (id) => bindings[id] ?? '', now: () => time })
-  for (const id of Object.keys(bindings)) registry.register(id, () => void done.push(id))
+  const listActions = () => Object.keys(bindings)
+  dispatcher = new ShortcutDispatcher({ registry, listActions, getBinding: (id) => bindings[id] ?? '', now: () => time })
+  for (const id of listActions()) if (id !== 'yetToCome') registry.register(id, () => void done.push(id))
 })
 
 function press(key: string, more: object = {}): KeyboardEvent {
@@ -46,6 +48,7 @@ const sequences: Record<string, { steps: Step[]; used: boolean[]; done: string[]
   },
   'a held first chord': { steps: [leader(), ctrl('k', { repeat: true }), press('c')], used: [true, false, true], done: ['theme'] },
   'another key stands for itself': { steps: [leader(), press('x'), press('t')], used: [true, true, false], done: ['plainX'] },
+  'what the second chord is for is not there yet': { steps: [leader(), press('b'), press('b')], used: [true, true, false], done: [] },
   'escape gives up': { steps: [leader(), press('Escape'), press('t'), press('Escape')], used: [true, true, false, false], done: [] },
   'the window loses the focus': { steps: [leader(), () => dispatcher.handleBlur(), press('t')], used: [true, false], done: [] },
   'a menu opened and closed again': { steps: [leader(), () => registry.suspend()(), press('t')], used: [true, false], done: [] },

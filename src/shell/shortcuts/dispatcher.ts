@@ -11,6 +11,8 @@ export type ShortcutDispatcherOptions = {
   registry: ShortcutActionRegistry
   /** The binding of an action as it is now; the user may have changed it since the last key press. */
   getBinding: (id: string) => string
+  /** All that keys can do, also what nobody carries out at the moment. Left out: what somebody does. */
+  listActions?: () => readonly string[]
   now?: () => number
   timeoutMs?: number
   /** Told the first chord of two when it begins to wait, and null when a key or the loss of the focus ends that. */
@@ -29,7 +31,8 @@ export class ShortcutDispatcher {
   private readonly capturedPrefixEvents = new WeakSet<KeyboardEvent>()
 
   constructor(options: ShortcutDispatcherOptions) {
-    this.options = { now: () => Date.now(), timeoutMs: chordTimeout, onWaiting: () => {}, ...options }
+    const listActions = () => options.registry.actionIds()
+    this.options = { listActions, now: () => Date.now(), timeoutMs: chordTimeout, onWaiting: () => {}, ...options }
   }
 
   /** Answers whether the key press was used, be it only as the first chord of two. */
@@ -37,9 +40,8 @@ export class ShortcutDispatcher {
     if (event.repeat || isImeComposing(event) || isModifierKey(event)) return false
     if (event.key === 'Escape' && this.handleEscape()) return true
 
-    const seconds = this.secondChords(event)
-    this.clear()
-    if (seconds.length > 0) return invokeFirst(seconds, event)
+    const isSecondUsed = this.takeSecondChord(event)
+    if (isSecondUsed !== null) return isSecondUsed
 
     const begun = this.candidates(([first]) => matchesChord(event, first!))
     return (
@@ -58,10 +60,7 @@ export class ShortcutDispatcher {
     this.capturedPrefixEvents.add(event)
     if (!isImeComposing(event)) return this.dispatch(event)
     // With an input method switched on, the second chord arrives as composing, and there is nothing to be composed yet.
-    if (event.repeat || isModifierKey(event) || !this.hasActivePrefix()) return false
-    const seconds = this.secondChords(event)
-    this.clear()
-    return invokeFirst(seconds, event)
+    return !event.repeat && !isModifierKey(event) && this.takeSecondChord(event) === true
   }
 
   consumeCapturedPrefixEvent(event: KeyboardEvent): boolean {
@@ -100,19 +99,30 @@ export class ShortcutDispatcher {
 
   /** Every letter that is typed comes by here, and fits hardly ever. */
   private candidates(fits: (chords: ShortcutChord[]) => boolean): Candidate[] {
-    const { registry, getBinding } = this.options
+    const { registry } = this.options
     return registry.actionIds().flatMap((id) => {
-      const chords = parseShortcutBinding(getBinding(id))
-      if (!chords?.every(({ key }) => key !== '') || !fits(chords)) return []
-      const handler = registry.get(id)
+      const chords = this.chordsOf(id)
+      const handler = chords && fits(chords) && registry.get(id)
       return handler ? [{ chords, handler }] : []
     })
   }
 
-  private secondChords(event: KeyboardEvent): Candidate[] {
-    if (!this.hasActivePrefix()) return []
+  private chordsOf(id: string): ShortcutChord[] | null {
+    const chords = parseShortcutBinding(this.options.getBinding(id))
+    return chords?.every(({ key }) => key !== '') ? chords : null
+  }
+
+  /** Any key ends the wait for a second chord. Answers whether that was used; null when the key is none. */
+  private takeSecondChord(event: KeyboardEvent): boolean | null {
+    if (!this.hasActivePrefix()) return null
     const waiting = this.prefix?.chord
-    return this.candidates(([first, second]) => second !== undefined && chordText(first!) === waiting && matchesChord(event, second))
+    this.clear()
+    const isMeant = ([first, second]: ShortcutChord[]) =>
+      second !== undefined && chordText(first!) === waiting && matchesChord(event, second)
+    const seconds = this.candidates(isMeant)
+    if (seconds.length > 0) return invokeFirst(seconds, event)
+    // What would carry it out may have yet to be drawn. It was no letter for the page all the same.
+    return this.options.listActions().some((id) => isMeant(this.chordsOf(id) ?? [])) || null
   }
 
   private startPrefix(event: KeyboardEvent, begun: Candidate[]): boolean {

@@ -1,5 +1,6 @@
 import type { Translate } from '../../i18n/translate'
 import { getRuntimeApis } from '../../runtime/apis'
+import { startQuickWorktree } from '../../git/worktrees/draft-worktree'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -49,13 +50,12 @@ export function openDraftInFolder({ projectId, scopeDirectory, folder }: FolderR
   else openChatDraft(folder.id)
 }
 
-export async function openDraftInNewWorktree(project: { id: string; normalizedPath: string }): Promise<void> {
-  const { startQuickWorktree } = await import('../../git/worktrees/draft-worktree')
+export function openDraftInNewWorktree(project: { id: string; normalizedPath: string }): void {
   const { open, pendingWorktreeRequestId, selectedProjectId } = useSessionUiStore.getState().newSessionDraft
   // Another press finds the draft that waits for its worktree, and must not aim a new one at the project itself.
   if (open && pendingWorktreeRequestId && selectedProjectId === project.id) return showChat()
   openDraft({ selectedProjectId: project.id, directoryOverride: project.normalizedPath })
-  await startQuickWorktree()
+  void startQuickWorktree()
 }
 
 // ---- projects

@@ -1,4 +1,5 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { loadMonoFont } from '../../theme/fonts/fonts'
 import { settleFocus } from '../../shell/awaited-focus'
@@ -25,6 +26,16 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   const container = useRef<HTMLDivElement>(null)
   const [surface, setSurface] = useState<TerminalCanvas | null>(null)
   const [hasFailed, setFailed] = useState(false)
+  const [attempt, setAttempt] = useState(0)
+  useEffect(() => {
+    if (!hasFailed) return
+    // Its files can't be fetched while the server is away.
+    return useConfigStore.subscribe(({ isConnected }, before) => {
+      if (!isConnected || before.isConnected) return
+      setFailed(false)
+      setAttempt((count) => count + 1)
+    })
+  }, [hasFailed])
   const [held, setHeld] = useState<HeldModifiers>({})
   /** How often finding was asked for; 0 while its field is closed. */
   const [findRequest, setFindRequest] = useState(0)
@@ -113,7 +124,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       created?.dispose()
       setSurface(null)
     }
-  }, [])
+  }, [attempt])
 
   useEffect(() => surface?.setVisible(isVisible), [surface, isVisible])
   useEffect(() => surface?.setTheme(surfaceThemeOf(theme)), [surface, theme])

@@ -2,6 +2,7 @@ import type { Popover as BasePopover } from '@base-ui/react/popover'
 import { useState } from 'react'
 import { renderOrChildren } from '../as-child'
 import { mergeClassNames, type WithClassName } from '../class-names'
+import { useKeysAhead } from '../keys-ahead'
 import { useOpenPopoverTracking } from './open-menu-tracking'
 import { usePopupOpenState } from './popup-open-state'
 import { PopupContent, PopupRoot, PopupTrigger } from './popup-parts'
@@ -9,6 +10,7 @@ import { PopupContent, PopupRoot, PopupTrigger } from './popup-parts'
 export function Popover({ open, defaultOpen, onOpenChange, ...props }: Omit<BasePopover.Root.Props, 'actionsRef'>) {
   const state = usePopupOpenState({ open, defaultOpen, onOpenChange })
   const actionsRef = useOpenPopoverTracking(state.isOpen)
+  useKeysAhead(state.isOpen)
   return <PopupRoot kind="Popover" props={{ open, defaultOpen, onOpenChange: state.onOpenChange, actionsRef, ...props }} />
 }
 

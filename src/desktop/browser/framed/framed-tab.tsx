@@ -52,6 +52,7 @@ export function FramedTab({ directory, tabId, initialUrl, visible }: BrowserTabP
         directory={directory}
         address={address}
         mark={mark}
+        isVisible={visible}
         canGoBack={visited.index > 0}
         canGoForward={visited.index < visited.addresses.length - 1}
         onOpen={open}

@@ -73,6 +73,7 @@ export function PageViewTab(place: BrowserTabPlace) {
         directory={directory}
         address={url}
         mark={mark}
+        isVisible={visible}
         canGoBack={canGoBack}
         canGoForward={canGoForward}
         isLoading={isLoading}

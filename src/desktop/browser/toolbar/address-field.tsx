@@ -1,6 +1,8 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useFocusWhenAsked } from '../../../shell/awaited-focus'
 import { normalizePreviewUrl, previewUrlHost } from '../../../shell/context-panel/preview-urls'
+import { focusForKeys } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { isImeComposing } from '../../../ui/ime-composing'
@@ -13,11 +15,12 @@ type AddressFieldProps = {
   address: string
   /** Stands before the address when it leads to another machine. */
   mark?: { icon: 'box-3'; label: string } | null
+  isVisible: boolean
   onOpen(address: string): void
 }
 
 /** Shows where the tab is. What somebody types stays, wherever the page goes meanwhile. */
-export function AddressField({ directory, address, mark, onOpen }: AddressFieldProps) {
+export function AddressField({ directory, address, mark, isVisible, onOpen }: AddressFieldProps) {
   const { t } = useI18n()
   const listId = useId()
   const field = useRef<HTMLInputElement>(null)
@@ -30,6 +33,14 @@ export function AddressField({ directory, address, mark, onOpen }: AddressFieldP
   // Somebody who only looks at the address wants to go somewhere else.
   const suggestions = isFocused && !isListClosed ? suggestPages(pages, typed ?? '').filter(({ url }) => url !== address) : []
   const highlighted = suggestions[marked]
+
+  // Whoever opens an empty tab is about to enter an address, which must not go to the agent.
+  useFocusWhenAsked('browser', isVisible, () => {
+    if (address || !field.current) return
+    focusForKeys(field.current)
+    // What runs already can be chosen below it.
+    setListClosed(true)
+  })
 
   const open = (text: string) => {
     // Whoever has mistyped it goes on from there.
@@ -64,6 +75,7 @@ export function AddressField({ directory, address, mark, onOpen }: AddressFieldP
 
   return (
     <form
+      data-address-field
       className="relative min-w-24 flex-1"
       onSubmit={(event) => {
         event.preventDefault()
