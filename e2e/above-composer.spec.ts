@@ -48,6 +48,36 @@ test('queued messages can be arranged, outlast the window and go out in order', 
   await expect.poll(() => promptsOf(workspace, sessionID), { timeout: 20_000 }).toEqual(['two, edited', 'three', 'one'])
 })
 
+test('a waiting command whose answer gets lost runs again only when its user says so', async ({
+  page,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/ERR_FAILED/, /Message send failed/)
+  const {
+    chat: { queue },
+    session: sessionID,
+  } = await openBusyChat(page, agent)
+  await page.route('**/command', async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await send(page, '/review the tests')
+  await queue.getByRole('button', { name: 'Send' }).click()
+  await expect(queue).toContainText('Not confirmed')
+  await queue.getByRole('button', { name: 'Remove from the queue' }).click()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(queue).toContainText('Not confirmed')
+
+  await agent.client.session.interrupt({ sessionID })
+  const readReviews = async () => (await readPrompts(agent, sessionID)).filter(({ text }) => text.includes('the tests'))
+  await expect.poll(readReviews).toHaveLength(1)
+  // After a stop the next one would go out within two seconds.
+  await page.waitForTimeout(4_000)
+  expect(await readReviews()).toHaveLength(1)
+  await expect(queue).toContainText('Not confirmed')
+})
+
 test('strips offer what can be done next', async ({ page, workspace }) => {
   const { agent } = workspace
   const sessionID = await agent.createSession()

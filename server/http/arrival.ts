@@ -44,7 +44,7 @@ export function sourceOf({ address }: Arrival, headers: IncomingHttpHeaders): st
   if (isPublicAddress(address)) return networkOf(address)
   const named = String(headers['x-forwarded-for'] ?? '')
   // Each proxy adds whom it was reached by at the end.
-  const last = named.slice(named.lastIndexOf(',') + 1).trim()
+  const last = named.slice(named.lastIndexOf(',') + 1).replace(/^\s*(::ffff:)?|\s+$/gi, '')
   return isIP(last) ? networkOf(last) : null
 }
 

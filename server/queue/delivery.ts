@@ -5,7 +5,7 @@ import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
-import { createMessageIds, FailedCommandError, findNewestPrompt, hasArrived, MissingAgentError, sendItem } from './send-item'
+import { createMessageIds, FailedCommandError, findLostCommand, hasArrived, MissingAgentError, sendItem } from './send-item'
 
 /** In milliseconds: a user who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000
@@ -193,8 +193,9 @@ export class Delivery {
   async dropArrived(sessionId: string): Promise<void> {
     for (const item of this.book.queueOf(sessionId).items) {
       if (item.isCommandSent && this.book.sending.get(sessionId) !== item.id) {
-        const promptId = await findNewestPrompt(this.services.openCode, sessionId)
-        if (promptId !== item.promptBefore) await this.#remove(sessionId, item, { promptId })
+        const promptId = await findLostCommand(this.services.openCode, sessionId, item)
+        if (promptId) await this.#remove(sessionId, item, { promptId })
+        else if (!item.isLate) await this.#noteDelay(sessionId, item)
         continue
       }
       for (const promptId of [item.sentAs, item.messageIds?.at(-1)]) {
@@ -221,6 +222,11 @@ export class Delivery {
       return { ...queue, items: queue.items.map((item) => (item === held ? { ...held, isCommandSent, promptBefore } : item)) }
     }
     await this.book.change(sessionId, update, { isFact: !isCommandSent })
+  }
+
+  async #noteDelay(sessionId: string, { id }: StoredItem): Promise<void> {
+    const note = (item: StoredItem) => (item.id === id ? { ...item, isLate: true } : item)
+    await this.book.change(sessionId, (queue) => ({ ...queue, items: queue.items.map(note) }), { isFact: true })
   }
 
   async #forget(sessionId: string): Promise<void> {

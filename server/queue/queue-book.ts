@@ -10,10 +10,10 @@ import { JsonFile } from '../storage/json-file'
 const storedItem = queueItem.extend({
   /** The ids of the item in the transcript, the prompt's last. Noted before the first attempt, so that no later one sends it twice. */
   messageIds: z.array(z.string()).optional(),
-  /** The item is a command and on its way, or there: OpenCode takes no id for one, so nobody could tell later. */
-  isCommandSent: z.boolean().optional(),
-  /** The newest prompt of the session before that command; empty when there was none. A newer one tells that the command is there. */
+  /** The newest prompt of the session before a command that was sent; empty when there was none. Where it is missing, only the user can tell. */
   promptBefore: z.string().optional(),
+  /** OpenCode did not have that command a moment later. What is written from then on is the user's, unless it names the command. */
+  isLate: z.boolean().optional(),
 })
 export type StoredItem = z.output<typeof storedItem>
 
@@ -192,8 +192,8 @@ function differingIds(one: StoredQueue, other: StoredQueue): string[] {
 
 export function withoutMessageIds({
   messageIds: _ids,
-  isCommandSent: _isSent,
   promptBefore: _before,
+  isLate: _isLate,
   ...item
 }: StoredItem): z.output<typeof queueItem> {
   return item

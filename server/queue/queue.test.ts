@@ -437,10 +437,18 @@ test('a command that may still come waits for the user, also after a restart, an
   await before.close()
   const after = await openServer(lose)
   await pause(1_000)
-  expect((await after.snapshot()).sessions).toMatchObject([{ waitsFor: 'unconfirmed', items: [{ text: '/review the tests' }] }])
+  // What else the user writes says nothing about it.
+  await client.session.prompt({ sessionID, text: 'Are you there?' })
+  await eventually(async () => expect((await transcript()).at(-1)).toMatchObject({ type: 'idle' }))
+  await pause(1_000)
+  const [queue] = (await after.snapshot()).sessions
+  expect(queue).toMatchObject({ waitsFor: 'unconfirmed', items: [{ text: '/review the tests' }] })
   await client.session.command({ sessionID, name: 'review', text: 'the tests' })
   await eventually(async () => expect(await after.texts()).toEqual([]))
-  expect(sent).toBe(1)
+  // As when its removal is undone.
+  await after.add('/review the tests', { isCommandSent: queue!.items[0]!.isCommandSent })
+  await pause(1_000)
+  expect([sent, await after.texts()]).toEqual([1, ['/review the tests']])
 })
 
 test('a command that fails by itself runs again only when the user goes on', async () => {

@@ -2,6 +2,7 @@ import type { AgentInfo, CommandInfo, ModelInfo, SessionInboxInfo, SessionMessag
 import { isAutoModel } from '../../src/contract/auto-model'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { serverTexts } from '../../src/contract/server-texts'
+import { isRecord } from '../../src/lib/is-record'
 import { createMessageId } from '../../src/lib/message-id'
 import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
 import { sendWithSkills } from '../../src/lib/prompt/send-with-skills'
@@ -111,8 +112,14 @@ function isAnswerLost(error: unknown): boolean {
 }
 
 /** Empty: there is none yet. */
-export async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Promise<string> {
-  const isPrompt = ({ type }: { type: string }) => type === 'user'
+async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string): Promise<string> {
+  return (await listPrompts(openCode, sessionId))[0]?.id ?? ''
+}
+
+type Prompt = { id: string; metadata?: Record<string, unknown> }
+
+/** The newest first. */
+async function listPrompts(openCode: OpenCodeLink, sessionId: string): Promise<Prompt[]> {
   // In this order, since a message moves from the inbox into the transcript.
   const inbox = await readOpenCodeData<SessionInboxInfo[]>(openCode, `${sessionPath(sessionId)}/inbox`, null)
   const messages = await readOpenCodeData<SessionMessageInfo[]>(
@@ -120,7 +127,27 @@ export async function findNewestPrompt(openCode: OpenCodeLink, sessionId: string
     `${sessionPath(sessionId)}/message?limit=20&order=desc&type=user`,
     null,
   )
-  return (inbox.findLast(isPrompt) ?? messages.find(isPrompt))?.id ?? ''
+  const waiting = inbox.flatMap((item) => (item.type === 'user' ? { id: item.id, metadata: item.payload.metadata } : []))
+  return [...waiting.toReversed(), ...messages.filter(({ type }) => type === 'user')]
+}
+
+/** The prompt of a command that was sent and not confirmed. Undefined while OpenCode doesn't have it, or nobody can tell. */
+export async function findLostCommand(
+  openCode: OpenCodeLink,
+  sessionId: string,
+  { text, promptBefore, isLate }: StoredItem,
+): Promise<string | undefined> {
+  if (promptBefore === undefined) return undefined
+  const prompts = await listPrompts(openCode, sessionId)
+  const place = prompts.findIndex(({ id }) => id === promptBefore)
+  const newer = place < 0 ? prompts : prompts.slice(0, place)
+  const slash = splitSlashInput(text)
+  const named = newer.find(({ metadata }) => {
+    const command = metadata?.command
+    return isRecord(command) && command.name === slash?.name && command.arguments === slash?.argument
+  })
+  // Not every OpenCode notes from which command a prompt came.
+  return (named ?? (isLate ? undefined : newer.at(-1)))?.id
 }
 
 export async function assertAgentExists(openCode: OpenCodeLink, directory: string, agent: string | undefined): Promise<void> {

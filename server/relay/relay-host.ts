@@ -13,7 +13,7 @@ const longestDelay = 30_000
 /** The relay asks for a sign of life twice as often. */
 const longestSilence = 75_000
 const longestOpening = 10_000
-/** An honest relay lets in half as many. */
+/** An honest relay lets in fewer. */
 const mostChannels = 64
 /** From here on strangers make room for the user's devices. However long somebody types a password, they are not in the way before. */
 const fewPlacesLeft = 24

@@ -11,9 +11,9 @@ import { thumbprintOf } from '../access/server-identity'
 import { forwardSocket } from '../http/forward-socket'
 import type { OpenSocketHandler } from '../services'
 
-const mostClients = 32
-/** However many somebody opens, others find a place. */
-const mostOfOneSource = 20
+const mostClients = 48
+/** However many somebody opens, others find a place. A home with many devices and windows has one address for all. */
+const mostOfOneSource = 32
 const longestJoining = 10_000
 /** A connection that a server has lost may look alive here for long. */
 const longestSignOfLife = 3_000
@@ -21,7 +21,7 @@ const longestSignOfLife = 3_000
 /** `waiting`: by channel, clients for whom the server has not opened a socket yet. */
 type Host = {
   control: WebSocket
-  /** With the place that each comes from, where that is known. */
+  /** With the place that each comes from. All of whom that is not known share one. */
   clients: Map<WebSocket, string | null>
   waiting: Map<string, { client: WebSocket; timer: ReturnType<typeof setTimeout> }>
 }
@@ -36,7 +36,7 @@ export function createRelayService(): OpenSocketHandler {
   function acceptClient(client: WebSocket, serverId: string, source: string | null): void {
     const host = hosts.get(serverId)
     if (!host) return client.close(codes.hostAway)
-    const neighbors = source === null ? [] : [...host.clients.values()].filter((other) => other === source)
+    const neighbors = [...host.clients.values()].filter((other) => other === source)
     if (neighbors.length >= mostOfOneSource || host.clients.size >= mostClients) return client.close(codes.tooManyClients)
     const channel = randomBytes(16).toString('base64url')
     const timer = setTimeout(() => sendAway(client), longestJoining)

@@ -63,6 +63,11 @@ export const newQueueItem = z.object({
     .optional(),
   /** The item was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
   sentAs: z.string().min(1).optional(),
+  /**
+   * The item is a command and on its way, or there: OpenCode takes no id for one, so nobody could tell later. Nothing sends it again
+   * unasked, also when it comes back to the queue.
+   */
+  isCommandSent: z.boolean().optional(),
 })
 export type NewQueueItem = z.output<typeof newQueueItem>
 

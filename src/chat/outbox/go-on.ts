@@ -39,7 +39,8 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
       }
       const hasWords = hasContent(entry.message.content)
       if (road === 'side' && hasWords) entry.change(toSideCommand(entry.message))
-      const returning = entry.giveBack('refused')
+      // Nobody can tell of a command whether it has arrived.
+      const returning = entry.giveBack(attempt && !attempt.messageId ? 'unconfirmed' : 'refused')
       if (hasWords)
         toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'), withPlace(undefined, findReturnPlace(entry.message.target)))
       await returning

@@ -211,7 +211,8 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
       settle(outcome)
       if (taken.length > 0 && place.queueTarget) {
         change({ content: noContent })
-        await returnToQueue(place.queueTarget, taken, attempt?.messageId)
+        const isCommandSent = outcome === 'unconfirmed' && attempt?.messageId === undefined
+        await returnToQueue(place.queueTarget, taken, isCommandSent ? { isCommandSent } : { sentAs: attempt?.messageId })
       }
       leave(outcome)
     },

@@ -15,7 +15,8 @@ export function onReturn(handler: () => void): () => void {
   return () => stop.abort()
 }
 
-/** Doubled with each failure in a row. */
+/** Doubled with each failure in a row. Of many that broke off at the same moment, none stands in the way of the others again and again. */
 export function delayAfter(failures: number, { first, longest, longestUnseen }: Delays): number {
-  return Math.min(first * 2 ** Math.min(failures - 1, 10), isResting() ? longestUnseen : longest)
+  const delay = Math.min(first * 2 ** Math.min(failures - 1, 10), isResting() ? longestUnseen : longest)
+  return delay * (0.5 + Math.random() / 2)
 }

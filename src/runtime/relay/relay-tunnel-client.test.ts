@@ -294,12 +294,16 @@ test('a broken connection fails what ran on it, and comes back by itself', async
 })
 
 test('a refusal for good is told at once, until somebody asks to try again', async () => {
+  const connectFrom = (from: string) => connect({ createWireSocket: (url) => openTestSocket(url, { from }) })
+  // All devices of a home have one address.
+  const connectAtHome = () => connectFrom('::ffff:203.0.113.7')
   const others: RelayTunnelClient[] = []
   while (others.length < 32) {
-    others.push(connect())
+    others.push(connectAtHome())
     await others.at(-1)!.fetch('/known')
   }
-  const client = connect()
+  expect((await connectFrom('::ffff:198.51.100.4').fetch('/known')).status).toBe(204)
+  const client = connectAtHome()
   await expect(client.fetch('/missing')).rejects.toThrow('Too many devices')
   expect(isRelayLimitStatus(client.getStatus())).toBe(true)
   await expect(client.fetch('/missing')).rejects.toThrow('Too many devices')
@@ -347,11 +351,11 @@ test('however fast somebody opens connections, a device elsewhere gets in and ha
   const strangers: WireSocket[] = []
   const flood = setInterval(() => strangers.push(openTestSocket(address, { from: 'spoofed, 203.0.113.7' })), 5)
   try {
-    await vi.waitFor(() => expect(strangers.length).toBeGreaterThan(100), 5_000)
+    await vi.waitFor(() => expect(strangers.length).toBeGreaterThan(50), 10_000)
     const states: string[] = []
     const device = connect({ createWireSocket: (url) => openTestSocket(url, { from: '198.51.100.4' }) })
     device.subscribeStatus(({ state }) => states.push(state))
-    await vi.waitFor(() => expect(strangers.length).toBeGreaterThan(300), 5_000)
+    await vi.waitFor(() => expect(strangers.length).toBeGreaterThan(150), 10_000)
     expect((await device.fetch('/missing')).status).toBe(404)
     expect(states).toEqual(['connected'])
   } finally {

@@ -44,14 +44,14 @@ export type MessageToQueue = Pick<QueuedMessage, 'content' | 'agentMention' | 'a
 
 /** The server passes files on as they are, so they get the form here that models can read. */
 export async function toServerQueueItem(message: QueuedMessage): Promise<NewQueueItem> {
-  const { id, content, text, sendConfig, agentMention, context, skills, goal, sentAs } = message
+  const { id, content, text, sendConfig, agentMention, context, skills, goal, sentAs, isCommandSent } = message
   const attachments = await Promise.all(
     (message.attachments ?? []).map(async ({ file: _file, dataUrl, ...attachment }) => {
       const { mime, filename, url } = await normalizeFilePart({ mime: attachment.mimeType, filename: attachment.filename, url: dataUrl })
       return { ...attachment, mimeType: mime, filename, url }
     }),
   )
-  return { requestId: id, content, text, sendConfig, agentMention, attachments, context, skills, goal, sentAs }
+  return { requestId: id, content, text, sendConfig, agentMention, attachments, context, skills, goal, sentAs, isCommandSent }
 }
 
 export function fromServerQueueItem({ attachments, ...item }: QueueItem): QueuedMessage {

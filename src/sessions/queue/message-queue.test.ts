@@ -80,7 +80,7 @@ test('a move shows at once and is taken back when the server is away', async () 
 
 test('a taken message returns to its place, and waits there until the server has it again', async () => {
   applyServerSession(change(1, item('a'), item('b'), item('c')), target.runtimeKey)
-  server.mockResolvedValueOnce({ ...change(2, item('a'), item('c')), item: item('b') })
+  server.mockResolvedValueOnce({ ...change(2, item('a'), item('c')), item: { ...item('b'), isCommandSent: true } })
   await returnToQueue(target, await takeForSend(target, 'b'))
   applyQueueSnapshot({ revision: base + 3, sessions: [change(3, item('a'), item('c')).session] }, target.runtimeKey)
   expect(shown()).toEqual(['a', 'b', 'c'])
@@ -88,7 +88,7 @@ test('a taken message returns to its place, and waits there until the server has
   server.mockResolvedValueOnce(change(4, item('a'), item('b'), item('c')))
   await offerReturnedMessages()
   await offerReturnedMessages()
-  expect(sentBodies()).toMatchObject([{ position: 1 }, { position: 1, item: { text: 'b' } }])
+  expect(sentBodies()).toMatchObject([{ position: 1 }, { position: 1, item: { text: 'b', isCommandSent: true } }])
   expect(shown()).toEqual(['a', 'b', 'c'])
 })
 

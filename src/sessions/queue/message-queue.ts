@@ -215,11 +215,19 @@ export function listFollowers(target: QueueTarget, taken: QueuedMessage): string
     .map(({ id }) => id)
 }
 
-/** Taken messages that could not be sent go back to their places. `sentAs`: the prompt that they left in, if any. Never rejects. */
-export function returnToQueue(target: QueueTarget, taken: readonly QueuedMessage[], sentAs?: string): Promise<void> {
+/** Taken messages that could not be sent go back to their places. `sent`: what they left as, if they did. Never rejects. */
+export function returnToQueue(
+  target: QueueTarget,
+  taken: readonly QueuedMessage[],
+  sent: Pick<QueuedMessage, 'sentAs' | 'isCommandSent'> = {},
+): Promise<void> {
   return keepUntilQueued(
     taken.map((message, index) => {
-      return { target, message: { ...message, id: createLocalId(), sentAs }, position: formerPlaces.get(message) ?? index }
+      return {
+        target,
+        message: { ...message, id: createLocalId(), sentAs: undefined, ...sent },
+        position: formerPlaces.get(message) ?? index,
+      }
     }),
   )
 }
