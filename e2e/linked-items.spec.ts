@@ -58,4 +58,12 @@ test('a message about an issue waits for the network as all others do', async ({
     return data.flatMap((message) => (message.type === 'synthetic' ? message.text : [])).join()
   }
   await expect.poll(readWords).toContain('Since Monday')
+
+  // The way is lost while the issue is read, and is there again at once.
+  await workOnIssue(page)
+  await page.route(/source-control\/reference\?/, (route) => route.abort(), { times: 1 })
+  await chat.send('Are they quiet?')
+  await expect(chat.prompts.last()).toContainText('Are they quiet?')
+  await chat.expectEmpty()
+  await expect(chat.prompts).toHaveCount(2)
 })

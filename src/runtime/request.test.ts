@@ -4,7 +4,6 @@ import { setRuntimeEndpoint } from './endpoint'
 import { changeRuntimeState } from './endpoint-state'
 import { encodeRequestHeaderValues, installRuntimeFetchPatch, runtimeFetch } from './request'
 import { holdRequests } from './route-check'
-import { enterSpaceStates, forgetSpaceStates } from './still-spaces'
 import type { RelayTunnel } from './transport'
 import { keepWindowKey } from './window-key'
 
@@ -134,23 +133,6 @@ test.each([
   [undefined, undefined],
 ])('header values %j become %j', (headers, expected) => {
   expect(encodeRequestHeaderValues(headers)).toEqual(expected)
-})
-
-test.each([
-  ['unready', '/api/model', 409],
-  ['unready', '/api/git/status', 409],
-  ['unready', '/api/session', 200],
-  ['still', '/api/model', 200],
-  ['still', '/api/git/status', 409],
-  ['running', '/api/git/status', 200],
-  ['gone', '/api/git/status', 409],
-] as const)('about a space that is %s, %s is answered with %i', async (state, path, status) => {
-  enterSpaceStates(new Map([['s-1', state === 'gone' ? 'running' : state]]))
-  if (state === 'gone') enterSpaceStates(new Map())
-  const ask = (directory: string) => runtimeFetch(path, { headers: { 'x-opencode-directory': encodeURIComponent(directory) } })
-  expect([(await ask('/spaces/s-1/src')).status, (await ask('/home')).status]).toEqual([status, 200])
-  expect(sent).toHaveLength(status === 200 ? 2 : 1)
-  forgetSpaceStates()
 })
 
 test('with a relay tunnel no request for the server touches the network', async () => {

@@ -6,7 +6,6 @@ import { logRequest } from './request-log'
 import { routeCheck } from './route-check'
 import { reportRouteTrouble } from './route-trouble'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
-import { answerForStillSpace } from './still-spaces'
 import type { RelayTunnel } from './transport'
 import { sendWaitingRead } from './waiting-requests'
 import { windowHeaders } from './window-key'
@@ -39,8 +38,6 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
       request?.headers,
       isRuntime ? runtimeHeaders() : undefined,
     )
-  const refusal = answerForStillSpace(first.path, () => headersFor(first))
-  if (refusal) return refusal
   const method = (init.method ?? request?.method ?? 'GET').toUpperCase()
 
   const send = async (signal = init.signal) => {

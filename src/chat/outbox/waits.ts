@@ -113,12 +113,17 @@ const waited = new WeakSet<OutboxEntry>()
 
 /** What only the server can read waits until it is there, as the message itself does. */
 export async function awaitParts(entry: OutboxEntry): Promise<void> {
+  let hasAnswered = false
   while (!entry.isOver && listLoading(entry.message.content).length > 0) {
     try {
       const loaded = await loadMissing(entry.message.content)
       entry.change({ content: { ...entry.message.content, ...loaded } })
     } catch (error) {
-      if (error instanceof UnattachedFileError || error instanceof ServerCallError || (await askServerId())) throw error
+      if (error instanceof UnattachedFileError || error instanceof ServerCallError) throw error
+      // Where the way was only lost for a moment, the server answers already.
+      const isAnswering = (await askServerId()) !== null
+      if (isAnswering && hasAnswered) throw error
+      hasAnswered = isAnswering
       waited.add(entry)
       await pause(confirmationPause)
       await awaitOpenCode(entry)

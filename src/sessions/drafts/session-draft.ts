@@ -80,8 +80,12 @@ export function unlessHalfWritten(wish: DraftWish): DraftWish {
   const left = currentSessionId !== null && project ? readLastDraftFolder(project.id) : null
   const isWritten = (folder: string | null) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))
   if (!project || !isWritten(left) || isWritten(directory)) return wish
-  const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, left)?.project
-  return owner === project ? { selectedProjectId: project.id, directoryOverride: left } : wish
+  // Nobody is led out of an isolated space, nor into one, by what was written earlier.
+  if (spaceIdOfDirectory(left) !== spaceIdOfDirectory(directory)) return wish
+  const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, left)
+  // A worktree that lay in the project's own folder may have been removed.
+  const isThere = owner !== null && (owner.matchedWorktreePathLength > 0 || left === normalizeCandidatePath(project.path))
+  return isThere && owner.project === project ? { selectedProjectId: project.id, directoryOverride: left } : wish
 }
 
 useSessionUiStore.subscribe(({ newSessionDraft: draft }, { newSessionDraft: before }) => {

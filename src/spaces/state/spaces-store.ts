@@ -2,7 +2,6 @@ import { create } from 'zustand'
 import { type SpaceEntry, spaceList, spaceOwners } from '../../contract/spaces'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { enterSpaceStates, forgetSpaceStates } from '../../runtime/still-spaces'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { enterSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -30,10 +29,7 @@ const initial: SpacesState = { journey: null, error: null, actions: new Map(), d
 /** The isolated spaces of the server, as it listed them last. */
 export const useSpacesStore = create<SpacesState>()(() => initial)
 
-registerRuntimeReset('caches', () => {
-  useSpacesStore.setState(initial)
-  forgetSpaceStates()
-})
+registerRuntimeReset('caches', () => useSpacesStore.setState(initial))
 
 let lastLoad = 0
 
@@ -54,18 +50,7 @@ export function enterNewSpace(space: SpaceEntry): void {
   void refreshSpaces()
 }
 
-/** Which of them can answer. One that could not be made has failed. */
-const states = {
-  preparing: 'unready',
-  failed: 'unready',
-  running: 'running',
-  exited: 'still',
-  unreachable: 'still',
-  missing: 'still',
-} as const
-
 function showSpaces(entries: readonly SpaceEntry[]): void {
-  enterSpaceStates(new Map(entries.map(({ id, state }) => [id, states[state]])))
   useSpacesStore.setState({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null })
   enterSessionSpaces(
     entries.flatMap(({ id, name, projectDirectory, directory, state }) => {

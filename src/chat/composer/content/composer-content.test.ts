@@ -301,6 +301,7 @@ test('“New session” goes back to what was left half written in the same proj
   const { setCurrentSession } = await import('../../../sessions/current-session')
   const { useProjectsStore } = await import('../../../sessions/projects/projects-store')
   const { useSessionUiStore } = await import('../../../sessions/session-ui-store')
+  const { useSessionSpaces } = await import('../../../sessions/spaces/session-spaces')
   const projects = ['/shop', '/pier'].map((path) => ({ id: path, path }))
   useProjectsStore.setState({ projects, activeProjectId: '/shop' })
   const worktree = { path: '/trees/retry', projectDirectory: '/shop' } as WorktreeRecord
@@ -317,9 +318,16 @@ test('“New session” goes back to what was left half written in the same proj
   drafts.openNewSessionDraft({ directoryOverride: '/shop' })
   write('/shop', 'Half a thought')
   expect(['/pier', '/trees/retry'].map(placeAfter)).toEqual(['/pier', '/shop'])
+  // Whoever works in an isolated space stays in it.
+  useSessionSpaces.setState({ spaces: [{ id: 's-1', name: 'Quay', projectDirectory: '/shop', directory: '/spaces/s-1', isRunning: true }] })
+  expect(placeAfter('/spaces/s-1')).toBe('/spaces/s-1')
   write('/trees/retry', 'Another one')
   expect(placeAfter('/trees/retry')).toBe('/trees/retry')
   // Whoever has chosen another place since has not forgotten the first one.
   write('/trees/retry', '')
+  expect(placeAfter('/trees/retry')).toBe('/trees/retry')
+  // Its worktree lay in the project, and was removed.
+  drafts.openNewSessionDraft({ directoryOverride: '/shop/trees/gone' })
+  write('/shop/trees/gone', 'For a branch')
   expect(placeAfter('/trees/retry')).toBe('/trees/retry')
 })

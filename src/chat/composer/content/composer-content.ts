@@ -167,7 +167,7 @@ registerDraftRescue((identity) => {
   const { runtimeKey, directory, sessionId } = identity
   if (!sessionId) return
   const ids = [sessionId, pendingSideId(sessionId)]
-  const written = ids.map((id) => sessionContentPlace({ runtimeKey, directory, sessionId: id }, null)).filter(isWrittenIn)
+  const written = ids.map((id) => sessionContentPlace({ runtimeKey, directory, sessionId: id }, null)).filter((place) => isWrittenIn(place))
   const isShown = useSessionUiStore.getState().currentSessionId === sessionId
   if (written.length === 0) {
     // The session goes while somebody reads it.
@@ -185,9 +185,9 @@ registerDraftRescue((identity) => {
   notify('info', 'chat.toast.sessionGoneTextKept')
 })
 
-function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
+function isWrittenIn({ identity, contextTarget }: ContentPlace, text = readWrittenText(identity)): boolean {
   return (
-    writtenText(readWrittenText(identity)).trim() !== '' ||
+    writtenText(text).trim() !== '' ||
     selectAttachments(useComposerInputStore.getState(), identity).some((file) => !isRecalledFile(file)) ||
     useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
   )
@@ -195,7 +195,9 @@ function isWrittenIn({ identity, contextTarget }: ContentPlace): boolean {
 
 registerDraftCheck((identity) => {
   const { directory, sessionId } = identity
-  return isWrittenIn({ identity, contextTarget: { directory, sessionKey: sessionId ?? 'draft' }, inputKey: null })
+  const place = { identity, contextTarget: { directory, sessionKey: sessionId ?? 'draft' }, inputKey: null }
+  // What another window has just sent is not there any more.
+  return isWrittenIn(place, getComposerText(identity))
 })
 
 const moveListeners = new Set<(from: ContentPlace, to: ContentPlace) => void>()

@@ -80,8 +80,9 @@ function forwardKeys() {
     // The page has its say first. What it stops or handles never comes back up here.
     const forward = (later) => {
       if (later !== event || event.defaultPrevented) return
-      // Escape leads first out of what is half written. Sliders and the like have no text, and no place of a cursor.
-      if (isField && target.selectionStart !== null && target.value !== '') target.blur()
+      // Escape leads first out of what is half written. Sliders and the like have no text.
+      const isWritten = isField && target.value !== '' && !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(target.type)
+      if (isWritten) target.blur()
       else post({ type: 'mv-key', key, code, metaKey, ctrlKey, shiftKey, altKey, repeat })
     }
     addEventListener('keydown', forward, { once: true })
