@@ -19,6 +19,7 @@ import { spaceGroupParts } from '../../shell/space-group-parts'
 import { useUIStore } from '../../shell/ui-store'
 import { catchUpWithSessions } from '../../sessions/lists/session-catch-up'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
+import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace, refuseWhileOff } from './check-space-sending'
@@ -47,7 +48,11 @@ export function SpaceFollower() {
         if (type === 'morvalen:space-stream' && properties.status === 'disconnected') void refreshDeletedSpaces()
         if (type === 'morvalen:space-stream') void catchUpWithSessions()
         if (type === 'morvalen:space-stream' && entry) void refreshSessionsForDirectories([entry.directory])
-        if (type === 'morvalen:space-stream' && properties.status === 'connected') readCatalogue(spaceId)
+        if (type === 'morvalen:space-stream' && properties.status === 'connected') {
+          readCatalogue(spaceId)
+          // Views that were refused while it stood still read again.
+          requestGitRefresh({ directory: spaceDirectory(spaceId) })
+        }
         if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing' && !isDraftAwaiting())
           tellOfNewSpace(spaceId)
       }),
