@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { chatOf, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
+import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { openWay } from './way'
 import { expect, openWindow, test } from './workspace'
 
@@ -85,6 +85,28 @@ test('a message waits for OpenCode in sight and over a reload, and goes out once
   await expect(chat.prompts).toHaveCount(2)
   await expect(page.getByRole('article', { name: 'Waiting' })).toBeHidden()
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Are you there?', 'Still there?'])
+})
+
+test('without a network a queued message that is to go at once waits in its row', async ({
+  page,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket/, /Failed to/)
+  const { chat, session } = await openBusyChat(page, agent)
+  await chat.send('Waits in line')
+  const sendNow = chat.queue.getByRole('button', { name: 'Send now' })
+  await expect(sendNow).toBeEnabled()
+  await page.context().setOffline(true)
+  await expect(page.getByText('The server does not answer')).toBeVisible()
+  await sendNow.click()
+  await chat.queue.getByRole('button', { name: 'Take back' }).click()
+  await expect(sendNow).toBeEnabled()
+  await expect(page.getByRole('article', { name: 'Waiting' })).toHaveCount(0)
+  await sendNow.click()
+  await page.context().setOffline(false)
+  await expect(chat.queue).toBeHidden()
+  await expect.poll(() => readPromptTexts(agent, session)).toContain('Waits in line')
 })
 
 test('what is written for a session goes on in a new one when somebody else deletes it', async ({

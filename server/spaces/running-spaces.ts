@@ -126,6 +126,7 @@ export class RunningSpaces {
     if (!this.find(id)) return
     await this.keepChats(id)
     await this.leave(id)
+    await this.parts.chats.noteInterrupted(id)
   }
 
   /** Without its chats. */

@@ -50,6 +50,8 @@ export type IsolatedSpaces = {
   connect(id: string, port: number): Promise<Duplex>
   /** At which programs in a space listen. */
   listPorts(id: string): Promise<number[]>
+  /** Resolves when the space runs, which it may have done before. */
+  start(id: string): Promise<void>
   /** Stops them all. */
   close(): Promise<void>
 }

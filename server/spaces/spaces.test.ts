@@ -6,6 +6,8 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { projectIdForPath } from '../../src/contract/projects'
+import type { ScheduledTask } from '../../src/contract/scheduled-tasks'
 import type { ApplyPreview, NewSpace, SetupOutput, SpaceEntry } from '../../src/contract/spaces'
 import { readEnvironment } from '../environment'
 import { startSshServer } from '../git/ssh/test-ssh-server'
@@ -375,6 +377,23 @@ describe.skipIf(!hasPodman)(
       expect([await call('GET', '/api/spaces/deleted'), existsSync(join(folder, 'data', 'space-chats', id))]).toEqual([{}, false])
       expect(JSON.stringify(await call('GET', '/api/session'))).not.toContain(session!.id)
     })
+
+    test('a scheduled task starts the space of its chat, as nobody may be there to do so', async () => {
+      await create()
+      const targetSessionId = await play('read')
+      await ofSpace('POST', '/stop')
+      const tasks = `/api/projects/${projectIdForPath(project)}/scheduled-tasks`
+      const readTask = async () => (await call<{ tasks: ScheduledTask[] }>('GET', tasks)).tasks[0]!
+      const schedule = { kind: 'daily', timezone: 'UTC', times: ['09:00'] }
+      const execution = { prompt: 'list files', providerID: '', modelID: '', useDefaults: true }
+      await call('PUT', tasks, { task: { name: 'Look', enabled: true, targetSessionId, schedule, execution } })
+      await call('POST', `${tasks}/${(await readTask()).id}/run`)
+      await expect.poll(readTask, patience).toMatchObject({ state: { lastStatus: 'success' } })
+      expect(await readEntry()).toMatchObject({ state: 'running' })
+      await call('DELETE', `${tasks}/${(await readTask()).id}`)
+      await ofSpace('DELETE', '')
+    })
+
     test('a space on another machine is worked with over ssh, and comes back when that was out of reach', async () => {
       const bin = join(folder, 'bin')
       mkdirSync(bin)

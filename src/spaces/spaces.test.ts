@@ -3,7 +3,7 @@ import { useSelectionStore } from '../config/choices/selection-store'
 import { changeDirectoryConfig } from '../config/config-store'
 import type { SpaceEntry } from '../contract/spaces'
 import { groupBlockedConnections } from './dialogs/blocked-connections'
-import { spaceBranchSlug } from './dialogs/branch-slug'
+import { freeBranchSlug, spaceBranchSlug } from './dialogs/branch-slug'
 import { findMissingProgram } from './dialogs/missing-program'
 import { findKeyProviders, joinCustomProviders, toGrantRequest, usualKeyChoice } from './dialogs/provider-keys'
 import { suggestDomains } from './dialogs/suggested-domains'
@@ -18,6 +18,11 @@ test.each([
   ['✨ / ✨', 'space'],
 ])('the branch for “%s” is called %s', (name, branch) => {
   expect(spaceBranchSlug(name)).toBe(branch)
+})
+
+test('the branch that is offered is none of those that are there', () => {
+  expect(freeBranchSlug('Winter', ['main'])).toBe('winter')
+  expect(freeBranchSlug('Winter', ['main', 'Winter', 'winter-2'])).toBe('winter-3')
 })
 
 test('refusals that are alike are one, the newest first; ports only count where they are the reason', () => {

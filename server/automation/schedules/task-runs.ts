@@ -6,6 +6,7 @@ import type { QueueItem } from '../../../src/contract/message-queue'
 import { chatsProjectId } from '../../../src/contract/projects'
 import { type TaskRun, type TaskState, wordError } from '../../../src/contract/scheduled-tasks'
 import { serverTexts } from '../../../src/contract/server-texts'
+import { spaceIdOfDirectory } from '../../../src/contract/space-folders'
 import { goalInstruction } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
 import { readSetting } from '../../../src/contract/settings'
@@ -127,7 +128,7 @@ export class TaskRuns {
 
   /** Made again for the same run, it changes nothing. */
   async #sendPrompt(task: StoredTask, run: StoredRun): Promise<void> {
-    const { prompts } = this.services
+    const { prompts, spaces } = this.services
     const { name, targetSessionId, execution } = run.work
     const isTarget = targetSessionId !== ''
     const { goalEnabled, goalTokenBudget, permissionAutoAccept } = execution
@@ -138,7 +139,12 @@ export class TaskRuns {
       scheduledTask: { projectId: task.projectId, taskId: task.id },
       requestId: run.id,
     }
-    if (isTarget) return void (await prompts.send(run.sessionId, prompt))
+    if (isTarget) {
+      // A space in which nothing happens is stopped after some hours, and the next run may be a day away.
+      const spaceId = spaceIdOfDirectory(run.directory)
+      if (spaceId !== null && spaces.isEnabled) await spaces.start(spaceId)
+      return void (await prompts.send(run.sessionId, prompt))
+    }
     // Other projects may have a file of the same name.
     const taskId = isLoopTask(task.id) ? `${task.projectId} ${task.id}` : task.id
     const metadata = { morvalen: { kind: 'scheduled', taskId } satisfies MorvalenMetadata }

@@ -165,4 +165,5 @@ test('work and questions that end with their space are told to have ended', asyn
     ['form.cancelled', 'b', 'form'],
     ['session.execution.interrupted', 'b', undefined],
   ])
+  expect(await joined.listSpaceSessions('s-1')).toMatchObject([{ id: 'b', outcome: 'interrupted' }])
 })

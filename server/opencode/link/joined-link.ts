@@ -83,6 +83,9 @@ export class JoinedLink implements OpenCodeLink {
     if (!space?.link) return
     space.leave()
     space.link = null
+    space.sessions = new Map(
+      [...space.sessions].map(([session, info]) => [session, space.running.has(session) ? { ...info, outcome: 'interrupted' } : info]),
+    )
     // An agent that ends with its space can't say that its questions and its work have ended, too.
     const ends = [...space.running].map(([sessionID, location]) => ({
       type: 'session.execution.interrupted',

@@ -47,6 +47,14 @@ export class SpaceChats {
     }
   }
 
+  /** What was at work when the space was stopped has ended with it. */
+  async noteInterrupted(id: string): Promise<void> {
+    if (!this.book.find(id)) return
+    await this.book
+      .change(id, { sessions: await this.needs.openCode.listSpaceSessions(id) })
+      .catch((error: unknown) => this.needs.log.warn('spaces', 'The end of work in a space could not be written down', error))
+  }
+
   /** Answers which chats will be there without the space. */
   async keepForArchive(id: string, options: { isRunning: boolean }): Promise<Keeping> {
     return this.#chats.keep(id, await this.needs.openCode.listSpaceSessions(id), options)

@@ -7,19 +7,22 @@ import { useChatActions } from '../../sessions/chat-scope'
 import { mergeClassNames } from '../../ui/class-names'
 import { LinkButton } from '../../ui/link-button'
 import { say } from '../../ui/say'
+import { hasContent } from '../composer/content/composer-content'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
+import { queuedMessagePreview } from '../strips/queued-message-preview'
 import { listLoading } from './loading-parts'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from './outbox'
 
 /** Most messages are in the transcript sooner. */
 const noticeDelay = 300
 
-/** Prompts that have left the composer of this session and are not in its transcript yet. */
+/** Prompts that have left the composer of this session and are not in its transcript yet. One that is still queued shows in the queue. */
 export function useWaitingMessages(sessionId: string): readonly OutgoingMessage[] {
   return useOutbox(
     useShallow((state) =>
-      state.messages.filter(({ road, state: step, target }) => {
-        return road === 'agent' && (step === 'waiting' || step === 'leaving') && target.identity.sessionId === sessionId
+      state.messages.filter(({ road, state: step, target, content, taken }) => {
+        const isUnderWay = road === 'agent' && (step === 'waiting' || step === 'leaving')
+        return isUnderWay && target.identity.sessionId === sessionId && (hasContent(content) || taken.length > 0)
       }),
     ),
   )
@@ -30,7 +33,7 @@ export function WaitingMessages({ sessionId }: { sessionId: string }) {
   return messages.map((message) => <WaitingMessage key={message.id} message={message} />)
 }
 
-function WaitingMessage({ message: { id, state, content } }: { message: OutgoingMessage }) {
+function WaitingMessage({ message: { id, state, content, taken } }: { message: OutgoingMessage }) {
   const { t } = useI18n()
   const { focusInput } = useChatActions()
   const [isDue, setDue] = useState(false)
@@ -39,6 +42,7 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
     return () => clearTimeout(timer)
   }, [])
   const names = content.attachments.map(({ filename }) => filename)
+  const text = hasContent(content) ? content.text : taken.map(queuedMessagePreview).join('\n')
   const loading = listLoading(content)
   const reason = loading.length > 0 ? t('chat.outbox.waitingForFiles', { names: formatList(loading) }) : t('chat.outbox.waiting')
   useEffect(() => {
@@ -59,7 +63,7 @@ function WaitingMessage({ message: { id, state, content } }: { message: Outgoing
           'wrap-anywhere whitespace-pre-wrap',
         )}
       >
-        {content.text.trim() ? renderAttachmentReferences(content.text.slice(0, 2000), names, id) : formatList(names)}
+        {text.trim() ? renderAttachmentReferences(text.slice(0, 2000), names, id) : formatList(names)}
       </p>
       <span className={mergeClassNames('mt-1 flex gap-2 text-meta text-muted-foreground', !isDue && 'invisible')}>
         {reason}

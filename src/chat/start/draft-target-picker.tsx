@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { focusChatInput } from '../../sessions/chat-scope'
@@ -164,6 +165,7 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
           </SelectItem>
           {worktreeOptions.map(({ value, label }) => (
             <SelectItem key={value} value={value}>
+              {spaceIdOfDirectory(value) !== null && <Icon name="box-3" className="size-3.5" />}
               <bdi className="truncate">{label}</bdi>
             </SelectItem>
           ))}

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { WorktreeOption } from '../../sessions/worktrees/worktree-records'
@@ -43,7 +44,15 @@ export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetShee
     </Button>
   )
   const branchRow = ({ value, label }: WorktreeOption) => {
-    return row(value, value === directory, () => handleDraftDirectoryChange(value), <bdi className="truncate">{label}</bdi>)
+    return row(
+      value,
+      value === directory,
+      () => handleDraftDirectoryChange(value),
+      <>
+        {spaceIdOfDirectory(value) !== null && <Icon name="box-3" />}
+        <bdi className="truncate">{label}</bdi>
+      </>,
+    )
   }
   const search = (label: string) => (
     <Input aria-label={label} placeholder={label} value={query} className="mb-2" onChange={(event) => setQuery(event.target.value)} />

@@ -14,6 +14,7 @@ import { Icon } from '../../ui/icons/icon'
 import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { hasContent } from '../composer/content/composer-content'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { describeTakeFailure } from '../sending/send-failure'
@@ -30,7 +31,13 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const isStill = useSessionSpace(target.directory)?.isRunning === false
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   // Messages that have not left the window yet: they wait for OpenCode, or follow a message that does.
-  const linedUpIds = useOutbox(useShallow((state) => state.messages.filter(isLinedUp).map(({ id }) => id)))
+  const linedUp = useOutbox(useShallow((state) => state.messages.filter(isLinedUp)))
+  /** What takes a queued message along, or is the message itself. */
+  const findSender = (messageId: string) =>
+    linedUp.find(({ id, target: { queueTarget }, content, wantsQueued }) => {
+      const takesAlong = queueTarget?.sessionId === target.sessionId && wantsQueued && !hasContent(content)
+      return id === messageId || (takesAlong && (wantsQueued.messageId ?? messageId) === messageId)
+    })
   const isExpanded = useUIStore((state) => state.queuedMessagesExpanded)
   const setExpanded = useUIStore((state) => state.setQueuedMessagesExpanded)
   /** Null once the composer shows another session. */
@@ -62,14 +69,17 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
       })
   }
 
-  const rows = messages.map((message): RowProps => ({
-    message,
-    onTakeBack: linedUpIds.includes(message.id) ? () => takeBackMessage(message.id) : undefined,
-    isSending: sendingIds.includes(message.id),
-    onEdit: () => void edit(message.id),
-    onSend: () => onSendMessage(message.id),
-    onRemove: () => void remove(message.id),
-  }))
+  const rows = messages.map((message): RowProps => {
+    const sender = findSender(message.id)
+    return {
+      message,
+      onTakeBack: sender && (() => takeBackMessage(sender.id)),
+      isSending: sendingIds.includes(message.id),
+      onEdit: () => void edit(message.id),
+      onSend: () => onSendMessage(message.id),
+      onRemove: () => void remove(message.id),
+    }
+  })
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.

@@ -2,6 +2,7 @@ import { directoryStatsSchema, fileLimits } from '../../contract/files'
 import { isPathWithin } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { isStillSpace } from '../../sessions/spaces/session-spaces'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { getFolders, listFolder, type TreeScope } from './folder-listings'
 
@@ -39,8 +40,9 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
   }
 
   async function listChanged(): Promise<void> {
+    if (isStillSpace(scope.root)) return
     const paths = getPaths()
-    const times = await readFolderTimes(paths)
+    const times = await readFolderTimes(scope.root, paths)
     if (signal.aborted || !runtime.isCurrent()) return
     const folders = getFolders(scope)
     const outdated = paths.filter((path) => {
@@ -77,11 +79,11 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
 }
 
 /** When an entry last came or went in each of these folders. One that is gone is missing. */
-async function readFolderTimes(paths: readonly string[]): Promise<ReadonlyMap<string, number>> {
+async function readFolderTimes(directory: string, paths: readonly string[]): Promise<ReadonlyMap<string, number>> {
   const times = new Map<string, number>()
   for (let from = 0; from < paths.length; from += fileLimits.directoryStatsPaths) {
     const body = { paths: paths.slice(from, from + fileLimits.directoryStatsPaths) }
-    const { results } = await callServer('/api/fs/directory-stats', directoryStatsSchema, { method: 'POST', body })
+    const { results } = await callServer('/api/fs/directory-stats', directoryStatsSchema, { method: 'POST', directory, body })
     for (const { path, mtimeMs } of results) if (mtimeMs !== undefined) times.set(path, mtimeMs)
   }
   return times

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { translateNow } from '../../i18n/translate-now'
 import { pathBaseName } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { isStillSpace } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { toast } from '../../ui/toast'
@@ -21,7 +22,7 @@ export function useFollowedDisk(file: OpenFile, visible: boolean, { directory, p
     let isStopped = false
     const check = async () => {
       const begun = performance.now()
-      if (!document.hidden) await file.check()
+      if (!document.hidden && !isStillSpace(path)) await file.check()
       // A log that grows is read as a whole each time: the longer that takes, the longer it rests.
       const pause = Math.max(shortestPause, 4 * (performance.now() - begun))
       clearTimeout(timer)

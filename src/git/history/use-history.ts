@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
-import { normalizePath } from '../../lib/paths'
+import { isPathWithin, normalizePath } from '../../lib/paths'
 import { explainFailure } from '../../sessions/describe-failure'
 import { followStream } from '../../sync/events/event-followers'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { onReturnToWindow } from '../../ui/after-paint'
 import { onGitMutation } from '../api/change-repository'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
@@ -74,6 +75,13 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
       stopFollowing()
     }
   }, [directory])
+
+  const hasFailed = failure !== null
+  useEffect(() => {
+    if (!hasFailed) return
+    // The isolated space runs again, for instance.
+    return onGitRefreshHint((hint) => (isPathWithin(directory, hint.directory) || isPathWithin(hint.directory, directory)) && refresh())
+  }, [directory, hasFailed])
 
   const missing = loaded ? Math.min(needed, loaded.total) - loaded.rows.length : 0
   const count = missing > mostAtOnce ? mostAtOnce : missing > 0 ? nextPage : 0

@@ -35,6 +35,12 @@ export function useSessionSpace(directory: string | null): SessionSpace | undefi
   })
 }
 
+/** Whether the folder is that of a space which is stopped: nobody there could answer. */
+export function isStillSpace(directory: string): boolean {
+  const spaceId = spaceIdOfDirectory(directory)
+  return spaceId !== null && useSessionSpaces.getState().spaces.some(({ id, isRunning }) => id === spaceId && !isRunning)
+}
+
 /**
  * Where the original of a folder lies: a space has a copy of its project. The host of a repository, and who is signed in there, is a
  * matter of the original.

@@ -2,6 +2,7 @@ import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { recognizeServerText } from '../../contract/server-texts'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
+import { getGitBranches } from '../../git/api/branches-api'
 import { askBesideSessions } from '../../git/ask-beside-sessions'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
@@ -22,7 +23,7 @@ import { takeBackChanges } from '../state/interrupted-writing'
 import { tellOfArchivedChats } from '../state/remove-space'
 import { closeSpaceDialog, holdSpaceDialog, refreshSpaces } from '../state/spaces-store'
 import { formatJournalTime } from './blocked-connections'
-import { spaceBranchSlug } from './branch-slug'
+import { freeBranchSlug } from './branch-slug'
 import { Choice } from './choice'
 import { StartButton } from './start-button'
 import { useRead } from '../../kit/use-read'
@@ -32,20 +33,32 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   const { id, name, projectFolder, state } = space
   const { t } = useI18n()
   const address = `/api/spaces/${id}/apply`
+  const project = projectFolder.path
   const read = useCallback(
-    (signal: AbortSignal) => {
-      return callServer(address, applyPreview, { signal })
+    async (signal: AbortSignal) => {
+      // Without this list a name that is taken is refused later.
+      const listing =
+        project === null
+          ? []
+          : getGitBranches(project, { remote: 'local' }).then(
+              ({ all }) => all,
+              () => [],
+            )
+      const [preview, branches] = await Promise.all([callServer(address, applyPreview, { signal }), listing])
+      return { preview, branches }
     },
-    [address],
+    [address, project],
   )
-  const { value: preview, failure, isReading, again } = useRead(read)
+  const { value, failure, isReading, again } = useRead(read)
+  const preview = value?.preview ?? null
   const wasStopped = useRef(false)
   useEffect(() => {
     if (state === 'running' && wasStopped.current) again()
     wasStopped.current = state !== 'running'
   }, [state, again])
   const [as, setAs] = useState<ApplyRequest['as']>('branch')
-  const [branch, setBranch] = useState(() => spaceBranchSlug(name))
+  const [writtenBranch, setBranch] = useState<string | null>(null)
+  const branch = writtenBranch ?? freeBranchSlug(name, value?.branches ?? [])
   const [chosenRemoval, setRemoval] = useState<boolean | null>(null)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -62,7 +75,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   const canConfirm = preview !== null && preview.changedPaths > 0 && !isBusy && !isReading && (way === 'changes' || branch.trim() !== '')
 
   /** An agent that works in the project would lose its ground. */
-  const isAgreed = () => askBesideSessions(projectFolder.path ?? '')
+  const isAgreed = () => askBesideSessions(project ?? '')
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { z } from 'zod'
 import { allowlistDomain, networkJournal, type SpaceEntry, spaceGrant } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -211,14 +211,15 @@ function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
   const firstSource = sources.find((source) => source === grant?.source.kind) ?? sources[0]
   const firstChoice = firstSource ? { source: firstSource, value: grant?.source.name ?? '' } : null
   const [choice, setChoice] = useState<KeyChoice | null>(isWanted ? firstChoice : null)
-  const formRef = useRef<HTMLDivElement>(null)
+  const formRef = useRef<HTMLFormElement>(null)
   useEffect(() => {
     if (!isWanted) return
     formRef.current?.scrollIntoView({ block: 'nearest' })
     formRef.current?.querySelector<HTMLElement>('input:not([aria-hidden])')?.focus()
   }, [isWanted])
-  const give = async () => {
-    if (!choice) return
+  const give = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!choice || isBusy || !isKeyComplete(choice)) return
     setBusy(true)
     setError(null)
     try {
@@ -255,7 +256,7 @@ function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
     )
   }
   return (
-    <div ref={formRef} className="flex flex-col gap-2">
+    <form noValidate ref={formRef} className="flex flex-col gap-2" onSubmit={(event) => void give(event)}>
       <KeyField provider={provider} choice={choice} isRequired onChange={setChoice} />
       {error && (
         <p role="alert" className="text-error">
@@ -266,11 +267,11 @@ function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
         <Button type="button" variant="ghost" size="xs" disabled={isBusy} onClick={() => setChoice(null)}>
           {t('spaces.create.cancel')}
         </Button>
-        <Button type="button" size="xs" disabled={isBusy || !isKeyComplete(choice)} onClick={() => void give()}>
+        <Button type="submit" size="xs" disabled={isBusy || !isKeyComplete(choice)}>
           {isBusy && <Spinner />}
           {t(giveLabel)}
         </Button>
       </div>
-    </div>
+    </form>
   )
 }

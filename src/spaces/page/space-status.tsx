@@ -7,7 +7,7 @@ import { explainUnreachable } from '../state/explain-unreachable'
 import { describeStep } from '../state/describe-step'
 import { takeBackChanges } from '../state/interrupted-writing'
 import { runSpaceAction } from '../state/space-actions'
-import { describeLacking, listLackingProviders } from '../state/space-models'
+import { describeLacking, listLackingProviders, useProviderNames } from '../state/space-models'
 import { openSpaceDialog, type SpaceAction, useSpacesStore } from '../state/spaces-store'
 
 const tones = { muted: 'text-muted-foreground', warning: 'text-warning', error: 'text-error' }
@@ -33,6 +33,7 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
 /** How a space stands, and what can be done about it. The first thing that is not as it should be counts. */
 export function SpaceStatus({ space }: { space: SpaceEntry }) {
   const { t } = useI18n()
+  useProviderNames(space)
   const note = useSpacesStore((state) => state.actions.get(space.id))
   const { id, state, step, failure, damage, setup, wantedDomains, interruption } = space
   if (note && note.failure === null) return <StatusLine isBusy text={t(`spaces.busy.${note.action}`)} />

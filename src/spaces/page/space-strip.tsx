@@ -14,7 +14,7 @@ import { getChildStoreRegistry } from '../../sync/directories/child-store-regist
 import { useSessionSync } from '../../sync/messages/use-session-sync'
 import { explainUnreachable } from '../state/explain-unreachable'
 import { runSpaceAction } from '../state/space-actions'
-import { describeLacking, hasNoModel, listLackingProviders } from '../state/space-models'
+import { describeLacking, hasNoModel, listLackingProviders, useProviderNames } from '../state/space-models'
 import { openSpaceDialog, refreshSpaces, useSpacesStore } from '../state/spaces-store'
 
 const stripTexts = {
@@ -34,6 +34,7 @@ export function SpaceStrip({ sessionId, directory }: StripProps) {
   const isBusy = useSpacesStore((state) => id !== null && state.actions.get(id)?.failure === null)
   const isRunning = space?.state === 'running'
   useReadingAfterStart({ sessionId, directory }, space ? isRunning : null)
+  useProviderNames(space)
   const hasModel = useConfigStore((state) => !directory || !hasNoModel(directory, state))
   if (!space) return null
   const { name, state } = space

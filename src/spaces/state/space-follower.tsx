@@ -50,7 +50,11 @@ export function SpaceFollower() {
         if (type === 'morvalen:space-stream' && properties.status === 'disconnected') void refreshDeletedSpaces()
         if (type === 'morvalen:space-stream') void catchUpWithSessions()
         if (type === 'morvalen:space-stream' && entry) void refreshSessionsForDirectories([entry.directory])
-        if (type === 'morvalen:space-stream' && properties.status === 'connected') readCatalogue(spaceId)
+        if (type === 'morvalen:space-stream' && properties.status === 'connected') {
+          readCatalogue(spaceId)
+          // Views that were refused while it stood still read again.
+          requestGitRefresh({ directory: spaceDirectory(spaceId) })
+        }
         if (type === 'morvalen:space-progress' && properties.step === 'ready' && entry?.state === 'preparing' && !isDraftAwaiting())
           tellOfNewSpace(spaceId)
       }),

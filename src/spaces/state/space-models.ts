@@ -1,7 +1,10 @@
+import { useEffect } from 'react'
 import { readDefaultModel } from '../../config/choices/apply-defaults'
 import { useSelectionStore } from '../../config/choices/selection-store'
+import { selectProvidersForDirectory } from '../../config/config-reads'
 import { getDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { directoryKeyOf } from '../../config/directory-key'
+import { loadProviders } from '../../config/models/load-providers'
 import type { SpaceEntry } from '../../contract/spaces'
 import { translateNow } from '../../i18n/translate-now'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
@@ -51,6 +54,15 @@ export function nameProvider({ projectFolder: { path } }: SpaceEntry, provider: 
   const key = directoryKeyOf(path)
   const known = key === null ? [] : getDirectoryConfig(key).providers
   return known.find(({ id }) => id === provider)?.name || provider
+}
+
+/** Reads the names for `describeLacking`, in a window that has not worked in the project itself. */
+export function useProviderNames(space: SpaceEntry | undefined): void {
+  const project = space && listLackingProviders(space).length > 0 ? space.projectFolder.path : null
+  const isKnown = useConfigStore((state) => selectProvidersForDirectory(state, project).length > 0)
+  useEffect(() => {
+    if (project !== null && !isKnown) void loadProviders({ directory: project, source: 'spaceKeys' })
+  }, [project, isKnown])
 }
 
 export function describeLacking(space: SpaceEntry, provider: string, reason: string | null): string {

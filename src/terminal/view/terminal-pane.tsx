@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
+import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { monoFontStack } from '../../theme/fonts/font-options'
@@ -10,7 +11,7 @@ import { useActionPlaceOf } from '../actions/action-place'
 import { runAction, stopAction } from '../actions/run-action'
 import { startShell } from '../sessions/start-shell'
 import { clearTerminal } from '../sessions/clear-terminal'
-import type { TerminalTab } from '../sessions/terminal-store'
+import { changeTab, type TerminalTab } from '../sessions/terminal-store'
 import { themeToTerminalPalette } from '../viewport/terminal-palette'
 import { TerminalViewport } from '../viewport/terminal-viewport'
 import type { TerminalScreen, TerminalViewportHandle } from '../viewport/viewport-props'
@@ -42,6 +43,15 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   useEffect(() => {
     if (isAwaited) startFirst()
   }, [isAwaited])
+
+  // A space that stood still refuses every shell. Once it runs, the terminal begins as if it were new.
+  const isStill = useSessionSpace(directory)?.isRunning === false
+  const beginAgain = useEffectEvent(() => {
+    if (tab.status === 'failed' && tab.actionId === null) changeTab(directory, tab.id, { status: 'new' })
+  })
+  useEffect(() => {
+    if (!isStill) beginAgain()
+  }, [isStill])
 
   // Before its screen is there, a terminal takes text only, and the arrows and Ctrl+R would be lost. Phones show their keyboard
   // for nothing but a focus that comes at once.
