@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expectNoBarriers } from './barriers'
-import { chatOf } from './composer'
+import { chatOf, readPromptTexts } from './composer'
+import { openSettings } from './panels-and-settings'
 import { expect, openWindow, removeModels, test, type Workspace } from './workspace'
 
 // From an OpenCode without any model to a first answer, on each of the ways there are.
@@ -118,4 +119,40 @@ test('by an address, whose service names its models', async ({ page, workspace, 
   } finally {
     service.close()
   }
+})
+
+test('a message for a provider that was disconnected meanwhile comes back, and goes to no other', async ({
+  page,
+  workspace: { agent },
+  expectedErrors,
+}) => {
+  expectedErrors.push(/no longer connected/)
+  const session = await agent.createSession({ title: 'Harbor lights' })
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  const settings = await openSettings(page, 'Providers')
+  await settings.getByRole('button', { name: 'Connect a provider' }).click()
+  await settings.getByRole('button', { name: /Lantern/ }).click()
+  await settings.getByLabel('API key', { exact: true }).fill('a-good-key')
+  await settings.getByRole('button', { name: 'Connect', exact: true }).click()
+  await expect(settings.getByText('Lantern 2')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await chat.card.getByRole('button', { name: /Instant/ }).click()
+  await page.getByRole('option', { name: /Lantern 2/ }).click()
+  await chat.field.fill('Light the lantern')
+
+  await openSettings(page, 'Providers')
+  await settings.getByRole('button', { name: /Lantern/ }).click()
+  await settings.getByRole('button', { name: 'Disconnect' }).click()
+  await page
+    .getByRole('dialog', { name: /^Disconnect/ })
+    .getByRole('button', { name: 'Disconnect' })
+    .click()
+  await expect(page.getByText(/is disconnected/)).toBeVisible()
+  await page.keyboard.press('Escape')
+  await chat.field.press('Enter')
+  await expect(page.getByText(/The provider of this model is no longer connected/).first()).toBeVisible()
+  await expect(chat.field).toHaveText('Light the lantern')
+  expect(await readPromptTexts(agent, session)).toEqual([])
 })

@@ -5,7 +5,15 @@ import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
-import { createMessageIds, FailedCommandError, findLostCommand, hasArrived, MissingAgentError, sendItem } from './send-item'
+import {
+  createMessageIds,
+  FailedCommandError,
+  findLostCommand,
+  hasArrived,
+  MissingAgentError,
+  MissingProviderError,
+  sendItem,
+} from './send-item'
 
 /** In milliseconds: a user who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000
@@ -154,7 +162,8 @@ export class Delivery {
       const [ownId, noteCommand] = [item.messageIds.at(-1)!, (promptBefore: string) => this.#noteCommand(sessionId, item, promptBefore)]
       const sending = sendItem(services, sessionId, session.location.directory, item, item.messageIds, noteCommand)
       const promptId = await sending.catch(async (error: unknown) => {
-        if (error instanceof MissingAgentError) book.withoutAgent.add(item.id)
+        if (error instanceof MissingAgentError) book.withoutReceiver.set(item.id, 'agent')
+        if (error instanceof MissingProviderError) book.withoutReceiver.set(item.id, 'provider')
         if (error instanceof FailedCommandError) {
           // Nobody may ever write something new in the session of a task, which would never end.
           if (item.scheduledTask) return this.#remove(sessionId, item, { failure: error.message })
@@ -166,7 +175,7 @@ export class Delivery {
         if (!(await hasArrived(services.openCode, sessionId, ownId).catch(() => false))) throw error
         return ownId
       })
-      for (const troubled of [book.withoutAgent, book.failedCommands]) troubled.delete(item.id)
+      for (const troubled of [book.withoutReceiver, book.failedCommands]) troubled.delete(item.id)
       if (promptId) await this.#remove(sessionId, item, { promptId })
       // It may only be late, or OpenCode away.
       else if (promptId === null) this.pause(sessionId, firstRetry)

@@ -67,8 +67,8 @@ export class QueueBook implements MessageQueues {
   /** By session: the item that is being delivered. */
   readonly sending = new Map<string, string>()
   readonly held = new Set<string>()
-  /** Items whose agent is no longer there. */
-  readonly withoutAgent = new Set<string>()
+  /** Items whose agent, or the provider of whose model, is no longer there. */
+  readonly withoutReceiver = new Map<string, 'agent' | 'provider'>()
   /** Items whose command has failed by itself. */
   readonly failedCommands = new Set<string>()
   /** Called with the session whenever something new waits in its queue. */
@@ -109,7 +109,7 @@ export class QueueBook implements MessageQueues {
     const sendingId = items.find(({ id }) => id === this.sending.get(sessionId))?.id ?? null
     const firstId = items[0]?.id ?? ''
     const turn = this.failedCommands.has(firstId) ? 'command' : 'turn'
-    const hindrance = isResting ? turn : this.withoutAgent.has(firstId) ? 'agent' : undefined
+    const hindrance = isResting ? turn : this.withoutReceiver.get(firstId)
     const waitsFor = this.isUnconfirmed(sessionId) ? 'unconfirmed' : hindrance
     return { sessionId, directory, items: items.map(withoutMessageIds), sendingId, held: this.held.has(sessionId), waitsFor }
   }

@@ -332,21 +332,13 @@ test('a message never goes to another agent than the one it is for, and holds up
   await vi.waitFor(async () => expect(await prompts()).toEqual(['next']), { timeout: 3_000 })
 })
 
-test('a message for an isolated space waits until its provider has a key there', async () => {
-  let asked = 0
+test('a message never goes to another provider than the one it is for, and waits until that is connected again', async () => {
   let providerID = 'other'
   const server = await openServer(async (path, passOn) => {
-    if (path === '/api/model') {
-      asked += 1
-      return Response.json({ data: [{ providerID, id: 'instant' }] })
-    }
-    const answer = await passOn()
-    if (path !== `/api/session/${sessionID}`) return answer
-    const { data } = (await answer.json()) as { data: object }
-    return Response.json({ data: { ...data, location: { directory: '/spaces/s-abcdefghijkl' } } })
+    return path === '/api/model' ? Response.json({ data: [{ providerID, id: 'instant' }] }) : passOn()
   })
   await server.add('for the demonstration alone')
-  await eventually(async () => expect([asked, server.published.at(-1)!.session.sendingId]).toEqual([1, null]))
+  await eventually(async () => expect(server.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'provider' }))
   expect(await prompts()).toEqual([])
   providerID = 'demonstration'
   await eventually(async () => expect(await prompts()).toEqual(['for the demonstration alone']))

@@ -1,6 +1,5 @@
 import type { AgentInfo, CommandInfo, ModelInfo, SessionInboxInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
 import { isAutoModel } from '../../src/contract/auto-model'
-import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { serverTexts } from '../../src/contract/server-texts'
 import { isRecord } from '../../src/lib/is-record'
 import { createMessageId } from '../../src/lib/message-id'
@@ -21,6 +20,13 @@ const mostInstructions = 2
 
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
 export class MissingAgentError extends Error {}
+
+/** In place of a provider that was disconnected OpenCode would take another, which nobody chose. */
+export class MissingProviderError extends HttpFailure {
+  constructor() {
+    super(409, serverTexts['server.goal.needsKey'], { code: 'provider-needs-key' })
+  }
+}
 
 /** OpenCode has begun with the command, and it failed. Nobody knows how far it came, so it doesn't run again by itself. */
 export class FailedCommandError extends Error {}
@@ -156,13 +162,10 @@ export async function assertAgentExists(openCode: OpenCodeLink, directory: strin
   if (!agents.some(({ id }) => id === agent)) throw new MissingAgentError(`The agent “${agent}” is no longer there.`)
 }
 
-/** A key that was typed for a space goes with its stop, and in place of the provider OpenCode would take another. */
+/** A key that was typed for an isolated space goes with its stop, too. */
 export async function assertProviderAnswers(openCode: OpenCodeLink, directory: string, providerID: string): Promise<void> {
-  if (spaceIdOfDirectory(directory) === null) return
   const models = await readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)
-  if (!models.some((model) => model.providerID === providerID)) {
-    throw new HttpFailure(409, serverTexts['server.goal.needsKey'], { code: 'provider-needs-key' })
-  }
+  if (!models.some((model) => model.providerID === providerID)) throw new MissingProviderError()
 }
 
 /** OpenCode's own lists decide what "/name" stands for. Null: it is a part of the text. */

@@ -91,10 +91,10 @@ export const serverQueueSession = z.object({
   /**
    * Why nothing goes out by itself. "turn": the session came back from the archive or went to another folder, and its queue goes
    * on only after its next turn. "command": so does this one, since its first message is a command that has failed. "agent": the agent
-   * that the first message is for is no longer there. "unconfirmed": the first message is a command that may have arrived, and waits
-   * until the user sends or removes it.
+   * that the first message is for is no longer there. "provider": nor is the provider of its model. "unconfirmed": the first message is a
+   * command that may have arrived, and waits until the user sends or removes it.
    */
-  waitsFor: z.enum(['turn', 'command', 'agent', 'unconfirmed']).optional(),
+  waitsFor: z.enum(['turn', 'command', 'agent', 'provider', 'unconfirmed']).optional(),
 })
 export type ServerQueueSession = z.output<typeof serverQueueSession>
 

@@ -4,6 +4,7 @@ export type ErrorCode =
   | 'folder-unknown'
   | 'unusable-answer'
   | 'agent-stopped'
+  | 'provider-gone'
   | 'agent-silent'
   | 'session-not-created'
   | 'taken-elsewhere'

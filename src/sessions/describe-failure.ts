@@ -14,6 +14,7 @@ const ownFailures: [ErrorCode, TranslationKey][] = [
   ['folder-unknown', 'common.failure.folderUnknown'],
   ['unusable-answer', 'common.failure.server'],
   ['agent-stopped', 'common.failure.agentStopped'],
+  ['provider-gone', 'common.failure.providerGone'],
 ]
 
 /** OpenCode calls a session that it no longer has by its id. Undefined for every other failure. */

@@ -1,8 +1,11 @@
-import { selectAgentsForDirectory } from '../../config/config-reads'
+import { selectAgentsForDirectory, selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { rememberSessionChoice, type SendChoice } from '../../config/choices/send-choice'
 import { invalidateAgentCache, loadAgents } from '../../config/loading/load-agents'
+import { loadProviders } from '../../config/models/load-providers'
+import { isAutoModel } from '../../contract/auto-model'
+import { withCode } from '../../lib/error-code'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
@@ -47,6 +50,7 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
   const { sessionId, directory } = session
   onProgress?.({ sessionId, directory })
   await assertAgentExists(session.agent, directory)
+  if (inputMode !== 'shell') await assertProviderExists(choice, directory)
   await leaveArchive(sessionId)
   assertRuntimeUnchanged(runtimeKey)
   beforeSessionSend(sessionId, 'isUnseen' in place && place.isUnseen === true)
@@ -92,6 +96,18 @@ async function assertAgentExists(agent: string | undefined, directory: string | 
     await loadAgents({ directory, source: 'sendMessage', fresh: true })
   }
   if (isMissing()) throw new NotSentError(`The agent “${agent}” is no longer there. Choose another one for this session.`)
+}
+
+/** In place of a provider that was disconnected OpenCode would take another, which nobody chose. */
+async function assertProviderExists({ providerID, modelID }: SendChoice, directory: string | null | undefined): Promise<void> {
+  const isMissing = () => {
+    const providers = selectProvidersForDirectory(useConfigStore.getState(), directory)
+    return providers.length > 0 && !providers.some(({ id }) => id === providerID)
+  }
+  if (!providerID || isAutoModel(providerID, modelID) || !isMissing()) return
+  // The provider may be so new that this window doesn't know it yet.
+  await loadProviders({ directory, source: 'sendMessage', fresh: true })
+  if (isMissing()) throw withCode(new NotSentError('The provider of this model is no longer connected.'), 'provider-gone')
 }
 
 /** What the last run left on screen is over, and the session's tab stays. A session that nobody has opened gets none. */

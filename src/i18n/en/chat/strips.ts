@@ -18,6 +18,7 @@ export const strips = {
   'chat.queuedMessage.hint.command': 'Failed. Waits until you send it or write something new',
   'chat.queuedMessage.hint.unconfirmed': 'Not confirmed. See whether the agent works at it before you send it again.',
   'chat.queuedMessage.hint.agent': 'Waits: the agent “{agent}” is no longer there. Edit it to choose another one.',
+  'chat.queuedMessage.hint.provider': 'Waits: the provider of its model is no longer connected. Edit it to choose another model.',
   'chat.queuedMessage.empty': 'Empty message',
   'chat.queuedMessage.attachments': '{count} attached',
   'chat.queuedMessage.edit': 'Edit',
