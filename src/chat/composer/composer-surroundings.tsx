@@ -9,8 +9,6 @@ import type { Composer } from './composer-types'
 import { ingestQueuedMessage } from './content/composer-content'
 import { changeComposerText } from './content/composer-texts'
 import { selectAttachments } from './content/stored-attachments'
-import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
-import { useHasContent } from './content/use-has-content'
 import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
 
@@ -21,16 +19,9 @@ const AttachmentRow = lateView(() => import('../attachments/attachment-row').the
 export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
   const { target, editor } = composer
   const focus = () => requestAnimationFrame(() => editor.current?.focus())
-  const isSpoken = useSpokenTexts((texts) => isSpokenInto(texts, target))
-  const hasText = useHasContent(target) || isSpoken
   return (
     <ComposerStrips
-      sessionId={target.sessionId}
-      directory={target.directory}
-      queueTarget={target.queueTarget}
-      isDraft={target.draftId !== null}
-      isSideConversation={target.side?.isActive ?? false}
-      isSuggestionHidden={hasText}
+      target={target}
       onEditQueued={(message) => {
         ingestQueuedMessage(target, message, target.queueTarget ? listFollowers(target.queueTarget, message) : [])
         focus()

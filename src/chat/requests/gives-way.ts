@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { followMediaQueries } from '../../runtime/media-queries'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
+import { afterPaint } from '../../ui/after-paint'
 import type { ComposerTarget } from '../composer/composer-types'
 import { getComposerText, subscribeComposerTexts } from '../composer/content/composer-texts'
 import { useSpokenTexts } from '../composer/content/spoken-texts'
@@ -32,8 +33,9 @@ function useIsTyping({ identity }: ComposerTarget): boolean {
   const [typedIn, setTypedIn] = useState<string | null>(null)
   const key = draftKey(identity)
   const isTyping = typedIn === key
-  // Only until the first key: what listens to each of them makes letters show later.
-  useEffect(() => (isTyping ? undefined : followTyping(() => setTypedIn(key))), [isTyping, key])
+  const begin = useEffectEvent(() => getComposerText(identity).text !== '' && setTypedIn(key))
+  // Only until the first key: what listens to each of them makes letters show later. That one, too, shows before anything gives way.
+  useEffect(() => (isTyping ? undefined : followTyping(() => afterPaint(begin))), [isTyping, key])
   const endIfEmpty = useEffectEvent(() => getComposerText(identity).text === '' && setTypedIn(null))
   useEffect(() => subscribeComposerTexts(() => endIfEmpty()), [])
   return isTyping

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { dismissSessionSuggestion, useSessionIdle, useSessionRecap, useSessionSuggestion } from '../../sessions/metadata/session-assist'
@@ -11,6 +12,9 @@ import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { StripButton, StripCloseButton, stripMainClasses, StripRow, useStripAction } from '../../kit/panels/strip-parts'
 import type { StripProps } from '../../shell/chat/session-strips'
+import type { ComposerTarget } from '../composer/composer-types'
+import { isSpokenInto, useSpokenTexts } from '../composer/content/spoken-texts'
+import { useHasContent } from '../composer/content/use-has-content'
 
 /** Characters. Such an answer is read as quickly as its recap, which would only push it up. */
 const shortAnswer = 300
@@ -21,42 +25,55 @@ function hasShortAnswer(messages: readonly MessageRecord[], state: ChildStoreSta
   return texts.length > 0 && texts.join('').length < shortAnswer
 }
 
-export function SessionRecapRow({ sessionId, directory }: StripProps) {
+type HintProps = StripProps & { target: ComposerTarget }
+
+/** What helps to begin a message. Only a hint that shows asks for the text: the first letter draws nothing else here. */
+function UntilWritten({ target, children }: { target: ComposerTarget; children: ReactNode }) {
+  const isSpoken = useSpokenTexts((texts) => isSpokenInto(texts, target))
+  const isWritten = useHasContent(target)
+  return isWritten || isSpoken ? null : children
+}
+
+export function SessionRecapRow({ target, sessionId, directory }: HintProps) {
   const recap = useSessionRecap(sessionId, directory)
   const isShort = useSessionMessagesSelector(sessionId, directory, hasShortAnswer, Object.is, true)
   return (
     recap &&
     !isShort && (
-      <StripRow icon="history" className="py-1 pe-3.5">
-        <bdi title={recap} className="line-clamp-2">
-          {recap}
-        </bdi>
-      </StripRow>
+      <UntilWritten target={target}>
+        <StripRow icon="history" className="py-1 pe-3.5">
+          <bdi title={recap} className="line-clamp-2">
+            {recap}
+          </bdi>
+        </StripRow>
+      </UntilWritten>
     )
   )
 }
 
-export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {
+export function SessionSuggestionChip({ target, sessionId, directory, onApply }: HintProps & { onApply(text: string): void }) {
   const { t } = useI18n()
   const suggestion = useSessionSuggestion(sessionId, directory)
   const [, run] = useStripAction((error) => console.warn('Failed to dismiss suggestion:', error))
   if (!suggestion) return null
   return (
-    <StripRow data-suggestion="">
-      <Tooltip>
-        <TooltipTrigger asChild>
-          <button type="button" className={stripMainClasses} onMouseDown={keepFocus} onClick={() => onApply(suggestion)}>
-            <Icon name="pencil-ai" className="size-3.5" />
-            <span className="sr-only">{t('chat.suggestion.applyAria')}: </span>
-            <bdi className="truncate">{suggestion}</bdi>
-          </button>
-        </TooltipTrigger>
-        <TooltipContent dir="auto" className="whitespace-pre-wrap">
-          {suggestion}
-        </TooltipContent>
-      </Tooltip>
-      <StripCloseButton label={t('chat.suggestion.dismissAria')} onClick={() => run(() => dismissSessionSuggestion(sessionId))} />
-    </StripRow>
+    <UntilWritten target={target}>
+      <StripRow data-suggestion="">
+        <Tooltip>
+          <TooltipTrigger asChild>
+            <button type="button" className={stripMainClasses} onMouseDown={keepFocus} onClick={() => onApply(suggestion)}>
+              <Icon name="pencil-ai" className="size-3.5" />
+              <span className="sr-only">{t('chat.suggestion.applyAria')}: </span>
+              <bdi className="truncate">{suggestion}</bdi>
+            </button>
+          </TooltipTrigger>
+          <TooltipContent dir="auto" className="whitespace-pre-wrap">
+            {suggestion}
+          </TooltipContent>
+        </Tooltip>
+        <StripCloseButton label={t('chat.suggestion.dismissAria')} onClick={() => run(() => dismissSessionSuggestion(sessionId))} />
+      </StripRow>
+    </UntilWritten>
   )
 }
 
