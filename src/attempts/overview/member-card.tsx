@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatElapsed } from '../../i18n/durations'
 import { formatNumber } from '../../i18n/format-number'
+import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import { ModelIcon } from '../../kit/pickers/picker-parts'
 import { takeBackMessage } from '../../chat/outbox/outbox'
 import { sumCost } from '../../chat/work-status/session-family'
@@ -166,12 +167,8 @@ function CardFacts({ member: { session, family, status, summary } }: { member: S
         (diff.files === 0 ? (
           <span>{t('multirun.overview.card.noChanges')}</span>
         ) : (
-          <span>
-            <bdi dir="ltr">
-              <span className="text-success">+{formatNumber(diff.insertions)}</span>{' '}
-              <span className="text-error">−{formatNumber(diff.deletions)}</span>
-            </bdi>
-            {' · '}
+          <span className="flex gap-1.5">
+            <DiffCountsText added={diff.insertions} removed={diff.deletions} />
             {t('multirun.overview.card.files', { count: diff.files })}
           </span>
         ))}

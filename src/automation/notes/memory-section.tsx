@@ -135,7 +135,7 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
               title={
                 <>
                   <NoveltyBadge novelty={noveltyOf(entry, viewedAt)} />
-                  <span className="truncate">{entry.title}</span>
+                  <bdi className="truncate">{entry.title}</bdi>
                 </>
               }
               controls={menu(entry)}

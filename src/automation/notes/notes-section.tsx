@@ -113,12 +113,12 @@ export function NotesSection({ project, directory, entry, query, isSplit, isVisi
                   if (!isFingerAtWork()) askForFocus('open-note')
                   setOpenId(note.id)
                 }}
-                title={<span className="truncate">{title}</span>}
+                title={<bdi className="truncate">{title}</bdi>}
                 controls={controls(note)}
                 footer={<NoteMeta note={note} isPinned={pins.isPinned('note', note)} />}
               >
                 {rest && (
-                  <div inert className="max-h-24 overflow-hidden mask-b-from-70% text-muted-foreground">
+                  <div inert className="max-h-24 overflow-hidden mask-b-from-20 mask-b-to-24 text-muted-foreground">
                     <MarkdownContent content={rest.slice(0, longestExcerpt)} variant="tool" enableFileReferences={false} />
                   </div>
                 )}

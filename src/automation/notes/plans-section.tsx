@@ -158,7 +158,7 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
                   if (!isFingerAtWork()) askForFocus('open-note')
                   open(plan.id, plan.title)
                 }}
-                title={<span className="truncate">{plan.title}</span>}
+                title={<bdi className="truncate">{plan.title}</bdi>}
                 controls={
                   <>
                     {plan.session && (

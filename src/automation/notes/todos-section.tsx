@@ -147,7 +147,7 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
   return (
     <div role="listitem" data-sortable={id} className="group/entry flex items-start gap-1 rounded-md py-0.5 hover:bg-hover">
       <SortHandle label={t('rightSidebar.contextNotesTodo.todo.actions.reorder', { text })} className={`mt-0.5 ${shownWithEntry}`} />
-      <span className="mt-1.5 flex h-4 items-center pointer-coarse:mt-3">
+      <span className="mt-1.5 flex h-4 items-center pointer-coarse:mt-4">
         <Checkbox
           checked={completed}
           ariaLabel={t('rightSidebar.contextNotesTodo.todo.actions.markComplete', { text })}
@@ -161,10 +161,10 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
           isWhole ? 'rightSidebar.contextNotesTodo.todo.actions.collapse' : 'rightSidebar.contextNotesTodo.todo.actions.expand',
           { text },
         )}
-        className={`min-w-0 grow rounded-sm px-1 py-1 text-start pointer-coarse:py-2.5 ${isWhole ? 'wrap-anywhere' : 'truncate'} ${completed ? 'text-muted-foreground line-through' : ''}`}
+        className={`min-w-0 grow rounded-sm px-1 py-1 text-start pointer-coarse:py-3.5 ${completed ? 'text-muted-foreground line-through' : ''}`}
         onClick={() => setWhole(!isWhole)}
       >
-        {text}
+        <bdi className={`block w-fit max-w-full ${isWhole ? 'wrap-anywhere' : 'truncate'}`}>{text}</bdi>
       </button>
       <span className="flex shrink-0 py-0.5">
         <DropdownMenu>

@@ -304,7 +304,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
         </p>
       )}
       <div className="mv-touch-buttons flex flex-wrap items-center gap-1">
-        <span className="me-auto flex flex-wrap gap-x-3 text-meta text-muted-foreground">
+        <span className="flex flex-wrap gap-x-3 text-meta text-muted-foreground">
           {state.nextRunAt && (
             <span>
               {t('sessions.scheduledTasks.dialog.nextRun', {
@@ -321,27 +321,29 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
             </span>
           )}
         </span>
-        {state.lastSessionId && (
-          <Button variant="ghost" size="xs" onClick={openLast}>
-            {t('sessions.scheduledTasks.dialog.actions.openSession')}
+        <span className="ms-auto flex flex-wrap items-center justify-end gap-1">
+          {state.lastSessionId && (
+            <Button variant="ghost" size="xs" onClick={openLast}>
+              {t('sessions.scheduledTasks.dialog.actions.openSession')}
+            </Button>
+          )}
+          {!loopApproval && (
+            <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void start()}>
+              {t('sessions.scheduledTasks.dialog.actions.runNow')}
+            </Button>
+          )}
+          <Button variant="ghost" size="xs" disabled={isBusy} onClick={edit}>
+            {t('sessions.scheduledTasks.dialog.actions.edit')}
           </Button>
-        )}
-        {!loopApproval && (
-          <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => void start()}>
-            {t('sessions.scheduledTasks.dialog.actions.runNow')}
-          </Button>
-        )}
-        <Button variant="ghost" size="xs" disabled={isBusy} onClick={edit}>
-          {t('sessions.scheduledTasks.dialog.actions.edit')}
-        </Button>
-        <IconButton
-          icon="delete-bin"
-          className="size-6"
-          iconClassName="size-3.5"
-          disabled={isBusy}
-          label={t('sessions.scheduledTasks.dialog.actions.deleteAria', { taskName: name })}
-          onClick={() => void remove()}
-        />
+          <IconButton
+            icon="delete-bin"
+            className="size-6"
+            iconClassName="size-3.5"
+            disabled={isBusy}
+            label={t('sessions.scheduledTasks.dialog.actions.deleteAria', { taskName: name })}
+            onClick={() => void remove()}
+          />
+        </span>
       </div>
     </li>
   )

@@ -74,6 +74,8 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const changeExecution = (change: Partial<typeof execution>) => setExecution((held) => ({ ...held, ...change }))
   const schedule = writeSchedule(when)
   const runs = listNextRuns(schedule)
+  /** A line ends only between two of them. */
+  const writeRun = (run: number) => formatRun(run, clock, schedule).replace(/\s/g, '\u00a0')
   const clock = useUIStore((state) => state.timeFormatPreference)
   const { useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget } = execution
   const canSave = name.trim() !== '' && prompt.trim() !== '' && runs.length > 0 && (useDefaults || Boolean(choice.modelID)) && !isSaving
@@ -149,7 +151,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
           <WhenFields when={when} onChange={changeWhen} />
           <p role="status" className="text-meta text-muted-foreground">
             {runs.length > 0
-              ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map((run) => formatRun(run, clock, schedule)).join(' · ') })
+              ? t('sessions.scheduledTasks.editor.nextRuns', { times: runs.map(writeRun).join('\u00a0· ') })
               : t(findHindrance(schedule))}
           </p>
         </div>

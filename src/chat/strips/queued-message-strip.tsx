@@ -10,6 +10,7 @@ import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionBusy } from '../../sync/sync-hooks'
+import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { Spinner } from '../../ui/spinner'
@@ -89,7 +90,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   return (
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? (
-        <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} {...rows[0]!} />
+        <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} isHintWhole={moment === waitsFor} {...rows[0]!} />
       ) : (
         <StripList icon="time" title={`${title} ${rows.length}`} hint={hint} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
           <SortableList
@@ -130,20 +131,27 @@ type RowProps = {
   onRemove(): void
 }
 
-function QueuedMessageRow({ message, lead, hint, isSending, onTakeBack, ...actions }: RowProps & { lead: ReactNode; hint?: ReactNode }) {
+type QueuedMessageRowProps = RowProps & {
+  lead: ReactNode
+  hint?: ReactNode
+  /** It tells the user what to do, so none of it is cut off. */
+  isHintWhole?: boolean
+}
+
+function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending, onTakeBack, ...actions }: QueuedMessageRowProps) {
   const { t } = useI18n()
   const preview = queuedMessagePreview(message)
   const names = message.attachments?.map(({ filename }) => filename) ?? []
   // The second click of a double click would meet the row that moved up.
   const once = (action: () => void) => (event: MouseEvent) => event.detail <= 1 && action()
   return (
-    <StripRow className="@max-md:py-1">
+    <StripRow className={isHintWhole ? 'py-1' : '@max-md:py-1'}>
       {isSending && !onTakeBack ? <Spinner className="size-3.5" /> : lead}
-      <span className="flex min-w-0 flex-col @md:flex-row @md:items-baseline @md:gap-2">
+      <span className={mergeClassNames('flex min-w-0 flex-col', !isHintWhole && '@md:flex-row @md:items-baseline @md:gap-2')}>
         <bdi className="truncate text-foreground">
           {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}
         </bdi>
-        {hint && <span className="shrink-[9] truncate text-meta">{hint}</span>}
+        {hint && <span className={mergeClassNames('text-meta', !isHintWhole && 'shrink-[9] truncate')}>{hint}</span>}
       </span>
       {names.length > 0 && <span className="shrink-0 text-meta">{t('chat.queuedMessage.attachments', { count: names.length })}</span>}
       <span className="ms-auto flex shrink-0">

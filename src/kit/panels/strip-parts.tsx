@@ -73,7 +73,7 @@ export function StripList({ icon, title, hint, isOpen, onToggle, action, childre
         >
           <Icon name={icon} className="size-3.5" />
           <span className="line-clamp-2 tabular-nums">{title}</span>
-          {hint && <span className="shrink-[9] truncate text-meta">{hint}</span>}
+          {hint && <span className="line-clamp-3 shrink-[9] text-meta">{hint}</span>}
           <Icon name={isOpen ? 'arrow-up-s' : 'arrow-down-s'} className="size-3.5" />
         </button>
         {action}

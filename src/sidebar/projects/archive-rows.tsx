@@ -41,13 +41,14 @@ function usePlaceLabel(): (session: SessionRecord) => string {
   }
 }
 
-/** The end of a path tells it from others, so the middle gives way. */
+/** The end of a path tells it from others, so the middle gives way. A start as short as "~" stays: without it the rest would begin at the root. */
 function Place({ label }: { label: string }) {
-  const cut = Math.max(0, label.lastIndexOf('/'))
+  const slash = label.lastIndexOf('/')
+  const cut = slash > 1 ? slash : 0
   return (
     <span dir="ltr" className="flex w-fit max-w-full">
-      <span className="min-w-0 truncate">{label.slice(0, cut)}</span>
-      <span className="max-w-full shrink-0 truncate">{label.slice(cut)}</span>
+      {cut > 0 && <span className="min-w-[1em] truncate">{label.slice(0, cut)}</span>}
+      <span className={`shrink-0 truncate ${cut > 0 ? 'max-w-[calc(100%-1em)]' : 'max-w-full'}`}>{label.slice(cut)}</span>
     </span>
   )
 }

@@ -28,7 +28,7 @@ export function BrowserHead({ browser, provider }: { browser: Browser; provider?
         onChange={browser.chooseKind}
       />
       <SearchInput
-        className="min-w-40 flex-1"
+        className="min-w-40 flex-1 max-sm:order-first max-sm:basis-full"
         value={query}
         label={t('references.picker.search')}
         ref={hasTouchOnlyPointer ? undefined : focusInFront}

@@ -4,6 +4,7 @@ import type { SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference, TrackerDetail } from '../../contract/trackers'
 import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
+import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import { normalizePath } from '../../lib/paths'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectOfDirectory } from '../../sessions/projects/use-project-of-directory'
@@ -239,8 +240,7 @@ function Body({ detail, context, directory, project, actions, isReadOnly, nextSt
         {pull && (
           <ItemField label={t('references.picker.preview.changes')}>
             <span className="flex items-center gap-2">
-              <span className="text-success">+{pull.additions}</span>
-              <span className="text-error">−{pull.deletions}</span>
+              <DiffCountsText added={pull.additions} removed={pull.deletions} />
               <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
             </span>
             {!isReadOnly &&
