@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { existsSync } from 'node:fs'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { openWay } from './way'
 import { expect, openWindow, test } from './workspace'
@@ -228,27 +229,32 @@ test('a reload while a session is being made makes no second one', async ({ page
   expect((await agent.client.session.list({})).data.map(({ id }) => id)).toEqual([session])
 })
 
-test('a first message that is sent again after its answer was lost makes no second session', async ({
-  page,
-  expectedErrors,
-  workspace: { agent },
-}) => {
-  expectedErrors.push(/ERR_FAILED/, /Message send failed/)
-  const chat = await openChat(page)
-  let isCut = true
-  await page.route(/\/api\/session(\?|$)/, async (route) => {
-    if (!isCut || route.request().method() !== 'POST') return route.continue()
-    await route.fetch()
-    await route.abort()
+for (const place of ['a project', 'a chat']) {
+  test(`a first message for ${place} that is sent again after its answer was lost makes no second session`, async ({
+    page,
+    expectedErrors,
+    workspace: { agent, saveSettings },
+  }) => {
+    expectedErrors.push(/ERR_FAILED/, /Message send failed/)
+    if (place === 'a chat') await saveSettings({ projects: [] })
+    const chat = await openChat(page)
+    let isCut = true
+    await page.route(/\/api\/session(\?|$)/, async (route) => {
+      if (!isCut || route.request().method() !== 'POST') return route.continue()
+      await route.fetch()
+      await route.abort()
+    })
+    await chat.send('Only once')
+    await expect(chat.field).toHaveText('Only once')
+    isCut = false
+    await chat.field.press('Enter')
+    const session = await shownSession(page)
+    await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Only once'])
+    const { data } = await agent.client.session.list({})
+    expect(data.map(({ id }) => id)).toEqual([session])
+    expect(existsSync(data[0]!.location.directory)).toBe(true)
   })
-  await chat.send('Only once')
-  await expect(chat.field).toHaveText('Only once')
-  isCut = false
-  await chat.field.press('Enter')
-  const session = await shownSession(page)
-  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Only once'])
-  expect((await agent.client.session.list({})).data.map(({ id }) => id)).toEqual([session])
-})
+}
 
 test('a message that nobody has thought of since yesterday waits for its user', async ({
   page,

@@ -12,6 +12,7 @@ import { findLeftNotes, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
 import { type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../../sessions/session-ui-store'
+import { isForgottenSession } from '../../sync/forget-session'
 import { say } from '../../ui/say'
 import type { ComposerTarget } from '../composer/composer-types'
 import {
@@ -108,16 +109,20 @@ function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null)
 /** The draft of the last first message that came back. Its session may have been made all the same, with only the answer lost. */
 let failedStart: NewSessionDraft | null = null
 
-/** Who sends such a message again asks for the same session, and not for a second one beside it. */
-function findFailedStart(draft: NewSessionDraft): string | undefined {
-  const isSamePlace = isSameStart(failedStart, draft) && failedStart?.directoryOverride === draft.directoryOverride
-  // Its worktree went with the message.
-  return isSamePlace && !draft.ownWorktree ? failedStart?.sessionId : undefined
+/** Who sends such a message again asks for the same session, and not for a second one beside it. Nothing else gets into that. */
+function takeFailedStart(draft: NewSessionDraft): string | undefined {
+  const start = failedStart
+  const isSamePlace = isSameStart(start, draft) && start?.directoryOverride === draft.directoryOverride
+  // Its worktree went with the message, or is not the folder that the draft has named since.
+  if (!start?.sessionId || !isSamePlace || draft.ownWorktree || start.pendingWorktreeRequestId) return undefined
+  failedStart = null
+  // Whoever saw it empty in the list may have deleted it.
+  return isForgottenSession(start.sessionId) ? undefined : start.sessionId
 }
 
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
-  const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? findFailedStart(given.draft) ?? createSessionId() }
+  const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? takeFailedStart(given.draft) ?? createSessionId() }
   return enter(
     { ...given, id, sentAt: Date.now(), serverId: lastServerId(), draft, state: 'waiting', taken: [] },
     findBefore(given),
@@ -204,8 +209,9 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
     },
     release: () => leave('arrived'),
     async giveBack(outcome) {
-      const { target: place, content, taken, attempt, draft } = message
-      if (draft) failedStart = draft
+      const { target: place, content, taken, attempt, draft, state } = message
+      // What waited behind it has asked for none.
+      if (draft && state !== 'lined-up') failedStart = draft
       if (!isPromptElsewhere(message)) giveBackContent(place, content)
       giveBackRest()
       settle(outcome)

@@ -54,15 +54,15 @@ export async function createSessionFromDraft(
     reason: 'submitted-draft',
     ...resolveSendSelection(given),
   }
-  let failure: unknown = withCode(new Error('Failed to create session'), 'session-not-created')
-  const session = await createSessionFromDraftPlace(request, draft).catch((error: unknown) => {
+  let failure = withCode(new Error('Failed to create session'), 'session-not-created')
+  const session = await createSessionFromDraftPlace(request, draft).catch((error: Error) => {
     failure = error
     return null
   })
   assertRuntimeUnchanged(runtimeKey)
   if (!session) {
     // Where only the answer was lost, there is a session that works in it.
-    if (isChat && place && !isUnconfirmed(failure)) deleteChatDirectory(place).catch(() => {})
+    if (isChat && place && !isUnconfirmed(failure.cause)) deleteChatDirectory(place).catch(() => {})
     throw failure
   }
 
