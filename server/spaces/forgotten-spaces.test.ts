@@ -10,7 +10,7 @@ test('containers that a backup knows nothing of are stopped, and only deleted wh
     ps: () => [...containers].map(([name, status]) => `${name} ${status}`).join('\n'),
     stop: (name) => String(containers.set(name, 'Exited (0) 1 second ago')),
     rm: (name) => String(containers.delete(name)),
-    container: () => JSON.stringify({ Created: '2026-01-02T03:04:05Z', Config: { Labels: { 'org.morvalen.name': 'Lighthouse' } } }),
+    container: () => JSON.stringify(['2026-01-02T03:04:05Z', { 'org.morvalen.name': 'Lighthouse' }]),
   }
   const run = async (args: string[]) => {
     const text = answers[args[0]!]!(args.at(-1)!)

@@ -34,6 +34,12 @@ const labels = ({ useProjectsStore }: Page) => useProjectsStore.getState().proje
 const active = ({ useProjectsStore }: Page) => useProjectsStore.getState().getActiveProject()?.label
 const folder = ({ useDirectoryStore }: Page) => useDirectoryStore.getState().currentDirectory
 
+/** What the user looks at is read first. */
+async function comeBack(): Promise<void> {
+  window.dispatchEvent(new Event('focus'))
+  await pause(300)
+}
+
 test('every window shows the projects that the server knows', async () => {
   const [alpha, beta, gamma] = await Promise.all(['alpha', 'beta', 'gamma'].map(server.makeFolder))
   await writeFile(join(alpha!, 'favicon.svg'), '<svg/>')
@@ -56,7 +62,7 @@ test('every window shows the projects that the server knows', async () => {
     one.setActiveProject(betaId)
   })
   // Whoever comes back to the other window finds it up to date, with its own project active.
-  await other.act(() => window.dispatchEvent(new Event('focus')))
+  await other.act(comeBack)
   expect([labels(other), active(other)]).toEqual([['Second', 'alpha'], 'alpha'])
   await other.act(() => other.removeProject(alphaId))
   expect([labels(other), active(other), folder(other)]).toEqual([['Second'], 'Second', beta])
@@ -69,7 +75,7 @@ test('every window shows the projects that the server knows', async () => {
     await reopened.synchronize()
   })
   expect([labels(reopened), active(reopened)]).toEqual([['Second', 'gamma'], 'gamma'])
-  await other.act(() => window.dispatchEvent(new Event('focus')))
+  await other.act(comeBack)
   expect(labels(other)).toEqual(['Second', 'gamma'])
 })
 
@@ -97,7 +103,7 @@ test('what two windows change at the same time both counts', async () => {
     other.useProjectsStore.getState().updateProjectMeta(closedId, { color: 'red' })
   })
   for (const page of [one, other]) {
-    await page.act(() => window.dispatchEvent(new Event('focus')))
+    await page.act(comeBack)
     expect(labels(page).filter((label) => ['Renamed', 'mine', 'theirs', 'closed'].includes(label!))).toEqual(['Renamed', 'mine', 'theirs'])
   }
 })

@@ -7,7 +7,10 @@ import { closeSessionTab, dropHiddenTabs, noteShownSession, stepSessionHistory, 
 
 vi.mock('../../sessions/current-session', () => ({ setCurrentSession: (id: string) => open(id) }))
 vi.mock('../../shell/show-chat', () => ({ showChat: () => {} }))
-vi.mock('../../sessions/drafts/session-draft', () => ({ openNewSessionDraft: () => open(null) }))
+vi.mock('../../sessions/drafts/session-draft', () => ({
+  openNewSessionDraft: () => open(null),
+  unlessHalfWritten: (wish: object) => wish,
+}))
 
 const tabs = useSessionTabsStore.getState
 const current = () => useSessionUiStore.getState().currentSessionId
