@@ -13,3 +13,6 @@ if (!send.isOfWindow) {
   }
   globalThis.fetch = Object.assign(sendAsWindow, { isOfWindow: true })
 }
+
+// Since version 24 Node.js has locks as browsers do, but none that go by the clock of a test. Tests of locks bring their own.
+if (globalThis.navigator?.locks) Object.defineProperty(globalThis.navigator, 'locks', { value: undefined, configurable: true })

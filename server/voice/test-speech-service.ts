@@ -29,7 +29,12 @@ export async function openSpeechService(answer: Answer) {
   }
   const server = createServer(async (request, response) => {
     const chunks: Buffer[] = []
-    for await (const chunk of request) chunks.push(chunk as Buffer)
+    try {
+      for await (const chunk of request) chunks.push(chunk as Buffer)
+    } catch {
+      // Whoever asked no longer wants to know.
+      return
+    }
     if (request.url === '/v1/audio/speech') {
       const spoken = { ...(JSON.parse(String(Buffer.concat(chunks))) as Spoken), authorization: request.headers.authorization }
       service.spoken.push(spoken)
