@@ -74,9 +74,9 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const changeExecution = (change: Partial<typeof execution>) => setExecution((held) => ({ ...held, ...change }))
   const schedule = writeSchedule(when)
   const runs = listNextRuns(schedule)
+  const clock = useUIStore((state) => state.timeFormatPreference)
   /** A line ends only between two of them. */
   const writeRun = (run: number) => formatRun(run, clock, schedule).replace(/\s/g, '\u00a0')
-  const clock = useUIStore((state) => state.timeFormatPreference)
   const { useDefaults, permissionAutoAccept, goalEnabled, goalTokenBudget } = execution
   const canSave = name.trim() !== '' && prompt.trim() !== '' && runs.length > 0 && (useDefaults || Boolean(choice.modelID)) && !isSaving
 
