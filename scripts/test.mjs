@@ -32,6 +32,7 @@ const passed = unitTests.passed + browserTests.passed
 const failed = unitTests.failed + browserTests.failed
 process.exitCode = failed === 0 && checks.every(Boolean) ? 0 : 1
 tell('Passed only when tried again', browserTests.retried)
+tell('Skipped', [...unitTests.skipped, ...browserTests.skipped])
 // Whoever reads only the end of a long output finds them here.
 tell('Failed', [...unitTests.failures, ...browserTests.failures])
 console.log(`\n${passed} passed, ${failed} failed`)
@@ -50,13 +51,14 @@ async function runUnitTests() {
   const file = join(reports, 'unit.json')
   const code = await runTool('vitest', 'vitest', ['run', '--reporter=default', '--reporter=json', `--outputFile=${file}`])
   const { numPassedTests = 0, numFailedTests = 0, testResults = [] } = readReport(file)
-  return { ...count(code, numPassedTests, numFailedTests), failures: testResults.flatMap(listFailures) }
+  const skipped = testResults.flatMap(listSkipped)
+  return { ...count(code, numPassedTests, numFailedTests), skipped, failures: testResults.flatMap(listFailures) }
 }
 
 async function runBrowserTests() {
   if (!(await hasChromium)) {
     console.error('There is no Chromium for the browser tests, and none could be installed.')
-    return { ...count(1, 0, 0), retried: [], failures: [] }
+    return { ...count(1, 0, 0), skipped: [], retried: [], failures: [] }
   }
   const file = join(reports, 'browser.json')
   const env = { PLAYWRIGHT_JSON_OUTPUT_NAME: file, BUILT_GALLERY: gallery }
@@ -64,7 +66,7 @@ async function runBrowserTests() {
   const { stats = {}, suites = [] } = readReport(file)
   const { expected = 0, unexpected = 0, flaky = 0 } = stats
   const list = (status) => suites.flatMap((suite) => listBrowserTests(suite, status))
-  return { ...count(code, expected + flaky, unexpected), retried: list('flaky'), failures: list('unexpected') }
+  return { ...count(code, expected + flaky, unexpected), skipped: list('skipped'), retried: list('flaky'), failures: list('unexpected') }
 }
 
 /** Vitest reports a file that could not be loaded as failed, without a test. */
@@ -73,6 +75,12 @@ function listFailures({ name, status, assertionResults = [] }) {
   const file = relative(root, name)
   if (failed.length === 0 && status === 'failed') return [file]
   return failed.map(({ title, failureMessages: [message = ''] = [] }) => `${file}: ${title}${tellReason(message)}`)
+}
+
+/** What a test needs that this machine lacks stands in its title, or in that of its group. */
+function listSkipped({ name, assertionResults = [] }) {
+  const skipped = assertionResults.filter((test) => test.status === 'skipped' || test.status === 'pending')
+  return skipped.map(({ fullName }) => `${relative(root, name)}: ${fullName}`)
 }
 
 /** The end of a long output is often all that is kept of it. */
@@ -88,7 +96,8 @@ function tellReason(message) {
 
 function listBrowserTests({ file, specs = [], suites = [] }, status) {
   const found = specs.flatMap(({ title, tests }) => tests.filter((test) => test.status === status).map((test) => ({ title, ...test })))
-  const reason = ({ results = [] }) => tellReason(results.find((result) => result.error)?.error.message ?? '')
+  const reason = ({ results = [], annotations = [] }) =>
+    tellReason(results.find((result) => result.error)?.error.message ?? annotations.find(({ type }) => type === 'skip')?.description ?? '')
   return [...found.map((test) => `${file}: ${test.title}${reason(test)}`), ...suites.flatMap((suite) => listBrowserTests(suite, status))]
 }
 

@@ -8,6 +8,9 @@ import { build } from 'vite'
 const isInstalled = (program: string) => spawnSync(program, ['--version']).status === 0
 export const hasPodman = process.platform === 'linux' && process.getuid?.() === 0 && isInstalled('podman') && isInstalled('runc')
 
+/** Stands in the titles of tests that need them, as the list of what was skipped shows these alone. */
+export const withoutPodman = hasPodman ? '' : ' (not tried: that takes Podman, runc and root on Linux)'
+
 /** Docker's program alone, without what runs containers for it. */
 export const hasDockerProgram = isInstalled('docker')
 

@@ -76,5 +76,11 @@ test('what the caller knows to be private', () => {
 })
 
 test('a long message does not hold up the window', () => {
-  for (const piece of ['a', 'a.', '1', 'aB3_', 'deadbeef-', 'key "', 'a@b.']) coverPrivate(piece.repeat(100_000))
+  coverPrivate('a')
+  const slow = ['a', 'a.', '1', 'aB3_', 'deadbeef-', 'key "', 'a@b.'].filter((piece) => {
+    const began = performance.now()
+    coverPrivate(piece.repeat(100_000))
+    return performance.now() - began > 3000
+  })
+  expect(slow).toEqual([])
 })

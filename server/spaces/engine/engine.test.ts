@@ -11,7 +11,7 @@ import {
   readLastStart,
   removeContainer,
 } from '../containers'
-import { hasDockerProgram, hasPodman, openTestEngine } from '../test-engine'
+import { hasDockerProgram, hasPodman, openTestEngine, withoutPodman } from '../test-engine'
 import { Engine } from './engine'
 import { findMachineFailure, machineArguments, readMachine } from './machine'
 
@@ -89,7 +89,7 @@ describe('what engines print', () => {
   })
 })
 
-describe.skipIf(!hasPodman)('the life of a container', { timeout: 120_000 }, () => {
+describe.skipIf(!hasPodman)(`the life of a container${withoutPodman}`, { timeout: 120_000 }, () => {
   let engine: ReturnType<typeof openTestEngine>
   beforeAll(() => void (engine = openTestEngine({ hasSocket: hasDockerProgram })), 120_000)
   afterAll(() => engine.close())
