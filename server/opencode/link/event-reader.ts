@@ -1,8 +1,10 @@
 import type { IncomingMessage } from 'node:http'
-import { openRequest, type Target } from './http-request'
+import { openRequest, sendRequest, type Target } from './http-request'
 
 /** A stream that has sent signs of life and then none for this long is dead, whatever the connection says. */
 const longestSilence = 30_000
+/** One that never sends any may have hung at its start. A large session can keep it busy for a while, so it is asked twice. */
+const longestAnswer = 15_000
 /** In letters. What runs in an isolated space may send anything, and must not fill this server's memory. */
 const longestEvent = 2 ** 27
 
@@ -28,13 +30,19 @@ export function readEventStream(target: Target, reading: EventReading): Promise<
         return
       }
       reading.onOpen()
-      follow(answer, reading.onEvent).then(resolve)
+      follow(answer, reading.onEvent, () => answers(target)).then(resolve)
     })
     request.end()
   })
 }
 
-function follow(answer: IncomingMessage, onEvent: (json: string) => void): Promise<string> {
+async function answers(target: Target): Promise<boolean> {
+  const response = await sendRequest(target, '/api/info', { signal: AbortSignal.timeout(longestAnswer) }).catch(() => null)
+  await response?.body?.cancel()
+  return response !== null
+}
+
+function follow(answer: IncomingMessage, onEvent: (json: string) => void, isAlive: () => Promise<boolean>): Promise<string> {
   // Notices a peer that vanished without a word, also when it never sends signs of life.
   answer.socket.setKeepAlive(true, 10_000)
   answer.setEncoding('utf8')
@@ -42,9 +50,14 @@ function follow(answer: IncomingMessage, onEvent: (json: string) => void): Promi
   let heardAt = performance.now()
   let sendsSignsOfLife = false
   const parser = new EventParser(onEvent, () => (sendsSignsOfLife = true))
-  const watch = setInterval(() => {
-    if (!sendsSignsOfLife || performance.now() - heardAt < longestSilence) return
-    answer.destroy(new Error('no sign of life'))
+  let isAsking = false
+  const watch = setInterval(async () => {
+    if (isAsking || performance.now() - heardAt < longestSilence) return
+    isAsking = true
+    const isThere = !sendsSignsOfLife && ((await isAlive()) || (await isAlive()))
+    isAsking = false
+    if (isThere) heardAt = performance.now()
+    else answer.destroy(new Error('no sign of life'))
   }, longestSilence / 6)
 
   return new Promise((resolve) => {

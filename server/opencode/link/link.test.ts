@@ -67,7 +67,7 @@ describe('a running OpenCode', () => {
     expect(link.state().ready).toBe(true)
   })
 
-  it('gives up a stream whose signs of life stop, but not one that never had any', async () => {
+  it('gives up a stream whose signs of life stop, and one that never had any once nothing else is answered either', async () => {
     vi.useFakeTimers({ toFake: ['performance', 'setInterval', 'clearInterval'] })
     cleanUp.push(() => vi.useRealTimers())
     const { openCode, link, types } = await start()
@@ -81,6 +81,19 @@ describe('a running OpenCode', () => {
     expect(gaps).not.toHaveBeenCalled()
     vi.advanceTimersByTime(40_000)
     await eventually(() => gaps.mock.calls.length).toBe(1)
+
+    vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+      const ending = new AbortController()
+      setTimeout(() => ending.abort(), 100)
+      return ending.signal
+    })
+    cleanUp.push(() => vi.restoreAllMocks())
+    const about = openCode.about
+    openCode.about = {}
+    openCode.answers['GET /api/info'] = () => {}
+    vi.advanceTimersByTime(40_000)
+    await eventually(() => openCode.streams).toBe(0)
+    openCode.about = about
   })
 
   it.each([
