@@ -1,6 +1,7 @@
 import type { SessionInfo } from '@opencode/client'
 import { serverTexts } from '../../src/contract/server-texts'
 import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
+import { OpenCodeDownError } from '../opencode/link/down-error'
 import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
@@ -21,6 +22,10 @@ const pauseAfterAbort = 2_000
 const longestWaitForRun = 10_000
 const firstRetry = 2_000
 const longestRetry = 60_000
+/** Nobody may ever look into the session of a scheduled task, which would not run again while its prompt waits there. */
+const longestTaskRefusal = 5 * 60_000
+/** OpenCode may be another one for a while, as when its program was changed. A session that it has not known for this long was deleted unheard. */
+const longestUnknown = 28 * 24 * 60 * 60_000
 
 /** While messages are taken back, the next one would delete them for good: the queue waits until they are restored or replaced. */
 const revertEnds = ['session.revert.cleared', 'session.revert.committed']
@@ -33,8 +38,8 @@ type Pause = { timer: ReturnType<typeof setTimeout>; endsWithRun: boolean }
 /** Sends the first message of a queue whenever its session has nothing to do. */
 export class Delivery {
   readonly #pauses = new Map<string, Pause>()
-  /** By session: how often its first item has failed. */
-  readonly #failures = new Map<string, { itemId: string | undefined; count: number }>()
+  /** By session: how often its first item has failed, and since when although OpenCode answers. */
+  readonly #failures = new Map<string, { itemId: string | undefined; count: number; since: number }>()
   /** By session: whether something happened while it was being looked at. */
   readonly #attempts = new Map<string, { isOutdated: boolean }>()
 
@@ -138,18 +143,25 @@ export class Delivery {
   }
 
   #tryLater(sessionId: string, error: unknown): void {
-    const itemId = this.book.queueOf(sessionId).items[0]?.id
-    const former = this.#failures.get(sessionId)
-    const failures = former?.itemId === itemId ? (former?.count ?? 0) : 0
-    if (failures === 0) this.services.log.warn('queue', 'A queued message could not be delivered and stays in its queue', error)
-    this.#failures.set(sessionId, { itemId, count: failures + 1 })
-    this.pause(sessionId, Math.min(firstRetry * 2 ** failures, longestRetry))
+    const [item] = this.book.queueOf(sessionId).items
+    const held = this.#failures.get(sessionId)
+    const { count, since } = held && held.itemId === item?.id ? held : { count: 0, since: Date.now() }
+    if (count === 0) this.services.log.warn('queue', 'A queued message could not be delivered and stays in its queue', error)
+    const isAway = error instanceof OpenCodeDownError
+    this.#failures.set(sessionId, { itemId: item?.id, count: count + 1, since: isAway ? Date.now() : since })
+    this.pause(sessionId, Math.min(firstRetry * 2 ** count, longestRetry))
+    if (item?.scheduledTask && !isAway && Date.now() - since >= longestTaskRefusal) {
+      void this.#remove(sessionId, item, { failure: (error as Error).message })
+    }
   }
 
   async #deliver(sessionId: string): Promise<void> {
     const { book, services } = this
     const session = await readIfKnown<SessionInfo>(services.openCode, sessionPath(sessionId))
-    if (!session) return this.#forget(sessionId)
+    if (!session) {
+      if (book.queueOf(sessionId).items.every(({ createdAt }) => Date.now() - createdAt > longestUnknown)) return this.#forget(sessionId)
+      throw new Error(serverTexts['server.task.sessionUnknown'])
+    }
     if (session.revert || services.sessions.isArchived(session)) return
     await this.dropArrived(sessionId)
     if (book.isUnconfirmed(sessionId)) return this.#giveUpTask(sessionId, book.queueOf(sessionId).items[0]!)

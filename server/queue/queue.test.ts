@@ -251,6 +251,23 @@ test('a hold and a working subagent keep the queue back, and a deleted session t
   expect([(await server.add('too late')).status, await server.texts()]).toEqual([404, []])
 })
 
+test('messages outlast another OpenCode that does not know their session for a while', async () => {
+  let isOther = true
+  const unknown = () => Response.json({ _tag: 'SessionNotFoundError', message: 'Session not found' }, { status: 404 })
+  let asked = 0
+  const server = await openServer(async (path, passOn) => {
+    if (!isOther || path !== `/api/session/${sessionID}`) return passOn()
+    asked += 1
+    // The window that adds it still reaches the right one.
+    return asked === 1 ? passOn() : unknown()
+  })
+  await server.add('patient')
+  await eventually(async () => expect(asked).toBeGreaterThan(2))
+  expect(await server.texts()).toEqual(['patient'])
+  isOther = false
+  await eventually(async () => expect(await prompts()).toEqual(['patient']))
+})
+
 test('while messages are taken back the queue waits until they are restored', async () => {
   await client.session.prompt({ sessionID, text: 'first' })
   await client.session.wait({ sessionID })

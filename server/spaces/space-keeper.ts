@@ -308,6 +308,9 @@ export class SpaceKeeper implements IsolatedSpaces {
         Date.now(),
       )
       await this.#chats.leave(id, kept)
+      const { queues } = this.needs
+      const waiting = queues.sessionIds().filter((session) => spaceIdOfDirectory(queues.queueOf(session).directory) === id)
+      for (const session of waiting) await queues.change(session, (queue) => ({ ...queue, items: [] }))
       this.needs.stream.publish({
         type: 'morvalen:space-stream',
         properties: { spaceId: id, status: 'disconnected' } satisfies ServerEvents['morvalen:space-stream'],

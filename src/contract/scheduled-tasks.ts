@@ -102,8 +102,10 @@ export const taskSwitchSchema = z.object({ enabled: z.boolean() })
 
 /**
  * POST /{taskId}/run answers when the prompt is accepted. 409 with `busy` while a run is under way or waits in the target's queue;
- * with the code "LOOP_NOT_APPROVED" for a loop file that nobody has allowed yet.
+ * with the code "LOOP_NOT_APPROVED" for a loop file that nobody has allowed yet. A request that comes again with the id of an earlier
+ * one gets the same answer and begins nothing.
  */
+export const runRequestSchema = z.object({ requestId: z.string().min(1).max(100).optional() })
 export const taskRunSchema = z.object({ sessionId: z.string(), directory: z.string() })
 export type TaskRun = z.output<typeof taskRunSchema>
 export const busyTaskSchema = z.object({ busy: z.enum(['running', 'queued']) })

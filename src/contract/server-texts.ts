@@ -31,6 +31,8 @@ export const serverTexts = {
   'server.task.noSchedule': 'Its “schedule” is no schedule of five fields.',
   'server.task.noModel': 'Its “model” has to be written as provider/model.',
   'server.task.targetGone': 'Its session was deleted or is in the archive. The task is switched off.',
+  'server.task.sessionUnknown': 'OpenCode does not know its session at the moment.',
+  'server.task.promptWaits': 'Its prompt waits in the queue of its session until you go on there.',
   'server.task.targetHasGoal': 'Its session has a goal of its own that is not reached yet.',
   'server.task.takenFromQueue': 'Its prompt was taken out of the queue.',
   'server.task.sessionDeleted': 'Its session was deleted.',

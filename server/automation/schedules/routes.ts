@@ -1,5 +1,11 @@
 import type { Context } from 'hono'
-import { loopSwitchSchema, saveTaskSchema, targetCandidatesSchema, taskSwitchSchema } from '../../../src/contract/scheduled-tasks'
+import {
+  loopSwitchSchema,
+  runRequestSchema,
+  saveTaskSchema,
+  targetCandidatesSchema,
+  taskSwitchSchema,
+} from '../../../src/contract/scheduled-tasks'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import type { Room } from '../../services'
@@ -41,7 +47,10 @@ export const scheduledTasksRoom: Room = ({ http }, services) => {
     await (await open()).delete(...idsOf(context))
     return answerChangedList(context)
   })
-  http.post(`${base}/:taskId/run`, async (context) => answerJson(await (await open()).run(...idsOf(context))))
+  http.post(`${base}/:taskId/run`, async (context) => {
+    const { requestId } = await readBody(context.req.raw, runRequestSchema)
+    return answerJson(await (await open()).run(...idsOf(context), requestId))
+  })
 
   const loopFile = `${base}/:taskId/loop-file`
   http.get(loopFile, async (context) => answerJson(await (await open()).readLoop(...idsOf(context))))

@@ -1,14 +1,13 @@
-import { wordNotice } from '../../../src/contract/notifications'
 import { nextRuns } from '../../../src/contract/schedule-times'
 import { wordError } from '../../../src/contract/scheduled-tasks'
 import { recognizeServerText } from '../../../src/contract/server-texts'
 import type { ServerText } from '../../../src/contract/write-server-text'
-import { readSetting } from '../../../src/contract/settings'
 import { oneAtATime } from '../../../src/lib/in-turn'
 import { findProjectPlace, type ProjectPlace } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
 import { requireApproval } from './loop-approval'
 import { isLoopTask, listLoopFiles, type LoopFile } from './loop-files'
+import { notifyOfTask } from './notify-of-task'
 import type { TaskRuns } from './task-runs'
 import { type StoredTask, type TaskStore, type TaskWork, withNextRun, withoutDue } from './task-store'
 
@@ -139,7 +138,7 @@ export class Scheduler {
       if (loop) await requireApproval(this.services, this.store, task, project, loop)
       const run = await this.runs.begin(held, held.draft ?? work, project)
       if (Date.now() - dueAt < punctuality) return
-      this.#notify(task, work, 'completion', { key: 'server.task.begunLate', values: { time: at } }, run)
+      notifyOfTask(this.services, task, work, 'completion', { key: 'server.task.begunLate', values: { time: at } }, run)
     } catch (error) {
       // The user was a moment earlier.
       if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, momentOf(dueAt, work))
@@ -155,21 +154,21 @@ export class Scheduler {
     const error = wordError(reason)
     if (task.state.lastError === error.lastError) return
     await this.store.change(task, (held) => ({ ...held, state: { ...held.state, ...error } }))
-    this.#notify(task, work, 'error', reason)
+    notifyOfTask(this.services, task, work, 'error', reason)
   }
 
   /** A run that waits for its user would hold up all later ones without a word. */
   async #tellOfDelay(task: StoredTask, work: TaskWork, time: ServerText): Promise<void> {
     const run = this.store.find(task.projectId, task.id)?.run
     if (!run) return
-    const isWaiting = (await this.services.activity.stateOf(run.sessionId).catch(() => 'working')) === 'waiting'
+    const isWaiting = await this.runs.waitsForUser(run)
     const reason: ServerText = { key: isWaiting ? 'server.task.formerWaits' : 'server.task.formerWorks', values: { time } }
     await this.store.change(task, (held) => ({
       ...withoutDue(held),
       state: { ...held.state, ...wordError(reason) },
       run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
     }))
-    if (isWaiting && !run.hasToldOfDelay) this.#notify(task, work, 'error', reason, run)
+    if (isWaiting && !run.hasToldOfDelay) notifyOfTask(this.services, task, work, 'error', reason, run)
   }
 
   async #skip(task: StoredTask, work: TaskWork, reason: ServerText, lastStatus: 'skipped' | 'failed' = 'skipped'): Promise<void> {
@@ -180,20 +179,7 @@ export class Scheduler {
       ranAt: Date.now(),
       status: 'error',
     })
-    this.#notify(task, work, 'error', reason)
-  }
-
-  #notify(
-    { id }: StoredTask,
-    { name }: TaskWork,
-    kind: 'error' | 'completion',
-    body: ServerText,
-    run?: { sessionId: string; directory: string },
-  ): void {
-    const { notifier, settings } = this.services
-    if (!readSetting(settings.read(), kind === 'error' ? 'notifyOnError' : 'notifyOnCompletion')) return
-    const words = wordNotice({ key: 'server.notice.scheduledTask', values: { name } }, body)
-    notifier.notify({ kind, ...words, tag: `scheduled-${id}`, sessionId: run?.sessionId, directory: run?.directory })
+    notifyOfTask(this.services, task, work, 'error', reason)
   }
 }
 

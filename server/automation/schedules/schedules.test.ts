@@ -339,6 +339,36 @@ test("a run into the user's own chat waits for its turn, has its rights only whi
   expect((await call('POST', '/targets/eligible', { candidates: [{ sessionId: sessionID, directory }] })).body).toEqual({ eligible: [] })
 })
 
+test('a run that is asked for again, as its answer was lost, is the same one, also after its end', async () => {
+  const { id } = await save({ name: 'Asked twice' })
+  const ask = () => call<TaskRun>('POST', `/${id}/run`, { requestId: 'one' })
+  const [first, second] = [await ask(), await ask()]
+  await eventually(async () => expect(await statusOf('Asked twice')).toBe('success'))
+  expect([second, await ask()]).toEqual([first, first])
+  expect((await client.session.list({ limit: 50 })).data).toHaveLength(1)
+})
+
+test('a task is switched off only when its session is missing twice', async () => {
+  const { id } = await save({ name: 'Orphan', targetSessionId: 'ses_missing' })
+  expect([(await run(id)).status, (await named('Orphan')).enabled]).toEqual([409, true])
+  expect([(await run(id)).status, (await named('Orphan')).enabled]).toEqual([409, false])
+})
+
+test('a prompt that OpenCode refuses for minutes ends its run with the reason', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
+  const { id } = await save({
+    name: 'Keyless',
+    targetSessionId: sessionID,
+    execution: { providerID: 'gone', modelID: 'x' },
+  })
+  expect(await run(id)).toMatchObject({ status: 200 })
+  const started = Date.now()
+  await eventually(async () => expect((await queues()).sessions[0]?.waitsFor).toBe('provider'))
+  vi.useFakeTimers({ toFake: ['Date'], now: started + 6 * 60_000 })
+  await eventually(async () => expect(await statusOf('Keyless')).toBe('error'))
+  expect(server.services.queues.queueOf(sessionID).items).toEqual([])
+})
+
 test('a task that is deleted in the moment in which it begins leaves nothing behind', async () => {
   const { id } = await save({
     name: 'Brief',

@@ -108,14 +108,18 @@ export class TaskDesk {
   }
 
   /** Without approval not even a user who asks for it gets a prompt that they have not read. */
-  async run(projectId: string, id: string): Promise<TaskRun> {
+  async run(projectId: string, id: string, requestId?: string): Promise<TaskRun> {
     const project = await requireProject(this.services, projectId)
     const file = isLoopTask(id) ? await requireLoopFile(project.path, id) : undefined
     if (file?.fault) throw new HttpFailure(409, file.fault)
     const task = file ? await this.#keepLoop(project, id) : this.#require(projectId, id)
+    if (requestId !== undefined && task.asked?.requestId === requestId) {
+      const { sessionId, directory } = task.asked
+      return { sessionId, directory }
+    }
     if (task.run) throw busy(task.run)
     if (file) await requireApproval(this.services, this.store, task, project, file)
-    return this.runs.begin(task, file?.task ?? task.draft!, project)
+    return this.runs.begin(task, file?.task ?? task.draft!, project, { requestId })
   }
 
   #require(projectId: string, id: string): StoredTask {

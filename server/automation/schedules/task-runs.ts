@@ -28,12 +28,17 @@ import { chooseAgent } from './choose-agent'
 import { requireApproval } from './loop-approval'
 import { isLoopTask, requireLoopFile } from './loop-files'
 import { parseModelName } from './model-name'
+import { notifyOfTask } from './notify-of-task'
 import { type StoredRun, type StoredTask, type TaskStore, type TaskWork, withoutDue } from './task-store'
 
 type Outcome = Pick<TaskState, 'lastStatus' | 'lastError' | 'lastErrorText'>
 
 /** A prompt that OpenCode has taken, and that nobody has answered after this time, is done with. */
 const longestSilence = 60_000
+/** In milliseconds. Another OpenCode, which doesn't know the session, may answer for a while. */
+const longestAbsence = 10 * 60_000
+/** In milliseconds. A prompt that still waits by then in a session at rest does so for its user. */
+const longestWait = 5 * 60_000
 /** In milliseconds. A run may be over a moment before OpenCode has written down how it ended. */
 const settlingTime = 2_000
 
@@ -47,6 +52,8 @@ export class TaskRuns {
   readonly #begun = new Set<string>()
   /** Runs that the user has stopped. */
   readonly #stopped = new Set<string>()
+  /** By run: since when OpenCode doesn't know its session. */
+  readonly #missed = new Map<string, number>()
 
   constructor(
     private readonly services: Services,
@@ -57,6 +64,8 @@ export class TaskRuns {
     })
     services.openCode.onEvent(({ type, data }) => {
       if (type === 'session.execution.interrupted' && data.reason === 'user') this.#noteStop(String(data.sessionID))
+      if (type === 'session.deleted')
+        for (const { run } of store.list()) if (run?.sessionId === data.sessionID) this.#missed.set(run!.id, 0)
       // The session may have been that of a sub-agent.
       if (/^session\.(execution\.(succeeded|failed|interrupted)|deleted)$/.test(type)) this.lookAtAll()
     })
@@ -83,8 +92,13 @@ export class TaskRuns {
 
   // ---- beginning
 
-  /** Resolves when the prompt waits in the session's queue. `cutOff`: the run that this one makes up for. */
-  async begin(task: StoredTask, work: StoredRun['work'], project: ProjectPlace, cutOff?: StoredRun): Promise<TaskRun> {
+  /** Resolves when the prompt waits in the session's queue. `cutOff`: the run that this one makes up for; `requestId`: of the user who asks for it. */
+  async begin(
+    task: StoredTask,
+    work: StoredRun['work'],
+    project: ProjectPlace,
+    { cutOff, requestId }: { cutOff?: StoredRun; requestId?: string } = {},
+  ): Promise<TaskRun> {
     const isTarget = work.targetSessionId !== ''
     const session = isTarget ? await this.#requireTarget(task, work) : null
     const directory = session?.location.directory ?? (await this.#prepareDirectory(project))
@@ -105,6 +119,7 @@ export class TaskRuns {
       return {
         ...withoutDue(stored),
         run,
+        asked: requestId === undefined ? undefined : { requestId, sessionId, directory },
         state: { lastStatus: isTarget ? 'queued' : 'running', lastRunAt: run.startedAt, lastSessionId: sessionId, nextRunAt },
       }
     })
@@ -119,6 +134,7 @@ export class TaskRuns {
       }
     } catch (error) {
       if (!isTarget) await this.services.openCode.request(sessionPath(run.sessionId), { method: 'DELETE' }).catch(() => {})
+      await this.store.change(task, ({ asked: _none, ...stored }) => stored)
       await this.#end(task, run, { lastStatus: 'failed', ...wordError((error as Error).message) })
       throw error
     }
@@ -157,10 +173,16 @@ export class TaskRuns {
   async #requireTarget(task: StoredTask, { targetSessionId, execution }: StoredRun['work']): Promise<SessionInfo> {
     const { openCode, sessions } = this.services
     const session = await readIfKnown<SessionInfo>(openCode, sessionPath(targetSessionId))
+    // Another OpenCode may have answered for a while. When it was deleted, the next run finds the same.
+    if (!session && !task.isTargetUnknown) {
+      await this.store.change(task, (held) => ({ ...held, isTargetUnknown: true }))
+      throw new HttpFailure(409, serverTexts['server.task.sessionUnknown'])
+    }
     if (!session || sessions.isArchived(session)) {
-      await this.store.change(task, (held) => ({ ...held, enabled: false }))
+      await this.store.change(task, (held) => ({ ...held, enabled: false, isTargetUnknown: undefined }))
       throw new HttpFailure(409, serverTexts['server.task.targetGone'], { code: 'task-session-gone' })
     }
+    if (task.isTargetUnknown) await this.store.change(task, (held) => ({ ...held, isTargetUnknown: undefined }))
     const goal = goalOf(sessions.metadata(targetSessionId))
     if (execution.goalEnabled && goal && goal.status !== 'complete') {
       throw new HttpFailure(409, serverTexts['server.task.targetHasGoal'])
@@ -269,8 +291,13 @@ export class TaskRuns {
   async #look(task: StoredTask, run: StoredRun): Promise<void> {
     const { openCode, sessions, activity, spaces } = this.services
     if (!run.deliveredAt) return this.#lookIntoQueue(task, run)
-    if (await isSessionGone(openCode, run.sessionId))
+    if (await isSessionGone(openCode, run.sessionId)) {
+      const missedAt = this.#missed.get(run.id) ?? Date.now()
+      this.#missed.set(run.id, missedAt)
+      if (Date.now() - missedAt < longestAbsence) return
       return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionDeleted' }) })
+    }
+    this.#missed.delete(run.id)
     // The answer is looked for first: found after a look at a session that was about to begin, it would seem to be over.
     const hasAnswered = await this.#hasAnswered(run)
     if ((await activity.stateOf(run.sessionId)) !== 'resting') return
@@ -324,7 +351,7 @@ export class TaskRuns {
     try {
       await this.#returnMode(held?.run ?? run)
       if (isLoopTask(task.id)) await this.#checkLoop(task)
-      await this.begin(task, run.work, await requireProject(this.services, task.projectId), run)
+      await this.begin(task, run.work, await requireProject(this.services, task.projectId), { cutOff: run })
     } catch (error) {
       await this.#end(task, run, { lastStatus: 'failed', ...wordError((error as Error).message) })
     }
@@ -339,7 +366,8 @@ export class TaskRuns {
     }
     const isInQueue = () => this.services.queues.queueOf(run.sessionId).items.some(({ scheduledTask }) => isOf(task, scheduledTask))
     const mayBeOnItsWay = this.#begun.has(run.id) && Date.now() - run.startedAt < longestSilence
-    if (isInQueue() || mayBeOnItsWay) return
+    if (isInQueue()) return this.#tellOfWaiting(task, run)
+    if (mayBeOnItsWay) return
     try {
       if (isLoopTask(task.id)) await this.#checkLoop(task)
       await this.#sendPrompt(task, run)
@@ -349,6 +377,19 @@ export class TaskRuns {
       return
     }
     if (!isInQueue()) await this.#noteDelivery(task, run, undefined)
+  }
+
+  /** Whether it goes on only once its user does something: answers a question, say, or lets a queue go on that rests. */
+  async waitsForUser({ sessionId, deliveredAt, startedAt }: StoredRun): Promise<boolean> {
+    const state = await this.services.activity.stateOf(sessionId).catch(() => 'working')
+    return state === 'waiting' || (!deliveredAt && state === 'resting' && Date.now() - startedAt > longestWait)
+  }
+
+  /** It would hold up all later runs without a word. */
+  async #tellOfWaiting(task: StoredTask, run: StoredRun): Promise<void> {
+    if (run.hasToldOfDelay || Date.now() - run.startedAt < longestWait || !(await this.waitsForUser(run))) return
+    await this.store.change(task, (held) => withRun(held, run, { hasToldOfDelay: true }))
+    notifyOfTask(this.services, task, run.work, 'error', { key: 'server.task.promptWaits' }, run)
   }
 
   /** What a file of the repository names may be another thing than when the run was begun. */

@@ -41,6 +41,10 @@ const storedTask = z.object({
   /** This time has come, and its run has not begun yet. */
   dueAt: z.number().optional(),
   run: storedRun.optional(),
+  /** The run that its user began last. A request that comes again, as its answer was lost, begins no other. */
+  asked: z.object({ requestId: z.string(), sessionId: z.string(), directory: z.string() }).optional(),
+  /** OpenCode did not know the session when the last run was to begin. */
+  isTargetUnknown: z.boolean().optional(),
 })
 export type StoredTask = z.output<typeof storedTask>
 

@@ -6,15 +6,17 @@ import {
   type LoopText,
   loopTextSchema,
   mostTargetCandidates,
+  type runRequestSchema,
   type ScheduledTask,
   type TaskDraft,
   taskListSchema,
   type TaskRun,
   taskRunSchema,
 } from '../../contract/scheduled-tasks'
-import { callServer, ServerCallError } from '../../runtime/call-server'
+import { randomId } from '../../lib/random-id'
+import { callServer, type ServerCall, ServerCallError } from '../../runtime/call-server'
 
-type Call = { method?: string; body?: unknown }
+type Call = Pick<ServerCall, 'method' | 'body' | 'isRepeatable'>
 
 function call<Schema extends z.ZodType>(projectId: string, path: string, schema: Schema, options?: Call): Promise<z.output<Schema>> {
   return callServer(`/api/projects/${encodeURIComponent(projectId)}/scheduled-tasks${path}`, schema, options)
@@ -54,7 +56,8 @@ export function readLoopText(projectId: string, task: ScheduledTask): Promise<Lo
 }
 
 export function runScheduledTask(projectId: string, { id }: ScheduledTask): Promise<TaskRun> {
-  return call(projectId, `/${encodeURIComponent(id)}/run`, taskRunSchema, { method: 'POST' })
+  const body: z.input<typeof runRequestSchema> = { requestId: randomId() }
+  return call(projectId, `/${encodeURIComponent(id)}/run`, taskRunSchema, { method: 'POST', body, isRepeatable: true })
 }
 
 /** "running" or "queued" when the task could not be started because of that. */
