@@ -35,10 +35,13 @@ export function withUsualPrefixes(xml: string): string {
     const usual = changed.get(prefix) ?? prefix
     return usual && `${usual}:`
   }
-  return xml.replace(/<(\/?)(?:([\w.-]+):)?([\w.-]+)(?=[\s/>])([^<>]*)>/g, (_tag, slash: string, prefix: string | undefined, name, rest: string) => {
-    const attributes = rest.replace(/(\s)([\w.-]+):(?=[\w.-]+\s*=)/g, (_, space: string, own: string) => space + rename(own))
-    return `<${slash}${rename(prefix ?? '')}${name}${attributes}>`
-  })
+  return xml.replace(
+    /<(\/?)(?:([\w.-]+):)?([\w.-]+)(?=[\s/>])([^<>]*)>/g,
+    (_tag, slash: string, prefix: string | undefined, name, rest: string) => {
+      const attributes = rest.replace(/(\s)([\w.-]+):(?=[\w.-]+\s*=)/g, (_, space: string, own: string) => space + rename(own))
+      return `<${slash}${rename(prefix ?? '')}${name}${attributes}>`
+    },
+  )
 }
 
 /** Deleted text, who wrote a comment and when, and text boxes a second time, for programs that don't know their present form. */
