@@ -99,7 +99,7 @@ export function SecondLine({ row, state }: RowProps) {
         <bdi dir={isOfRun ? 'ltr' : undefined}>{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       </span>
       <span className="grow" />
-      {works.length > 0 && <LinkedWorkMark works={works} />}
+      {works.length > 0 && <LinkedWorkMark works={works} canOpen={state.isSelected === undefined} />}
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>
   )
