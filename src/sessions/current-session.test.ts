@@ -7,12 +7,14 @@ import { adoptAuthoritativeSessionDirectory, setCurrentSession, setSessionDirect
 import { useDirectoryStore } from './directories/directory-store'
 import { useGlobalSessions } from './lists/global-sessions'
 import { getDirectoryForSession, resolveSessionDirectoryFromSources } from './directories/session-directory'
-import { openDraftWhereNothingIs, openNewSessionDraft, wishOfNewSession } from './drafts/session-draft'
+import { draftAwaiting, openDraftWhereNothingIs, openNewSessionDraft, wishOfNewSession } from './drafts/session-draft'
 import { applyArchivedSessions } from './operations/session-removal'
 import type { ProjectRecord } from './projects/project-records'
 import { useProjectsStore } from './projects/projects-store'
 import './session-switch'
 import { useSessionUiStore } from './session-ui-store'
+import { noteAwaitedWorktree, onWorktreeAwaitedAgain } from './worktrees/awaited-worktree'
+import { pendingWorktreeRequests } from './worktrees/pending-worktree-requests'
 import type { WorktreeRecord } from './worktrees/worktree-records'
 
 vi.spyOn(opencodeClient, 'getDirectoryAvailability').mockResolvedValue('available')
@@ -106,6 +108,36 @@ test('a window that comes back to a server shows the same chat, or the same draf
   goTo('stranger')
   expect(shown()).toEqual([null, null, true])
   expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ title: 'Kept', directoryOverride: '/draft' })
+})
+
+test('a draft that waits for its worktree goes on waiting after a look at another server', async () => {
+  const stored = new Map<string, string>()
+  const sessionStorage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  }
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { sessionStorage }))
+  const goOn = vi.fn()
+  onWorktreeAwaitedAgain(goOn)
+  const home = current
+  const awaited = noteAwaitedWorktree({ projectId: 'p', formerDirectory: '/p', wish: {} })
+  openNewSessionDraft(draftAwaiting(awaited))
+  goTo('stranger')
+  noteAwaitedWorktree({ projectId: 'other', formerDirectory: '/other', wish: {} })
+  await expect(pendingWorktreeRequests.wait(awaited.requestId)).rejects.toThrow('Runtime changed')
+  goTo(home)
+  await expect.poll(() => goOn.mock.calls).toEqual([[awaited]])
+  pendingWorktreeRequests.resolve(awaited.requestId, '/trees/new')
+  expect(await pendingWorktreeRequests.wait(awaited.requestId)).toBe('/trees/new')
+
+  // Nobody knows of it any more.
+  goTo('stranger')
+  stored.clear()
+  goTo(home)
+  const draft = () => useSessionUiStore.getState().newSessionDraft
+  await expect.poll(() => draft().pendingWorktreeRequestId).toBeNull()
+  expect(draft()).toMatchObject({ directoryOverride: '/p', worktreeFailedAt: expect.any(Number) })
+  vi.unstubAllGlobals()
 })
 
 test('a session of which nobody knows the folder takes the one that the server names', () => {

@@ -1,7 +1,11 @@
+import { spaceIdOfDirectory } from '../contract/space-folders'
 import { normalizeCandidatePath } from '../lib/paths'
 import { isTransientRuntimeKey } from '../runtime/endpoint'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { useDirectoryStore } from './directories/directory-store'
+import { overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget } from './drafts/session-draft'
+import { notify } from './notify'
+import { awaitWorktreeAgain } from './worktrees/awaited-worktree'
 import { readPersistedWorktrees, runtimeMemoryKey } from './worktrees/persisted-worktrees'
 import { setUnconfirmedSession } from './directories/session-directory'
 import { changeRuntimeMemory, readRuntimeMemory } from './session-memory'
@@ -51,7 +55,20 @@ function restoreForRuntimeSwitch(runtimeKey: string, previousRuntimeKey: string)
   useSessionUiStore.getState().setAvailableWorktrees(memory?.availableWorktreesByProject ?? readPersistedWorktrees(runtimeKey))
 }
 
+/** What is made for a draft is made at its server, also while the window is elsewhere. */
+function awaitPlaceAgain(): void {
+  const { open, pendingWorktreeRequestId: requestId, directoryOverride } = useSessionUiStore.getState().newSessionDraft
+  if (!open || !requestId) return
+  // Whoever follows the spaces goes on waiting for one that is not ready yet.
+  if (spaceIdOfDirectory(directoryOverride) !== null) return overrideNewSessionDraftTarget({ pendingWorktreeRequestId: null })
+  if (awaitWorktreeAgain(requestId)) return
+  const changes = { bootstrapPendingDirectory: null, preserveDirectoryOverride: false, worktreeFailedAt: Date.now() }
+  resolvePendingDraftWorktreeTarget(requestId, directoryOverride, changes)
+  notify('error', 'worktree.quick.failed')
+}
+
 registerRuntimeReset('put-aside', ({ previousRuntimeKey }) => prepareForRuntimeSwitch(previousRuntimeKey))
 registerRuntimeReset('restore', ({ runtimeKey, previousRuntimeKey }) => {
   restoreForRuntimeSwitch(runtimeKey, previousRuntimeKey)
 })
+registerRuntimeReset('afterwards', awaitPlaceAgain)

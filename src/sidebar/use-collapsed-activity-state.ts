@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { useAwayStore } from '../config/opencode/away-store'
 import { useBackgroundShellsStore } from '../sync/activity/background-shells-store'
 import { usePendingRequestsStore } from '../sync/requests/pending-requests-store'
 import { useSessionNotificationStore } from '../sync/activity/session-notification-store'
@@ -28,5 +29,6 @@ export function useCollapsedActivityState({ nodes, includeUnreadSubtasks, enable
   const runsCommand = useBackgroundShellsStore(({ byId }) => [...byId.values()].some(({ sessionID }) => ids.has(sessionID)))
   const hasUnread = useSessionNotificationStore(({ index }) => unreadIds.some((id) => (index.session.unseenCount[id] ?? 0) > 0))
   const hasFailed = useSessionNotificationStore(({ index }) => unreadIds.some((id) => index.session.unseenHasError[id]))
-  return pending ?? (isWorking || runsCommand ? 'active' : hasFailed ? 'failed' : hasUnread ? 'unread' : null)
+  const isAway = useAwayStore((state) => state.isAway)
+  return pending ?? ((isWorking || runsCommand) && !isAway ? 'active' : hasFailed ? 'failed' : hasUnread ? 'unread' : null)
 }

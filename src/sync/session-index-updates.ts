@@ -65,6 +65,7 @@ export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): voi
       }
       case 'session.created': {
         const session = stripRevertSnapshot(event.properties.info)
+        unlisted.delete(session.id)
         const held = find(session.id)
         if (!held || !isSameContent(held, session)) upsert(session)
         break

@@ -3,6 +3,7 @@ import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getWorktreeStatus, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { isMissing } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
@@ -61,7 +62,7 @@ async function retire(
 ): Promise<void> {
   // Another window may have taken the session out of the run, or given it back to the user.
   const session = await opencodeClient.getSession(sessionId, directory).catch((error: unknown) => {
-    if ((error as { status?: unknown }).status === 404) return null
+    if (isMissing(error)) return null
     throw error
   })
   const membership = session && readMultiRunMembership(session)

@@ -1,7 +1,8 @@
 import { AnimatePresence } from 'motion/react'
-import { memo, useEffect, useState } from 'react'
+import { memo, useEffect, useMemo, useState } from 'react'
 import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
 import { hideAnnouncement } from '../../sync/requests/request-toasts'
+import { useWantedRequestStore } from '../../sync/requests/wanted-request-store'
 import { useSessionPermissions } from '../../sync/sync-hooks'
 import { FormDock } from './forms/form-dock'
 import { PermissionDock } from './permissions/permission-dock'
@@ -19,11 +20,13 @@ type RequestDockProps = {
 
 /** What the session and its subagents ask, above the composer. */
 export const RequestDock = memo(function RequestDock({ sessionId, directory, hidden = false, givesWay = false }: RequestDockProps) {
-  const permissions = useSessionPermissions(sessionId, directory)
-  const forms = useWaitingForms(sessionId, directory)
+  const wantedId = useWantedRequestStore((state) => state.requestId)
+  const permissions = useWantedFirst(useSessionPermissions(sessionId, directory), wantedId)
+  const forms = useWantedFirst(useWaitingForms(sessionId, directory), wantedId)
   // Permissions come first, but don't take away a form that the user may be typing into.
   const [shownFormId, setShownFormId] = useState<string>()
-  const form = permissions.length === 0 || forms[0]?.id === shownFormId ? forms[0] : undefined
+  const isFormFirst = permissions.length === 0 || (forms[0]?.id === shownFormId && permissions[0]?.id !== wantedId)
+  const form = isFormFirst || forms[0]?.id === wantedId ? forms[0] : undefined
   if (form?.id !== shownFormId) setShownFormId(form?.id)
 
   const isCovered = useChatCoverStore((state) => state.isCovered)
@@ -38,7 +41,16 @@ export const RequestDock = memo(function RequestDock({ sessionId, directory, hid
       {!hidden && form && (
         <FormDock key={form.id} form={form} forms={forms} others={forms.length - 1 + permissions.length} givesWay={givesWay} />
       )}
-      {!hidden && !form && permissions.length > 0 && <PermissionDock key="permissions" permissions={permissions} givesWay={givesWay} />}
+      {!hidden && !form && permissions.length > 0 && (
+        <PermissionDock key={`permissions ${wantedId}`} permissions={permissions} givesWay={givesWay} />
+      )}
     </AnimatePresence>
   )
 })
+
+function useWantedFirst<Request extends { id: string }>(requests: readonly Request[], wantedId: string | null): readonly Request[] {
+  return useMemo(() => {
+    const wanted = requests.find(({ id }) => id === wantedId)
+    return wanted ? [wanted, ...requests.filter((request) => request !== wanted)] : requests
+  }, [requests, wantedId])
+}

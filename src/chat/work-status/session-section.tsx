@@ -1,3 +1,4 @@
+import { useAwayStore } from '../../config/opencode/away-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { readTasks } from '../../runtime/opencode/tool-calls/tool-call-summary'
@@ -8,7 +9,7 @@ import type { ChildStoreState } from '../../sync/directories/child-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector } from '../../sync/sync-hooks'
 import { useStatusLine } from '../transcript/status/status-line'
-import { type SessionWorkingRecord, useIsAway, useStatusRowState } from '../transcript/status/status-row-state'
+import { type SessionWorkingRecord, useStatusRowState } from '../transcript/status/status-row-state'
 import { formatCost } from './figures'
 import { RunningTime, WorkStatusNote, WorkStatusRow, WorkStatusSection, WorkStatusText } from '../../kit/panels/panel-parts'
 import { LinkedItemRows } from './linked-items'
@@ -42,7 +43,7 @@ function ActivityRow({ sessionId }: SectionProps) {
   const found = findRunState(family, useActivity())
   // The end of a turn says nothing of the goal, whose own row stands below.
   const state = found === 'done' && readMorvalenMetadata(family[0]).goal ? 'unknown' : found
-  const isAway = useIsAway()
+  const isAway = useAwayStore((state) => state.isAway)
   if (isAway) return null
   const { icon, tone } = runLooks[working ? 'working' : state]
   return (

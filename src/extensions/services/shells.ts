@@ -1,4 +1,4 @@
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isMissing } from '../../runtime/opencode/errors'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -56,8 +56,7 @@ export async function readShellOutput({ shellId, cursor, tailBytes }: RequestPay
   try {
     return await opencodeClient.readShellOutput(shellId, shell.directory, cursor, tailBytes)
   } catch (error) {
-    if (error instanceof OpenCodeApiError && error.status === 404)
-      throw new ExtensionHostError('NOT_FOUND', "OpenCode no longer keeps that shell's output.")
+    if (isMissing(error)) throw new ExtensionHostError('NOT_FOUND', "OpenCode no longer keeps that shell's output.")
     throw error
   }
 }

@@ -63,14 +63,18 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
   const { requestId, projectId, formerDirectory } = awaited
   const runtime = captureRuntime()
   const isAwaited = ({ newSessionDraft: draft }: SessionUiState) => draft.open && draft.pendingWorktreeRequestId === requestId
-  // Whoever has left the draft does not find it again after a reload.
+  let hasLeftServer = false
   const stopFollowing = useSessionUiStore.subscribe((state, before) => {
-    if (isAwaited(before) && !isAwaited(state)) forgetAwaitedWorktree(requestId)
+    if (!isAwaited(before) || isAwaited(state)) return
+    // Who comes back to the server waits anew. Whoever has left the draft does not find it again after a reload.
+    if (runtime.isCurrent()) forgetAwaitedWorktree(requestId)
+    else hasLeftServer = true
   })
   try {
     const { makeDraftWorktree } = await import('./make-draft-worktree')
     runtime.assertCurrent()
     const path = await makeDraftWorktree(awaited)
+    if (hasLeftServer) return path
     pendingWorktreeRequests.resolve(requestId, path)
     // The user may have gone elsewhere meanwhile, and stays there.
     if (isAwaited(useSessionUiStore.getState())) {
@@ -85,6 +89,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
   } catch (error) {
     // Else the next page goes on waiting for it.
     await whenPageStays()
+    if (hasLeftServer) return null
     pendingWorktreeRequests.reject(requestId, error)
     resolvePendingDraftWorktreeTarget(requestId, formerDirectory, {
       bootstrapPendingDirectory: null,
@@ -98,7 +103,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     return null
   } finally {
     stopFollowing()
-    forgetAwaitedWorktree(requestId)
+    if (!hasLeftServer) forgetAwaitedWorktree(requestId)
   }
 }
 

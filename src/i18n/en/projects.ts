@@ -6,4 +6,5 @@ export const projects = {
   'projects.sharedTrust.actions': 'Actions',
   'projects.sharedTrust.skip': 'Not now',
   'projects.sharedTrust.trust': 'Trust',
+  'projects.toast.notSaved': 'The change to your projects could not be saved',
 } as const

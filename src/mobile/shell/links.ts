@@ -22,6 +22,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { followOpenedLinks } from './opened-links'
 import { parsePhoneLink, type PhoneLink } from './phone-link'
+import { showSessions } from './show-sessions'
 import { hasProjects, hasWorktrees, untilKnown } from './until-known'
 
 /** Opens what other applications, notices and the home screen ask for. */
@@ -107,7 +108,7 @@ const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { 
     tellWindow('morvalen:open-draft-session', { directory: directory && isKnown(directory) ? directory : null, projectId })
   },
   async sessions() {
-    if (await returnToChat()) useUIStore.getState().setSessionSwitcherOpen(true)
+    if (await returnToChat()) showSessions()
   },
   async settings({ page }) {
     if (!(await returnToChat())) return

@@ -7,6 +7,7 @@ import { closeTopLayer, countOpenLayers } from '../../shell/history-places'
 import { countStepsOutOfSettings } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
 import { consumeOverlayBack } from '../../ui/dialogs/overlay-stack'
+import { showSessions } from '../shell/show-sessions'
 import { classifyEdgeTouch, type Edge, findEdge, isSwipe, listScrollers } from './edge-swipe'
 
 /** A finger from the side where lines begin leads back, or to the sessions; from the other side to the panel that was open last. */
@@ -17,11 +18,9 @@ export function EdgeSwipes() {
 }
 
 function goBack(): void {
-  const { isMobile, isSettingsDialogOpen, setSessionSwitcherOpen, setSidebarOpen } = useUIStore.getState()
-  if (isSettingsDialogOpen && countStepsOutOfSettings() > 0) return history.back()
+  if (useUIStore.getState().isSettingsDialogOpen && countStepsOutOfSettings() > 0) return history.back()
   if (closeTopLayer() || consumeOverlayBack()) return
-  if (isMobile) setSessionSwitcherOpen(true)
-  else setSidebarOpen(true)
+  showSessions()
 }
 
 function openLastPanel(): void {

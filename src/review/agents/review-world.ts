@@ -5,7 +5,7 @@ import { renderMagicPrompt } from '../../config/magic-prompts'
 import { translateNow } from '../../i18n/translate-now'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isMissing } from '../../runtime/opencode/errors'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
@@ -110,7 +110,7 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
 }
 
 function nullWhenUnknown(error: unknown): null {
-  if (error instanceof OpenCodeApiError && error.status === 404) return null
+  if (isMissing(error)) return null
   throw error
 }
 

@@ -76,6 +76,11 @@ export function isTransientNetworkError(failure: unknown): boolean {
   return isNetworkFailure(failure) || failure instanceof TypeError || failure.name === 'AbortError' || failure.name === 'TimeoutError'
 }
 
+/** OpenCode itself says that it has no such thing. A 404 that names no kind is that of a proxy on the way. */
+export function isMissing(failure: unknown): boolean {
+  return failure instanceof OpenCodeApiError && failure.status === 404 && failure.tag !== undefined
+}
+
 /** The server has decided so, as for an isolated space that doesn't run or a folder that is gone, and would again. */
 export function isDecided(failure: unknown): boolean {
   return failure instanceof OpenCodeApiError && (failure.status === 409 || failure.tag === 'LocationNotFoundError')

@@ -3,7 +3,7 @@ import { partShellsHeader } from '../../contract/opencode'
 import { getRuntimeKey } from '../endpoint'
 import type { ClientCore } from './client-core'
 import { convertSessionMessage } from './conversion/convert-message'
-import { OpenCodeApiError, runOpenCodeOperation } from './errors'
+import { isMissing, OpenCodeApiError, runOpenCodeOperation } from './errors'
 import type { MessageWithParts } from './records'
 import { type PageCursor, readCursor } from './sessions'
 
@@ -81,7 +81,7 @@ export function createMessageOperations({ clientFor }: ClientCore) {
         await runOpenCodeOperation('session.message.get', () => session.message.get({ sessionID, messageID }))
         return true
       } catch (error) {
-        if (error instanceof OpenCodeApiError && error.status === 404) return false
+        if (isMissing(error)) return false
         throw error
       }
     },

@@ -46,9 +46,19 @@ test('a full storage costs the oldest prompts, not the newest', async () => {
     if (value.length > 2000) throw new Error('QuotaExceededError')
     browser.values.set(key, value)
   })
-  page.send('a', ...Array.from({ length: 60 }, (_, index) => `prompt ${index}`))
+  const prompts = Array.from({ length: 60 }, (_, index) => `prompt ${index}`)
+  page.send('a', ...prompts)
   const kept = (await openWindow(browser)).read('a')
-  expect([kept.length, kept.at(-1)]).toEqual([10, 'prompt 59'])
+  expect(kept.length).toBeGreaterThan(10)
+  expect(kept).toEqual(prompts.slice(-kept.length))
+})
+
+test('long prompts cost other chats their lists, and only as many of the oldest as there is no room for', async () => {
+  const browser = createTestBrowser()
+  const page = await openWindow(browser)
+  const prompts = Array.from({ length: 25 }, (_, index) => `${index}`.padEnd(48_000, 'x'))
+  for (const [index, prompt] of prompts.entries()) page.send(`chat ${index}`, prompt)
+  expect((await openWindow(browser)).read('a')).toEqual(prompts.slice(-20))
 })
 
 test.each(['{broken', '{"version":2,"global":{}}', '{"version":1,"global":{"local":{"touchedAt":1,"entries":[7]}}}'])(

@@ -37,7 +37,6 @@ export const promptHistoryStorageKey = 'morvalen.promptHistory.v1'
 const keptBuckets = 50
 /** Drafts share the browser's storage, and matter more. */
 const longestRecord = 1_000_000
-const smallerLimits = [50, 25, 10, 5, 1]
 
 const entries = z.array(z.unknown()).transform((list) => list.flatMap((entry) => historySubmission.safeParse(entry).data ?? []))
 const buckets = z.record(z.string(), z.object({ touchedAt: z.number(), entries }).catch({ touchedAt: 0, entries: [] })).default({})
@@ -65,13 +64,43 @@ function readStored(): unknown {
 
 /** Answers the history as it was stored: shorter where the storage is full. Null when the storage takes nothing at all. */
 export function savePromptHistory(history: PromptHistory): PromptHistory | null {
-  for (const limit of [history.entryLimit, ...smallerLimits.filter((smaller) => smaller < history.entryLimit), 0]) {
-    const limited = limitHistory(history, limit)
-    const { entryLimit, scope, globalBuckets: global, sessionBuckets: session } = limited
-    const text = JSON.stringify({ version: 1, entryLimit, scope, global, session })
-    if (text.length <= longestRecord && writeText(promptHistoryStorageKey, text)) return limited
+  const whole = limitHistory(history, history.entryLimit)
+  if (write(whole)) return whole
+  for (let room = longestRecord; room > 0; room = Math.floor(room / 2)) {
+    const shorter = fitInto(room, whole)
+    if (write(shorter)) return shorter
   }
   return null
+}
+
+function write({ entryLimit, scope, globalBuckets: global, sessionBuckets: session }: PromptHistory): boolean {
+  const text = JSON.stringify({ version: 1, entryLimit, scope, global, session })
+  return text.length <= longestRecord && writeText(promptHistoryStorageKey, text)
+}
+
+/** The oldest prompts go first, and before them those of the lists that the arrow keys don't go through. */
+function fitInto(room: number, history: PromptHistory): PromptHistory {
+  const kinds = ['globalBuckets', 'sessionBuckets'] as const
+  const inUse = history.scope === 'global' ? 'globalBuckets' : 'sessionBuckets'
+  const all = kinds.flatMap((kind) =>
+    Object.entries(history[kind]).flatMap(([key, { touchedAt, entries: list }]) => list.map((entry) => ({ kind, key, touchedAt, entry }))),
+  )
+  // Of those that were sent in the same moment, too, the last comes first.
+  all
+    .reverse()
+    .sort((one, other) => Number(other.kind === inUse) - Number(one.kind === inUse) || other.entry.submittedAt - one.entry.submittedAt)
+  const kept: Record<(typeof kinds)[number], Record<string, PromptHistoryBucket>> = { globalBuckets: {}, sessionBuckets: {} }
+  // What stands around the lists.
+  let length = 100
+  for (const { kind, key, touchedAt, entry } of all) {
+    length += JSON.stringify(entry).length + 1
+    // A new list costs its key, its time and some signs, too.
+    if (!kept[kind][key]) length += JSON.stringify(key).length + 50
+    if (length > room) break
+    const list = (kept[kind][key] ??= { touchedAt, entries: [] })
+    list.entries.unshift(entry)
+  }
+  return { ...history, ...kept }
 }
 
 function limitHistory(history: PromptHistory, limit: number): PromptHistory {

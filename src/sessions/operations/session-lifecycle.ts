@@ -2,6 +2,7 @@ import { withCode } from '../../lib/error-code'
 import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { ownDeletions } from '../../sync/forget-session'
@@ -41,7 +42,7 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
     await opencodeClient.deleteSession(sessionId, directory)
   } catch (error) {
     if (isRuntimeChanged(runtimeKey)) return false
-    if ((error as { status?: unknown }).status !== 404) {
+    if (!(error instanceof OpenCodeApiError) || error.tag !== 'SessionNotFoundError') {
       console.error('[session-actions] deleteSession failed', error)
       reportSessionOperationFailure(sessionId, error)
       ownDeletions.delete(sessionId)

@@ -15,6 +15,7 @@ import { keepObjective, readKeptObjective } from '../metadata/goal-objective'
 import { setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
+import { respondToPermission } from '../sending/answer-requests'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../sending/open-requests'
 import { setSessionPinOnServer } from '../lists/pinned-sessions'
 import { listRecentRejectedSends } from '../sending/rejected-sends'
@@ -38,6 +39,9 @@ import {
 } from '../test-session-window'
 
 // Every operation against the real server and agent: what the window shows must be what the server says.
+
+/** Of somebody on the way, who knows nothing of sessions. */
+const proxyAnswer = new OpenCodeApiError('any', 'status 404', { status: 404 })
 
 let server: TestServer
 let page: TestWindow
@@ -158,6 +162,20 @@ test('a new prompt closes what the agent was still asking', async () => {
   }
 })
 
+test('an answer to the agent that only somebody on the way refused was not given', async () => {
+  const session = await makeSession('Still asks')
+  await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'permission' })
+  const open = () => Object.values(storeOf(session).getState().permission).flat()
+  await expect.poll(() => open().length, { timeout: 10_000 }).toBeGreaterThan(0)
+  const asked = open()
+  const reply = vi.spyOn(opencodeClient, 'replyToPermission').mockRejectedValueOnce(proxyAnswer)
+  await expect(respondToPermission(session.id, asked[0]!.id, 'once')).rejects.toBe(proxyAnswer)
+  reply.mockRestore()
+  expect(open()).toEqual(asked)
+  await opencodeClient.abortSession(session.id, session.directory)
+  await comeToRest(page, session)
+})
+
 // ---- lists
 
 test('renaming, archiving, restoring and deleting', async () => {
@@ -227,7 +245,7 @@ test('a review is forgotten when it is deleted; a side conversation shares the w
   await expect.poll(isSideArchived).toBe(false)
   expect(known(original).metadata).toEqual({ morvalen: { btwSessionID: side.id } })
 
-  const refusal = vi.spyOn(opencodeClient, 'deleteSession').mockRejectedValueOnce(new Error('refused'))
+  const refusal = vi.spyOn(opencodeClient, 'deleteSession').mockRejectedValueOnce(proxyAnswer)
   expect(await deleteSession(original.id)).toBe(false)
   expect([refusal.mock.calls.length, known(side)?.id]).toEqual([1, side.id])
   refusal.mockRestore()

@@ -1,9 +1,8 @@
 import type { FormAnswer, PermissionReply } from '@opencode/client'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { PendingRequestsDraft, usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
-import { findRequestDirectory, removeFormRequestLocally, removePermissionRequestLocally } from './open-requests'
+import { findRequestDirectory, isSettled, removeFormRequestLocally, removePermissionRequestLocally } from './open-requests'
 
 // The user's answers to the agent. Each rejects when it did not arrive, and the request then stays.
 
@@ -23,8 +22,7 @@ async function settle(
   try {
     await send(findRequestDirectory(kind, sessionId, requestId) ?? held?.directory ?? null)
   } catch (error) {
-    const isAnswered = error instanceof OpenCodeApiError && (error.status === 404 || error.tag === 'FormAlreadySettledError')
-    if (!isAnswered) throw error
+    if (!isSettled(error)) throw error
     wasOpen = false
   }
   if (!runtime.isCurrent()) return wasOpen

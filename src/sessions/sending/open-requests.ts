@@ -1,5 +1,5 @@
 import { opencodeClient } from '../../runtime/opencode/client'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isMissing, OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { FormRequest, PermissionRequest } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import type { ChildStore, ChildStoreState } from '../../sync/directories/child-store'
@@ -60,8 +60,8 @@ async function closeOpenRequests<Kind extends RequestKind>(
 }
 
 /** The agent no longer waits for an answer: it got one, or has ended. */
-function isSettled(error: unknown): boolean {
-  return error instanceof OpenCodeApiError && (error.status === 404 || error.tag === 'FormAlreadySettledError')
+export function isSettled(error: unknown): boolean {
+  return isMissing(error) || (error instanceof OpenCodeApiError && error.tag === 'FormAlreadySettledError')
 }
 
 function collectOpenRequests<Kind extends RequestKind>(kind: Kind, sessionId: string): OpenRequest<Kind>[] {

@@ -5,7 +5,8 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { readText, removeText, writeText } from '../../runtime/browser-storage'
 import { pendingWorktreeRequests } from './pending-worktree-requests'
 
-// The worktree that is being made for the open draft. The tab remembers it: after a reload the draft waits for the same one.
+// The worktree that is being made for the open draft. The tab remembers it by server: after a reload, or a look at another
+// server, the draft waits for the same one.
 
 export type WorktreeWish = {
   /** A new branch, unless it says "existing". */
@@ -23,7 +24,6 @@ export type WorktreeWish = {
 
 const awaitedSchema = z.object({
   requestId: z.string(),
-  runtimeKey: z.string(),
   projectId: z.string(),
   /** Where the draft goes back to when the worktree can't be made. */
   formerDirectory: z.string(),
@@ -32,7 +32,7 @@ const awaitedSchema = z.object({
 })
 export type AwaitedWorktree = z.output<typeof awaitedSchema>
 
-const storageKey = 'mv.sessions.awaitedWorktree'
+const storageKey = () => `mv.sessions.awaitedWorktree:${getRuntimeKey()}`
 /** A note that is older was left by a page that went away for good. */
 const longestWait = 2 * 60_000
 
@@ -44,19 +44,20 @@ export function onWorktreeAwaitedAgain(listener: (awaited: AwaitedWorktree) => v
 }
 
 export function noteAwaitedWorktree(asked: Pick<AwaitedWorktree, 'projectId' | 'formerDirectory' | 'wish'>): AwaitedWorktree {
-  const awaited = { ...asked, requestId: pendingWorktreeRequests.create(), runtimeKey: getRuntimeKey(), at: Date.now() }
-  writeText(storageKey, JSON.stringify(awaited), 'sessionStorage')
+  const awaited = { ...asked, requestId: pendingWorktreeRequests.create(), at: Date.now() }
+  writeText(storageKey(), JSON.stringify(awaited), 'sessionStorage')
   return awaited
 }
 
 export function forgetAwaitedWorktree(requestId: string): void {
-  if (readNote()?.requestId === requestId) removeText(storageKey, 'sessionStorage')
+  if (readNote()?.requestId === requestId) removeText(storageKey(), 'sessionStorage')
 }
 
-/** For the first draft of a page that was reloaded. */
-export function awaitWorktreeAgain(): AwaitedWorktree | null {
+/** For the first draft of a page that was reloaded, or for one that is known to wait for `requestId`. */
+export function awaitWorktreeAgain(requestId?: string): AwaitedWorktree | null {
   const awaited = readNote()
-  if (!goOn || awaited?.runtimeKey !== getRuntimeKey() || Date.now() - awaited.at > longestWait) return null
+  if (!goOn || !awaited) return null
+  if (requestId ? awaited.requestId !== requestId : Date.now() - awaited.at > longestWait) return null
   pendingWorktreeRequests.create(awaited.requestId)
   goOn(awaited)
   return awaited
@@ -64,7 +65,7 @@ export function awaitWorktreeAgain(): AwaitedWorktree | null {
 
 function readNote(): AwaitedWorktree | null {
   try {
-    return awaitedSchema.parse(JSON.parse(readText(storageKey, 'sessionStorage') ?? ''))
+    return awaitedSchema.parse(JSON.parse(readText(storageKey(), 'sessionStorage') ?? ''))
   } catch {
     return null
   }

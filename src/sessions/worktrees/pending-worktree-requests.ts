@@ -18,7 +18,10 @@ function settle(id: string, end: (request: Request) => void): void {
   const request = requests.get(id)
   if (!request) return
   end(request)
-  setTimeout(() => requests.delete(id), keptAfterEnd)
+  setTimeout(() => {
+    // The draft may wait for it again.
+    if (requests.get(id) === request) requests.delete(id)
+  }, keptAfterEnd)
 }
 
 export const pendingWorktreeRequests = {

@@ -124,7 +124,9 @@ function addFolders(list: RowList, body: GroupBody, folders: readonly SessionFol
     })
     list.folderDropTargets.push({ rowKey, scopeKey, folderId: folder.id, ownerKey, enabled: dropEnabled })
     if (collapsed) return
-    for (const node of nodes) list.addTree(node, { ...place, containerKey: rowKey, depth: place.depth + 1, renderContext: 'project' })
+    list.addLimited(nodes, { containerKey: rowKey, limit: null, depth: place.depth + 1 }, (node, depth) => {
+      list.addTree(node, { ...place, containerKey: rowKey, depth, renderContext: 'project' })
+    })
     for (const child of children) draw(child, `${displayName} / ${child.name}`)
   }
   for (const root of orderFolderRoots(visible)) draw(root, root.name)

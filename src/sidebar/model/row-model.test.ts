@@ -123,6 +123,10 @@ describe('the rows', () => {
     expect(build(all, { idsInSight: new Set(['y']) }).outline).toBe('[a] one (fix) .y two (x) [b]')
     expect(build(all, { expandedParents: new Set(['a:root:run:r']) }).outline).toBe('[a] one (fix) .x .y two (x) [b]')
     expect(build(all, { viewMode: 'timeline' }).outline).toBe('[a] one (fix) two [b]')
+    const inWork = all.map((one) => ({ ...one, metadata: { morvalen: { ...readMorvalenMetadata(one), work: { state: 'open' } } } }))
+    expect(build(inWork, { collapsedProjects: new Set(['a']) }).outline).toBe('[work] one (fix) two [a] [b]')
+    const foldersMap = { '/a': [folder('f', ['x', 'y'])] }
+    expect(build([all[0]!, { ...all[1]!, directory: '/a' }, all[3]!], { foldersMap }).outline).toBe('[a] {f} .(fix) one (x) [b]')
     expect(build(all.slice(0, 3)).outline).toBe('[a] one two (x) .x [b]')
     const next = { draft: { metadata: readMorvalenMetadata(attempt('y', '/a')) } } as OutgoingMessage
     useOutbox.setState({ messages: [next] })

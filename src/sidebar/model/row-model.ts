@@ -141,12 +141,16 @@ function addZone(list: RowList, activityKey: ActivityKey, items: readonly ZoneIt
   const shown = search ? items.filter(({ node }) => search.filterNode(node)) : items
   if (shown.length === 0 || !addActivityHeader(list, activityKey, shown.length)) return
   const context = viewMode === 'timeline' || detailedZoneRows ? 'timeline-mixed' : 'mixed-compact'
+  const projectIds = new Map<SessionNode, string | null>()
   for (const { node, projectId } of shown) {
     list.searchMatchCount += search?.countMatches(node) ?? 0
     // Where children have no rows, their session answers for all of them.
-    const drawn = (context === 'mixed-compact' && search?.filterNode(node)) || node
-    addZoneItem(list, { node: drawn, projectId }, activityContainerKey(activityKey), context)
+    projectIds.set((context === 'mixed-compact' && search?.filterNode(node)) || node, projectId)
   }
+  const containerKey = activityContainerKey(activityKey)
+  list.addLimited([...projectIds.keys()], { containerKey, limit: null, depth: 0 }, (node, depth) => {
+    addZoneItem(list, { node, projectId: projectIds.get(node) ?? null }, containerKey, context, depth)
+  })
 }
 
 function addZoneItem(list: RowList, { node, projectId }: ZoneItem, containerKey: string, renderContext: RenderContext, depth = 0): void {
@@ -190,6 +194,8 @@ function addTimeline(list: RowList, section: ProjectSection, leftOut: ReadonlySe
     const groupKey = groupKeyOf(projectId, group)
     const header = { group, groupKey, projectId, collapsed: false, forceExpanded: true, empty: true }
     list.add({ kind: 'group-header', key: `${groupKey}:header`, estimateSize: rowSizes.header, ...header })
+    const state = groupStatusByKey.get(groupKey)?.state ?? 'ready'
+    if (state !== 'ready' && state !== 'loading') addStatus(list, group, groupKey, 0)
   }
 
   const containerKey = `timeline:${projectId}`

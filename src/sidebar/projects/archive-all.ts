@@ -10,6 +10,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { isPinnedIn } from '../model/project-sections'
 import { listInPreorder, type SessionNode } from '../model/session-node'
+import { withoutSubSessions } from '../rows/descendants'
 import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
 
 /** A tree stays as a whole when one of its sessions is pinned, in progress or at work. */
@@ -27,7 +28,7 @@ function listArchivable(roots: readonly SessionNode[]): string[] {
 export async function archiveAllInProject(project: string, roots: readonly SessionNode[], t: Translate): Promise<void> {
   const { runtimeKey } = captureRuntime()
   const asked = new Set(listArchivable(roots))
-  const count = asked.size
+  const count = withoutSubSessions([...asked]).length
   if (count === 0) return void toast.info(t('sessions.sidebar.project.archiveAll.nothing'))
   const isConfirmed = await confirmQuestion.ask({
     title: t('sessions.sidebar.project.archiveAll.title', { project }),

@@ -1,5 +1,9 @@
+import type { MouseEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { ownEvents } from '../../kit/rows/action-menu'
+import { openWebLink } from '../../markdown/links/open-web-link'
 import type { ShownWork } from '../../sessions/metadata/linked-work'
+import { useUIStore } from '../../shell/ui-store'
 import { useWorkLooks } from '../../source-control/items/work-looks'
 import { Icon } from '../../ui/icons/icon'
 
@@ -16,14 +20,23 @@ export function LinkedWorkLines({ works }: { works: readonly ShownWork[] }) {
   ))
 }
 
-/** The one that needs somebody most, where there is little room. */
-export function LinkedWorkMark({ works }: { works: readonly ShownWork[] }) {
+/** The one that needs somebody most, where there is little room. A click opens it, unless rows are being selected. */
+export function LinkedWorkMark({ works, canOpen }: { works: readonly ShownWork[]; canOpen: boolean }) {
   const { t } = useI18n()
   const [first, ...others] = useWorkLooks(works)
   if (!first) return null
   const { work, icon, color, state } = first
+  const open = (event: MouseEvent) => {
+    event.stopPropagation()
+    useUIStore.getState().setSessionSwitcherOpen(false)
+    openWebLink(work.url)
+  }
+  // No button: it stands in that of the row, of whose name it is a part. For keys, the session's work status has the same links.
   return (
-    <span className="flex shrink-0 items-center gap-0.5">
+    <span
+      className={`flex shrink-0 items-center gap-0.5 ${canOpen ? 'cursor-pointer hover:text-foreground hover:underline' : ''}`}
+      {...(canOpen && { ...ownEvents, onClick: open })}
+    >
       <Icon name={icon} aria-label={state(t) || undefined} className={`size-3 ${color}`} />
       <bdi className="max-w-20 truncate">{work.label}</bdi>
       {others.length > 0 && <span>+{others.length}</span>}

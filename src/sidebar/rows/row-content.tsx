@@ -38,7 +38,9 @@ export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; h
   const { t } = useI18n()
   const now = useContext(ClockContext)
   // Two lines have more room for it, and projects show their sessions plainly.
-  const works = isCompactContext(row.renderContext) ? listLinkedWork(row.node.session, state.pull) : []
+  const isCompact = isCompactContext(row.renderContext)
+  const works = isCompact ? listLinkedWork(row.node.session, state.pull) : []
+  const providerId = isCompact && row.node.session.model?.providerID
   return (
     <span id={id} className="mv-row-marks ms-auto flex shrink-0 items-center gap-1 text-micro text-faint-foreground tabular-nums">
       {hasMark && <StatusGlyph mark={state.mark} />}
@@ -51,6 +53,7 @@ export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; h
       {state.mark === 'unread' && row.node.session.outcome === 'interrupted' && <span>{t('sessions.sidebar.session.status.stopped')}</span>}
       {/* How long ago something happened says little while nothing happens without the user. */}
       {state.mark === 'asking' ? <RequestLabel status={state} /> : drawSessionTime(row.node.session, state, now)}
+      {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>
   )
 }
@@ -99,7 +102,7 @@ export function SecondLine({ row, state }: RowProps) {
         <bdi dir={isOfRun ? 'ltr' : undefined}>{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       </span>
       <span className="grow" />
-      {works.length > 0 && <LinkedWorkMark works={works} />}
+      {works.length > 0 && <LinkedWorkMark works={works} canOpen={state.isSelected === undefined} />}
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>
   )

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { createStore, type StoreApi } from 'zustand'
+import { useAwayStore } from '../../config/opencode/away-store'
 import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -29,7 +30,7 @@ import { useSessionMoveStore } from './moving/move-session-tree'
 import { branchOfRow, directoryOfRow, isTrackable } from './row-facts'
 import { titleOf, usePendingTitles } from './session-actions'
 
-// A row shows something of fifteen stores, and a subscription to each would be much of what it costs to mount one. So they are
+// A row shows something of sixteen stores, and a subscription to each would be much of what it costs to mount one. So they are
 // followed once for all rows: a row has one subscription, and is drawn again only when its own answer differs.
 
 const revision = createStore(() => 0)
@@ -43,6 +44,7 @@ function follow<State, Slice>(store: Pick<StoreApi<State>, 'getState' | 'subscri
 const childrenByParent = follow(useGlobalSessions, ({ structure }) => structure.activeChildrenByParentId)
 const currentId = follow(useSessionUiStore, (state) => state.currentSessionId)
 const activeIds = follow(useSessionStatusStore, (state) => state.activeSessionIds)
+const isAway = follow(useAwayStore, (state) => state.isAway)
 const requests = follow(usePendingRequestsStore, (state) => state.bySession)
 const unseenCounts = follow(useSessionNotificationStore, ({ index }) => index.session.unseenCount)
 const unseenFailures = follow(useSessionNotificationStore, ({ index }) => index.session.unseenHasError)
@@ -97,13 +99,14 @@ function readStatus(session: SessionRecord, withDescendants: boolean): SessionSt
   const hasPermission = waiting.some(({ permissions }) => permissions.length > 0)
   const hasForm = waiting.some(({ forms, pages }) => forms.length + pages.length > 0)
   const isCurrent = currentId() === id
-  const isWorking = activeIds().has(id)
+  const isAtWork = (sessionId: string) => !isAway() && activeIds().has(sessionId)
+  const isWorking = isAtWork(id)
   const sideId = readMorvalenMetadata(session).btwSessionID
   const findMark = () => {
     for (const { target } of titleJobs().values()) if (target.sessionID === id) return 'renaming'
     if (movingIds().has(id)) return 'moving'
     if (hasPermission || hasForm) return 'asking'
-    if (isWorking || (sideId && activeIds().has(sideId))) return 'running'
+    if (isWorking || (sideId && isAtWork(sideId))) return 'running'
     if (!unseenCounts()[id] || isCurrent || (parentID && !notifiesOnSubtasks())) return null
     return unseenFailures()[id] ? 'failed' : 'unread'
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CompactionMessage, SessionRecord } from '../../runtime/opencode/records'
+import type { CompactionMessage, PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { createChildStore } from '../directories/child-store'
 import { applyDirectoryEvent } from './event-reducer'
 
@@ -24,4 +24,29 @@ test('the end of a compaction takes the place of its beginning, and never that o
   expect(tell('d', 4, 'failed')).toEqual(['a completed First', 'c completed Second', 'd failed '])
   // The history names it otherwise.
   expect(tell('e', 5, 'failed')).toHaveLength(3)
+})
+
+test('a compaction whose events are repeated after its end shows once, as it was', () => {
+  const state = createChildStore('/project', false).getState()
+  const info = { sessionID: 's', role: 'compaction', reason: 'auto', time: { created: 1 } } as const
+  for (let times = 0; times < 2; times++) {
+    applyDirectoryEvent(state, { type: 'message.updated', properties: { info: { ...info, id: 'a', status: 'running', summary: '' } } })
+    applyDirectoryEvent(state, { type: 'message.compaction.delta', properties: { sessionID: 's', delta: 'All' } })
+    applyDirectoryEvent(state, { type: 'message.updated', properties: { info: { ...info, id: 'b', status: 'completed', summary: 'All' } } })
+  }
+  expect(state.message.s).toMatchObject([{ id: 'a', summary: 'All' }])
+})
+
+test.each([
+  ['said its last words twice', 'To be or not to be to be', 'To be or not to be', 'To be or not to be'],
+  ['knows more than an OpenCode that was cut off', 'To be or not', '', 'To be or not'],
+])('the end of a text settles a copy that %s', (_, held, told, shown) => {
+  const state = createChildStore('/project', false).getState()
+  const tell = (text: string, end?: number) => {
+    const part = { id: 'p', sessionID: 's', messageID: 'm', type: 'text', text, time: { start: 1, end } } as PartRecord
+    applyDirectoryEvent(state, { type: 'message.part.updated', properties: { sessionID: 's', part } })
+  }
+  tell(held)
+  tell(told, 2)
+  expect(state.part.m).toMatchObject([{ text: shown }])
 })

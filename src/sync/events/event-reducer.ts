@@ -305,7 +305,7 @@ function isAnswered(list: readonly MessageRecord[], index: number, { time }: Mes
 function growCompaction(state: ChildStoreState, { sessionID, delta }: Properties<'message.compaction.delta'>): boolean {
   const list = state.message[sessionID]
   const message = list && lastCompaction(list)
-  if (!list || !message || !delta) return false
+  if (!list || message?.status !== 'running' || !delta) return false
   state.message[sessionID] = list.with(list.indexOf(message), { ...message, summary: message.summary + delta })
   return true
 }

@@ -43,6 +43,19 @@ test('messages that are taken back while the history is read do not come back wi
   expect(registry.getState('/held')!.message.s).toEqual([kept!.info])
 })
 
+test('what was sent from here has arrived once OpenCode tells of it, context included and also if that is nothing new', () => {
+  const loader = new MessageLoader(registry, { runtimeKey: '', client: { getSessionMessages: async () => ({ items: [], cursor: {} }) } })
+  setMessageLoader(loader)
+  const target = { directory: '/held', sessionID: 's' }
+  const sent = ['synthetic', 'user'].map((role) => ({ id: role, sessionID: 's', role, time: { created: 1 } }) as MessageRecord)
+  for (const message of sent) loader.optimisticAdd({ ...target, message, parts: [] })
+  for (const info of sent) {
+    expect(loader.isSending(target)).toBe(true)
+    router.route('/held', [{ type: 'message.updated', properties: { info: { ...info } } }])
+  }
+  expect(loader.isSending(target)).toBe(false)
+})
+
 test('a session that is deleted elsewhere is forgotten, whether its folder is held or not', () => {
   const forget = vi.fn()
   registerSessionForgetting('composer-draft', forget)

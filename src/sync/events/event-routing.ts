@@ -190,6 +190,11 @@ export class EventRouter {
     if (transcripts) this.#batch.patch(store, transcripts)
     if (changed) bumpSyncCounter('reducerChangedEvents')
     if (changed) this.#followChange(place, event, partBefore, sessionBefore)
+    if (event.type === 'message.updated') {
+      // What was sent from here has arrived.
+      const { sessionID, id } = event.properties.info
+      getMessageLoader()?.optimisticConfirm({ directory, sessionID, messageID: id })
+    }
     if (event.type === 'session.revert.committed') this.#followRevert(place, event.properties.sessionID)
     if (materialization) enqueueMaterialization(directory, this.#options.registry, materialization)
 
@@ -215,12 +220,6 @@ export class EventRouter {
         if (directory === opencodeClient.getDirectory()) touchStreamingHeartbeat(sessionID)
         const part = event.type === 'message.part.delta' ? undefined : findPart(state, event)
         if (part) this.#steps.push(() => this.#options.onPartChange(directory, partBefore, part))
-        return
-      }
-      case 'message.updated': {
-        const { info } = event.properties
-        // What was sent from here has arrived.
-        if (info.role === 'user') getMessageLoader()?.optimisticConfirm({ directory, sessionID: info.sessionID, messageID: info.id })
         return
       }
       case 'message.patched':

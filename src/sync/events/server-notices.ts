@@ -3,7 +3,7 @@ import { writeServerTextNow } from '../../i18n/write-server-text'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { type EventProperties, followEvent } from './event-followers'
 import { dismissToast, openSession, showError, showInfo } from '../toasts'
-import { hasPageFocus } from '../activity/viewed-sessions'
+import { hasPageFocus, isSessionInSight } from '../activity/viewed-sessions'
 
 type Notice = EventProperties<'morvalen.notification'>
 
@@ -54,7 +54,8 @@ export function handleServerNotice(sent: Notice, eventDirectory: string): void {
       description: body,
       duration: Infinity,
       ...(sessionId &&
-        directory && {
+        directory &&
+        !isSessionInSight(directory, sessionId) && {
           action: {
             label: translateNow('chat.toast.opencodeRestartInterrupted.openSession'),
             onClick: () => openSession(sessionId, directory, runtimeKey),

@@ -7,7 +7,7 @@ import { addOptimisticMessages, mergeMessagePage, removeMessages } from './page-
 
 export type CommitOptions = {
   mode?: 'merge' | 'prepend'
-  /** The messages as they were when the window was asked for. */
+  /** The messages as they were when the window was asked for, without those that were on their way. */
   heldBefore?: ReadonlySet<MessageRecord>
   /** Messages that lie within the window and are not in it are gone. */
   dropsMissing?: boolean
@@ -23,8 +23,9 @@ export type CommitOptions = {
 export function commitWindow(store: ChildStore, entry: HistoryEntry, window: MessageWindow, options: CommitOptions): MessageRecord[] {
   const { sessionID } = entry.target
   const state = store.getState()
-  const { records, confirmed } = addOptimisticMessages(window.records, entry.optimistic)
-  const dropped = messagesToDrop(state.message[sessionID] ?? [], window, entry, options)
+  const held = state.message[sessionID] ?? []
+  const { records, confirmed } = addOptimisticMessages(window.records, entry.optimistic, held)
+  const dropped = messagesToDrop(held, window, entry, options)
   const remaining = removeMessages(state, sessionID, dropped)
   const { message, part, streamedTexts, messages } = mergeMessagePage(remaining, sessionID, records, options)
   for (const id of confirmed) entry.optimistic.delete(id)
@@ -45,7 +46,6 @@ function messagesToDrop(
   { heldBefore = new Set(), dropsMissing = false, dropsOlder = false, dropsEarlier = false }: CommitOptions,
 ): Set<string> {
   const inWindow = new Set(window.records.map(({ info }) => info.id))
-  const idsBefore = new Set([...heldBefore].map(({ id }) => id))
   const begin = held.findIndex(({ id }) => inWindow.has(id))
   const isCovered = (index: number) => {
     if (dropsOlder || window.complete) return dropsOlder || dropsMissing
@@ -55,7 +55,7 @@ function messagesToDrop(
   const dropped = held.filter((message, index) => {
     // The server's version of a message that was sent from here takes the place of ours.
     if (inWindow.has(message.id)) return optimistic.get(message.id)?.message === message
-    return !optimistic.has(message.id) && idsBefore.has(message.id) && isCovered(index)
+    return !optimistic.has(message.id) && heldBefore.has(message) && isCovered(index)
   })
   return new Set(dropped.map(({ id }) => id))
 }

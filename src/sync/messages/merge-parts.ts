@@ -35,8 +35,10 @@ export function mergeUpdatedPart(held: PartRecord, told: PartRecord): { part: Pa
     if (told.time.end === undefined && isBeginning) {
       return { part: held, ahead: held.time.end === undefined ? held.text.slice(told.text.length) : '' }
     }
-    // An OpenCode that died in the midst of a text has forgotten how far it was. Whoever was reading has not.
-    const text = isBeginning ? held.text : told.text
+    // An OpenCode that died in the midst of a text has forgotten how far it was. Whoever was reading has not, unless what
+    // is left over only says the end once more.
+    const isLonger = isBeginning && !told.text.endsWith(held.text.slice(told.text.length))
+    const text = isLonger ? held.text : told.text
     return { part: keepIfSame<PartRecord>(held, { ...told, text, time: { ...held.time, ...told.time } }), ahead: '' }
   }
   if (held.type === 'tool' && told.type === 'tool') {

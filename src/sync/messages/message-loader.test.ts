@@ -44,6 +44,38 @@ test('messages that events brought long before leave no hole in front of the new
   expect([numbers()[0], numbers().length]).toEqual([801, 200])
 })
 
+test('older messages stay above a prompt that is on its way', async () => {
+  const { loader, numbers } = openHistory()
+  await loader.ensure(target)
+  loader.optimisticAdd({ ...target, message: message(1_001), parts: [] })
+  await loader.loadOlder(target)
+  expect(numbers()).toEqual(Array.from({ length: 201 }, (_, index) => 801 + index))
+})
+
+test('a prompt that arrives while the end of the history is read after an outage stays', async () => {
+  const { loader, numbers } = openHistory()
+  await loader.ensure(target)
+  loader.optimisticAdd({ ...target, message: message(1_001), parts: [] })
+  loader.markHistoryStale()
+  const reading = loader.refreshTail(target, 30)
+  loader.optimisticConfirm({ ...target, messageID: 'm1001' })
+  await reading
+  expect(numbers().at(-1)).toBe(1_001)
+})
+
+test('a step that begins while the history is read comes behind it, also before a prompt', async () => {
+  for (const isRead of [false, true]) {
+    const { loader, store, numbers } = openHistory()
+    const opening = loader.ensure(target)
+    store.setState({ message: { s: [message(1_001)] } })
+    // What waits for its turn is in the history already.
+    if (isRead) store.setState({ message: { s: [message(1_001), message(1_000)] } })
+    else loader.optimisticAdd({ ...target, message: message(1_002), parts: [] })
+    await opening
+    expect([numbers()[0], numbers()[100]]).toEqual([901, 1_001])
+  }
+})
+
 test('a refresh that is asked for during a forced load is not lost with the load that it overtook', async () => {
   const waiting: (() => void)[] = []
   const { loader, asked } = openHistory(() => new Promise((resolve) => waiting.push(resolve)))

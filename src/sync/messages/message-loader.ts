@@ -162,7 +162,7 @@ export class MessageLoader {
     const { entry, store } = load
     const { target, snapshot } = entry
     const epoch = this.#historyEpoch
-    const heldBefore = heldMessages(store, target)
+    const heldBefore = heldMessages(store, entry)
     const isColdOpen = (heldBefore.size === 0 || !snapshot.resolved) && !this.#leases.isRead(target)
     const limit = Math.max(snapshot.limit, heldBefore.size, firstPageSize())
     const window = await readNewest(this.#reading(load), limit, isColdOpen)
@@ -267,8 +267,8 @@ export class MessageLoader {
     const epoch = this.#historyEpoch
     const known = entry.snapshot.resolved ? entry.snapshot : null
     const isStale = entry.verifiedEpoch < epoch
-    const heldBefore = heldMessages(store, entry.target)
-    const anchors = isStale ? new Set([entry.gapAnchorID]) : confirmedIds(heldBefore, entry)
+    const heldBefore = heldMessages(store, entry)
+    const anchors = new Set(isStale ? [entry.gapAnchorID] : [...heldBefore].map(({ id }) => id))
     const tail = await readTail(this.#reading(load), limit, known && anchors)
     if (!tail) return
     const { window, isConnected } = tail
@@ -393,7 +393,8 @@ export class MessageLoader {
 
   /** The server has the message: from now on it is one like any other. */
   optimisticConfirm({ messageID, ...target }: HistoryTarget & { messageID: string }): void {
-    this.#entries.open(target)?.optimistic.delete(messageID)
+    const normalized = normalizeTarget(target)
+    if (normalized) this.#entries.find(normalized)?.optimistic.delete(messageID)
   }
 
   // ---- changes from elsewhere
@@ -479,12 +480,9 @@ export class MessageLoader {
 
 const noSnapshot = emptySnapshot()
 
-function heldMessages(store: ChildStore, { sessionID }: HistoryTarget): ReadonlySet<MessageRecord> {
-  return new Set(store.getState().message[sessionID])
-}
-
-function confirmedIds(messages: ReadonlySet<MessageRecord>, { optimistic }: HistoryEntry): ReadonlySet<string | null> {
-  return new Set([...messages].flatMap(({ id }) => (optimistic.has(id) ? [] : id)))
+/** Without those that are still on their way: what is read now says nothing about them. */
+function heldMessages(store: ChildStore, { target, optimistic }: HistoryEntry): ReadonlySet<MessageRecord> {
+  return new Set(store.getState().message[target.sessionID]?.filter(({ id }) => !optimistic.has(id)))
 }
 
 // ---- the window's own

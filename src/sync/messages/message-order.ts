@@ -8,18 +8,27 @@ export function compareIds(one: string, other: string): number {
   return one < other ? -1 : one > other ? 1 : 0
 }
 
-/** The messages of a page and those that are held. What the page lacks stays behind the message it followed. */
-export function joinInOrder(held: readonly MessageRecord[], page: readonly MessageRecord[]): MessageRecord[] {
+/**
+ * The messages of a page and those that are held. What the page lacks stays behind the message it followed. `idsBefore`:
+ * what was held when the page was asked for. Anything else is newer than the page, also if nothing tells what it followed.
+ */
+export function joinInOrder(
+  held: readonly MessageRecord[],
+  page: readonly MessageRecord[],
+  idsBefore?: ReadonlySet<string>,
+): MessageRecord[] {
   const ids = new Set(page.map(({ id }) => id))
   const end = held.findLastIndex(({ id }) => ids.has(id)) + 1
   const followers = new Map<string, MessageRecord[]>()
+  const news: MessageRecord[] = []
   let leader = ''
   for (const message of held.slice(0, end)) {
     if (ids.has(message.id)) leader = message.id
+    else if (!leader && idsBefore?.has(message.id) === false) news.push(message)
     else followers.set(leader, [...(followers.get(leader) ?? []), message])
   }
   const behind = (id: string) => followers.get(id) ?? []
-  return [...behind(''), ...page.flatMap((message) => [message, ...behind(message.id)]), ...held.slice(end)]
+  return [...behind(''), ...page.flatMap((message) => [message, ...behind(message.id)]), ...news, ...held.slice(end)]
 }
 
 /** Looked for from the end: what changes is almost always among the newest. */

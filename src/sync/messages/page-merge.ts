@@ -10,7 +10,7 @@ type MessageState = Pick<ChildStoreState, 'message' | 'part' | 'streamedTexts'>
 type MergeOptions = {
   /** "prepend": an older page, which knows nothing newer of messages that are held already. */
   mode?: 'merge' | 'prepend'
-  /** The messages as they were held when the page was asked for: any other object is newer than the page. */
+  /** The messages as they were held when the page was asked for: any other object is newer than what the page says of it. */
   heldBefore?: ReadonlySet<MessageRecord>
   /** Events were missed since the page was asked for. */
   isOutdated?: boolean
@@ -71,7 +71,7 @@ function mergeMessages(
     const own = heldById.get(info.id)
     return own ? chooseMessage(own, info, heldBefore !== undefined && !heldBefore.has(own)) : info
   })
-  const merged = joinInOrder(held, page)
+  const merged = joinInOrder(held, page, heldBefore && new Set([...heldBefore].map(({ id }) => id)))
   return merged.length === held.length && merged.every((message, index) => message === held[index]) ? held : merged
 }
 
@@ -94,12 +94,17 @@ export function removeMessages<State extends MessageState>(state: State, session
 
 // ---- messages that this window shows before the server has them
 
-/** The page with the optimistic messages that it lacks at its end, and the ids of those that it holds as they were sent. */
+/**
+ * The page with the optimistic messages at its end that neither it nor the store holds, and the ids of those that it
+ * holds as they were sent.
+ */
 export function addOptimisticMessages(
   records: readonly MessageWithParts[],
   optimistic: ReadonlyMap<string, OptimisticMessage>,
+  held: readonly MessageRecord[],
 ): { records: MessageWithParts[]; confirmed: string[] } {
   const missing = new Map(optimistic)
+  for (const { id } of held) missing.delete(id)
   const confirmed: string[] = []
   const completed = records.map((record) => {
     const sent = optimistic.get(record.info.id)

@@ -3,7 +3,7 @@ import { normalizePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isMissing } from '../../runtime/opencode/errors'
 import type { PermissionRequest } from '../../runtime/opencode/records'
 import { getChildStoreRegistry } from '../directories/child-store-registry'
 import { followEvent, followStream, type StreamChange } from '../events/event-followers'
@@ -41,7 +41,7 @@ const autoAccept = createPermissionAutoAccept({
       await opencodeClient.replyToPermission(sessionId, requestId, 'once', { directory })
     } catch (error) {
       // The server or another window was faster.
-      if (!(error instanceof OpenCodeApiError && error.status === 404)) throw error
+      if (!isMissing(error)) throw error
     }
   },
   wait: pause,

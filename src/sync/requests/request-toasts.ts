@@ -8,6 +8,7 @@ import { findSession, listAncestors } from '../session-family'
 import { dismissToast, openSession, showInfo, type ShowToast } from '../toasts'
 import { isSessionInSight } from '../activity/viewed-sessions'
 import { globalFormSessionId } from '../events/event-directory'
+import { useWantedRequestStore } from './wanted-request-store'
 
 // Tells the user of requests in sessions that are on no screen, of each request once.
 
@@ -53,6 +54,10 @@ function showRequestToast(request: RequestToast): boolean {
   const key = requestKey(sessionID, id)
   if (isViewed || !key || !pendingIds.add(key)) return false
   const asker = findAsker(sessionID)
+  const openAtRequest = () => {
+    useWantedRequestStore.setState({ requestId: id })
+    request.openSession(sessionID, directory)
+  }
   // With several agents at work, who asks matters most. The notice stays until somebody has answered, or has come to the session, unless
   // the list says the same: what lies below the notice is needed, too.
   show(title, {
@@ -61,7 +66,7 @@ function showRequestToast(request: RequestToast): boolean {
     duration: asker && neighbour('isListed')?.(asker) ? timeToNotice : Infinity,
     className: 'mv-waiting-notice',
     ...(sessionID !== globalFormSessionId && {
-      action: { label: translateNow('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
+      action: { label: translateNow('chat.toast.openSession'), onClick: openAtRequest },
     }),
   })
   return true

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback } from 'react'
 import { useConfigStore } from '../../../config/config-store'
 import { getModelDisplayName } from '../../../config/models/model-labels'
+import { useAwayStore } from '../../../config/opencode/away-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord, SessionRecord } from '../../../runtime/opencode/records'
 import { useChatScope } from '../../../sessions/chat-scope'
@@ -14,22 +15,6 @@ import { useSessionWorkingState } from './working-state'
 export type RetryInfo = { attempt: number; next: number }
 
 export type SessionWorkingRecord = MessageActivity & { retryInfo: RetryInfo | null; providerId?: string; modelName?: string }
-
-/** In milliseconds. Most interruptions are over by then, and nothing was missed. */
-const patience = 2_500
-
-/** Nobody can tell what the agent does while the connection is away. */
-export function useIsAway(): boolean {
-  const isConnected = useConfigStore((state) => state.isConnected)
-  const [isAway, setAway] = useState(false)
-  if (isConnected && isAway) setAway(false)
-  useEffect(() => {
-    if (isConnected) return undefined
-    const timer = setTimeout(() => setAway(true), patience)
-    return () => clearTimeout(timer)
-  }, [isConnected])
-  return isAway
-}
 
 const selectModel = (session: SessionRecord | undefined) => session?.model
 
@@ -53,7 +38,7 @@ export function useStatusRowState(): SessionWorkingRecord | null {
   const { activity, model, retry } = useSessionMessagesSelector(sessionId, directory, select, isSameContent, isWorking)
   const provider = useConfigStore((state) => state.providers.find(({ id }) => id === model?.providerId))
 
-  const isAway = useIsAway()
+  const isAway = useAwayStore((state) => state.isAway)
 
   if (!isWorking || isAborted || isAway) return null
   // The note on the message stays when the next attempt has begun to bring something.

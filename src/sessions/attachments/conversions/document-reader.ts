@@ -1,5 +1,6 @@
 import { type Archive, expandsTooFar, normalizeArchivePath } from './document-archive'
 import type { PictureCollector } from './document-pictures'
+import { withoutAsides, withoutInnerParagraphs, withUsualPrefixes } from './usual-xml'
 import { listTags, readAttribute } from './xml-text'
 
 /** In characters. Converters may stop once they have more. */
@@ -43,7 +44,7 @@ export class DocumentReader {
       return target ? normalizeArchivePath(target.startsWith('/') ? target : folder + target) : null
     }
     return {
-      xml: this.text(path),
+      xml: withoutInnerParagraphs(withoutAsides(this.text(path))),
       resolve,
       related: (id) => resolve(relationships.get(id ?? '')?.target),
       relatedByType: (ending) => resolve([...relationships.values()].find(({ type }) => type.endsWith(ending))?.target),
@@ -53,6 +54,6 @@ export class DocumentReader {
   private text(path: string): string {
     const bytes = this.archive.get(path)
     if ((this.bytesRead += bytes?.length ?? 0) > mostBytesRead) throw new Error(expandsTooFar)
-    return new TextDecoder().decode(bytes)
+    return withUsualPrefixes(new TextDecoder().decode(bytes))
   }
 }

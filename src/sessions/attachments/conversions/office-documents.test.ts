@@ -109,10 +109,53 @@ describe('formats', () => {
       },
       ['# Workbook', '## Sheet: S', ' | b\n'],
     ],
+    [
+      'prefixes.xlsx',
+      {
+        'xl/workbook.xml':
+          '<?xml version="1.0"?><x:workbook xmlns:x="http://schemas.openxmlformats.org/spreadsheetml/2006/main" ' +
+          'xmlns:rel="http://purl.oclc.org/ooxml/officeDocument/relationships"><x:sheet name="S" rel:id="s"/></x:workbook>',
+        'xl/_rels/workbook.xml.rels': relationships({ s: 's.xml' })
+          .replaceAll('Relationship', 'ns0:Relationship')
+          .replace('>', ' xmlns:ns0="http://schemas.openxmlformats.org/package/2006/relationships">'),
+        'xl/s.xml':
+          '<x:worksheet xmlns:x="http://purl.oclc.org/ooxml/spreadsheetml/main"><x:row><x:c r="A1"><x:v>1</x:v></x:c></x:row></x:worksheet>',
+      },
+      ['# Workbook', '## Sheet: S', 'Range: A1:A1\n1\n'],
+    ],
+    [
+      'no-prefix.docx',
+      {
+        'word/document.xml':
+          '<document xmlns="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><p><r><t>Text</t></r></p></document>',
+      },
+      ['# Document', 'Text\n'],
+    ],
+    [
+      'text-box.docx',
+      {
+        'word/document.xml':
+          '<w:p><w:t>Before </w:t><mc:AlternateContent><mc:Choice><w:p><w:t>Box</w:t></w:p><w:p><w:t>more</w:t></w:p></mc:Choice>' +
+          '<mc:Fallback><w:p><w:t>Box</w:t></w:p><mc:Fallback/></mc:Fallback></mc:AlternateContent><w:t>and after</w:t></w:p>' +
+          '<w:p><mc:Fallback><a:blip r:embed="1"/></mc:Fallback></w:p>',
+      },
+      ['# Document', 'Before and after', 'Box', 'more', '[Embedded image reference could not be resolved]\n'],
+    ],
+    [
+      'notes.odt',
+      {
+        'content.xml':
+          '<text:tracked-changes><text:p>Deleted</text:p></text:tracked-changes>' +
+          '<text:h>A title<office:annotation><dc:creator>Ann</dc:creator><text:p>Comment</text:p></office:annotation> goes on</text:h>' +
+          '<text:p>One<text:note><text:p>Note<draw:text-box><text:p>In it</text:p></draw:text-box></text:p></text:note>, two</text:p>',
+      },
+      ['# Document', 'A title goes on', 'Comment', 'One, two', 'Note', 'In it\n'],
+    ],
   ])('reads %s', async (name, entries, blocks) => expect((await convert(name, entries))?.blocks).toEqual(blocks))
 
   it('gives nothing for other files, or without the main part', async () => {
     expect([await convert('a.doc', {}), await convert('a.docx', { 'other.xml': '<a/>' })]).toEqual([undefined, undefined])
+    expect(await convert('a.xlsx', { 'xl/workbook.xml': '<unknown:workbook/>' })).toBeUndefined()
   })
 
   it('cuts a long text before a citation, not through it, and drops the pictures behind', async () => {

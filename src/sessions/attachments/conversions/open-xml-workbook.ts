@@ -8,10 +8,12 @@ export function* convertWorkbook(reader: DocumentReader): Generator<string> {
   const workbook = reader.part('xl/workbook.xml')
   if (!workbook.xml) return
   const strings = listElements(reader.part('xl/sharedStrings.xml').xml, 'si').map(({ inner }) => runsOf(inner))
-  yield '# Workbook'
-  for (const tag of listTags(workbook.xml, 'sheet')) {
+  const sheets = listTags(workbook.xml, 'sheet').flatMap((tag) => {
     const path = workbook.related(readAttribute(tag, 'r:id'))
-    if (!path) continue
+    return path ? [{ tag, path }] : []
+  })
+  if (sheets.length > 0) yield '# Workbook'
+  for (const { tag, path } of sheets) {
     const sheet = reader.part(path)
     const rows = readRows(sheet.xml, strings)
     yield `## Sheet: ${readAttribute(tag, 'name') ?? 'Sheet'}`

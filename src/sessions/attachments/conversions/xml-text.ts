@@ -11,12 +11,12 @@ export type XmlElement = {
 }
 
 /**
- * In the order of the text. An element ends at the first closing tag of its name; `emptyNames` count as their start tag
- * alone, as does whatever closes itself.
+ * In the order of the text, without those that stand within another one. `emptyNames` count as their start tag alone, as
+ * does whatever closes itself.
  */
 export function* findElements(xml: string, names: readonly string[], emptyNames: readonly string[] = []): Generator<XmlElement> {
   const opening = new RegExp(`<(${[...names, ...emptyNames].join('|')})(?=[\\s/>])[^<>]*>`, 'gi')
-  const closings = new Map(names.map((name) => [name.toLowerCase(), new RegExp(`</${name}>`, 'gi') as RegExp | null]))
+  const closings = new Map(names.map((name) => [name.toLowerCase(), new RegExp(`<(/?)${name}(?=[\\s/>])[^<>]*>`, 'gi') as RegExp | null]))
   for (let match = opening.exec(xml); match; match = opening.exec(xml)) {
     const [tag, name, start, innerStart] = [match[0], match[1]!.toLowerCase(), match.index, opening.lastIndex]
     const closing = closings.get(name)
@@ -24,13 +24,24 @@ export function* findElements(xml: string, names: readonly string[], emptyNames:
       yield { name, tag, inner: '', start, end: innerStart }
     } else if (closing) {
       closing.lastIndex = innerStart
-      const closed = closing.exec(xml)
+      const closed = findClosingTag(closing, xml)
       if (closed) {
         opening.lastIndex = closing.lastIndex
         yield { name, tag, inner: xml.slice(innerStart, closed.index), start, end: opening.lastIndex }
       } else closings.set(name, null)
     }
   }
+}
+
+/** `tags` finds those of one name, from within an element. */
+function findClosingTag(tags: RegExp, xml: string): RegExpExecArray | null {
+  let depth = 1
+  for (let match = tags.exec(xml); match; match = tags.exec(xml)) {
+    if (match[1]) depth -= 1
+    else if (!match[0].endsWith('/>')) depth += 1
+    if (depth === 0) return match
+  }
+  return null
 }
 
 export function listElements(xml: string, ...names: string[]): XmlElement[] {

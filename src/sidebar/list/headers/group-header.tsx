@@ -64,7 +64,8 @@ function PlainGroupHeader({ row }: { row: GroupRow }) {
             role="img"
             aria-label={t('sessions.sidebar.group.workplace')}
             title={t('sessions.sidebar.group.workplace')}
-            className="size-1.5 shrink-0 rounded-full bg-primary"
+            // A dot would look like an unread answer.
+            className="h-3 w-0.5 shrink-0 rounded-full bg-primary"
           />
         )}
         {worktree && <WorktreeState worktree={worktree} isRemoving={isRemoving} />}
