@@ -64,7 +64,7 @@ function MoveSubmenu({ session: root, directory, projectId = null, worktree }: W
           >
             <Icon name={isPrimary ? 'git-repository' : 'git-branch'} />
             <bdi className="max-w-64 grow truncate">
-              {isPrimary ? t('sessions.sidebar.session.moveToWorktree.main') : worktreeDisplayName(metadata)}
+              {isPrimary ? t('sessions.sidebar.session.moveToWorktree.projectFolder') : worktreeDisplayName(metadata)}
             </bdi>
             {isCurrent && <Icon name="check" aria-label={t('sessions.sidebar.session.moveToWorktree.current')} />}
           </DropdownMenuItem>
