@@ -102,11 +102,11 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
   const { worktrees } = services
   const watch = createWorktreeWatch((main) => worktrees.announce(main))
 
-  async function readWorktrees(checkout: Checkout): Promise<WorktreeEntry[]> {
+  async function readWorktrees(checkout: Checkout, pathInRoot?: string): Promise<WorktreeEntry[]> {
     let main = checkout.root
     // First of all: nobody would tell of a worktree that is made while the list is read.
     watch(checkout.sharedData, () => main)
-    const entries = await worktrees.list(checkout)
+    const entries = await worktrees.list(checkout, pathInRoot)
     main = entries[0]?.path ?? main
     return entries
   }
@@ -114,14 +114,11 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
     try {
       const checkout = await findCheckout(await findReadableFolder(services, request, readPath(directory)))
       if (!checkout) return { directory }
-      const [location, worktrees, named] = await Promise.all([
-        readLocation(checkout),
-        readWorktrees(checkout),
-        nameFromFolder(checkout, readPath(directory)),
-      ])
+      const named = await nameFromFolder(checkout, readPath(directory))
+      const [location, entries] = await Promise.all([readLocation(checkout), readWorktrees(checkout, named.pathInRoot)])
       return {
         directory,
-        repository: { ...location, worktrees, worktreeRoot: writePath(named.root), pathInWorktree: writePath(named.pathInRoot) },
+        repository: { ...location, worktrees: entries, worktreeRoot: writePath(named.root), pathInWorktree: writePath(named.pathInRoot) },
       }
     } catch (error) {
       return { directory, error: (error as Error).message }
@@ -160,7 +157,9 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
   http.post('/api/git/worktrees', async (context) => {
     const request = await readBody(context.req.raw, createWorktreeRequestSchema)
     const startCommand = request.startCommand?.trim() || undefined
-    return answerJson(await worktrees.create(await ownCheckoutOf(context), { ...request, startCommand }))
+    const checkout = await ownCheckoutOf(context)
+    const project = await resolveLinks(readPath(requestDirectory(context.req.raw)))
+    return answerJson(await worktrees.create(checkout, { ...request, startCommand }, project))
   })
 
   http.get('/api/git/worktrees/withheld', async (context) =>
@@ -175,7 +174,7 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
     return answerJson({ success: true })
   })
 
-  const startOf = ({ root }: Checkout) => worktrees.bootstrapOf(root)?.startCommit
+  const startOf = ({ root }: Checkout) => worktrees.startOf(root)
 
   http.get('/api/git/worktrees/diff-stat', async (context) => {
     const checkout = await checkoutOf(context)
@@ -194,8 +193,8 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
   })
 
   http.delete('/api/git/worktrees', async (context) => {
-    const { directory, state, ...branches } = await readBody(context.req.raw, removeWorktreeRequestSchema)
-    await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), branches, state)
+    const { directory, state, ...options } = await readBody(context.req.raw, removeWorktreeRequestSchema)
+    await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), options, state)
     return answerJson({ success: true })
   })
 }

@@ -1,6 +1,7 @@
 import type { SessionInfo } from '@opencode/client'
 import type { Context } from 'hono'
 import { projectVariablesChange, type VariableNames } from '../../src/contract/environment-variables'
+import { join, relative } from 'node:path'
 import { normalizePath } from '../../src/lib/paths'
 import { namesOf } from '../config/environment-variables'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
@@ -34,14 +35,15 @@ export async function variablesForFolders(stores: Stores, folders: readonly stri
 }
 
 /**
- * A worktree lies elsewhere, but belongs to the project of its repository. Only the repository itself can tell: any folder may say
- * that it is one of its worktrees, and a copy of it has the same commits.
+ * A worktree lies elsewhere, but belongs to the project that has the same place in its repository: this answers that place. Only the
+ * repository itself can tell: any folder may say that it is one of its worktrees, and a copy of it has the same commits.
  */
-async function isWorktreeOf(root: string, folder: string): Promise<boolean> {
+async function findPlaceInRepository(root: string, folder: string): Promise<string | null> {
   const worktrees = await listWorktrees(root).catch(() => [])
   const place = await resolveLinks(folder)
   const places = await Promise.all(worktrees.map(({ path }) => resolveLinks(path)))
-  return places.some((worktree) => isSameOrBelow(place, worktree))
+  const worktree = places.find((path) => isSameOrBelow(place, path))
+  return worktree === undefined ? null : join(root, relative(worktree, place))
 }
 
 /** The variables of a project, and the way they take into its sessions. */
@@ -86,8 +88,8 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
     const { location, projectID } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
     await roots.learn([projectID])
     const root = roots.get(projectID)
-    const isIts = root && root !== '/' && (await isWorktreeOf(root, location.directory))
-    const own = await variablesForFolders(services, isIts ? [location.directory, root] : [location.directory])
+    const twin = root && root !== '/' ? await findPlaceInRepository(root, location.directory) : null
+    const own = await variablesForFolders(services, twin === null ? [location.directory] : [location.directory, twin])
     if (Object.keys(own).length === 0) return
     await askOpenCode(openCode, `${sessionPath(sessionId)}/environment`, { method: 'PUT', body: { variables: own } })
   }

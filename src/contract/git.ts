@@ -144,6 +144,12 @@ export const worktreeEntrySchema = z.object({
   worktreeStatus: z.enum(['ready', 'pending', 'invalid', 'missing', 'not-a-repo']),
   headState: z.enum(['branch', 'detached', 'unborn']),
   worktreeSource: z.enum(['created-for-session', 'existing']),
+  /** The main checkout of the repository. */
+  isMain: z.literal(true).optional(),
+  /** The checkout that the asked folder lies in. */
+  isOwn: z.literal(true).optional(),
+  /** The place of the asked folder in this checkout; the nearest above where that lacks it. An older server doesn't tell. */
+  folder: z.string().optional(),
   /** The files of the worktree are there, and the project's setup commands still run. */
   isBeingSetUp: z.literal(true).optional(),
   /** The commit it began at; missing where nobody knows. */
@@ -200,7 +206,7 @@ export const worktreeBootstrapSchema = z.object({
 })
 export type WorktreeBootstrap = z.output<typeof worktreeBootstrapSchema>
 
-/** GET /worktrees/bootstrap. Null once the worktree is removed. */
+/** GET /worktrees/bootstrap, of any folder in a worktree. Null once that is removed. */
 export const worktreeBootstrapAnswerSchema = z.object({ bootstrap: worktreeBootstrapSchema.nullable() })
 
 /** The answer to POST /worktrees. */
@@ -209,6 +215,8 @@ export const createdWorktreeSchema = z.object({
   /** Another one than the one asked for when that name was taken. */
   branch: z.string(),
   path: z.string(),
+  /** The place in it of the folder that it was made for. An older server doesn't tell. */
+  folder: z.string().optional(),
   directoryCreated: z.literal(true),
   bootstrapStatus: worktreeBootstrapSchema,
   /** The worktree began at what this machine knew of the remote branch. */
@@ -238,6 +246,8 @@ export const removeWorktreeRequestSchema = z.object({
   deleteLocalBranch: z.boolean(),
   /** Also the branch that it was made with, where another one has been checked out since that holds all of its commits. */
   deleteOwnBranch: z.boolean().optional(),
+  /** Nobody was asked: no session may be at work there. */
+  onlyIfIdle: z.literal(true).optional(),
   state: askedStateSchema,
 })
 export type RemoveWorktreeRequest = z.output<typeof removeWorktreeRequestSchema>

@@ -1,37 +1,6 @@
 import { expect, test } from 'vitest'
 import { dedupeById } from './collections'
-import { findLongestPathPrefixMatch, mapWorktreePathsToProjects, pickPathLabel } from './path-maps'
-
-test.each([
-  ['/a/b/c', 'b'],
-  ['/a/b', 'b'],
-  ['/a/bc', 'a'],
-  ['/ab', 'root'],
-])('%s belongs to %s', (path, nearest) => {
-  expect(
-    findLongestPathPrefixMatch(
-      path,
-      new Map([
-        ['/a', 'a'],
-        ['/', 'root'],
-        ['/a/b', 'b'],
-      ]),
-    ),
-  ).toBe(nearest)
-})
-
-test('worktrees are found by their path, each once and without the main checkout', () => {
-  const worktrees = new Map([
-    ['/p', [{ path: '/p' }, { path: '/wt/one/' }, { path: '' }]],
-    ['/q', [{ path: '/wt/one' }, { path: '/wt/two' }]],
-    ['/closed', [{ path: '/wt/three' }]],
-  ])
-  const found = mapWorktreePathsToProjects(worktrees, [{ normalizedPath: '/q' }, { normalizedPath: '/p' }])
-  expect([...found].map(([path, { project }]) => [path, project.normalizedPath])).toEqual([
-    ['/wt/one', '/p'],
-    ['/wt/two', '/q'],
-  ])
-})
+import { pickPathLabel } from './path-maps'
 
 test('the label of a path counts before those of others', () => {
   const labels = new Map([

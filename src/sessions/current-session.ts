@@ -15,7 +15,7 @@ import {
 } from './directories/session-directory'
 import { changeRuntimeMemory, writePersistedSession } from './session-memory'
 import { useSessionUiStore } from './session-ui-store'
-import type { WorktreeMetadata } from './worktrees/worktree-records'
+import { folderInWorktree, type WorktreeMetadata } from './worktrees/worktree-records'
 import { useWorktreeAttachmentStore } from './worktrees/worktree-attachment-store'
 
 /** "submitted-draft": the session was just made of the draft on screen. */
@@ -104,7 +104,7 @@ export function setWorktreeMetadata(sessionId: string, metadata: WorktreeMetadat
     worktreeMetadata.set(sessionId, metadata)
     setAttachment(sessionId, {
       worktreeRoot: metadata.worktreeRoot || metadata.path || null,
-      cwd: metadata.path || null,
+      cwd: folderInWorktree(metadata) || null,
       branch: metadata.branch || null,
       headState: metadata.headState ?? (metadata.branch ? 'branch' : 'detached'),
       worktreeStatus: metadata.worktreeStatus ?? 'ready',

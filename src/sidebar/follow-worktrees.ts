@@ -2,12 +2,11 @@ import { useEffect } from 'react'
 import { useConfigStore } from '../config/config-store'
 import { getRuntimeKey, onRuntimeEndpointChanged } from '../runtime/endpoint'
 import { isVSCodeWebView } from '../runtime/platform'
-import { captureRuntime } from '../runtime/runtime-guard'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { subscribeAppEvents } from '../sync/events/app-event-stream'
 import { followStream } from '../sync/events/event-followers'
-import { discoverAllWorktrees, findOwningProject, refreshProjectWorktrees, setDiscoveryStates } from './worktree-topology'
+import { discoverAllWorktrees, listConcernedProjects, refreshWorktrees, setDiscoveryStates } from './worktree-topology'
 
 /** Keeps the projects' worktrees current, also in windows that are too narrow for a sidebar. */
 export function WorktreeFollower() {
@@ -42,11 +41,11 @@ function followWorktrees(): () => void {
     }),
     subscribeAppEvents((event) => {
       if (event.type === 'session-created') {
-        const project = findOwningProject(event.directory)
-        if (project) void refresh(project)
+        const projects = listConcernedProjects([event.directory])
+        if (projects.length > 0) void refresh(projects)
         else discover()
       } else if (event.type === 'worktree-changed') {
-        for (const project of new Set(event.directories.map(findOwningProject))) if (project) void refresh(project)
+        void refresh(listConcernedProjects(event.directories))
       }
     }),
   ]
@@ -56,12 +55,10 @@ function followWorktrees(): () => void {
   }
 }
 
-async function refresh(project: { id: string; path: string }): Promise<void> {
-  const runtime = captureRuntime()
-  setDiscoveryStates([project], () => 'loading')
-  const state = await refreshProjectWorktrees(project, null).then(
-    () => 'ready' as const,
-    () => 'error' as const,
-  )
-  if (runtime.isCurrent()) setDiscoveryStates([project], () => state)
+async function refresh(projects: ReturnType<typeof listConcernedProjects>): Promise<void> {
+  setDiscoveryStates(projects, () => 'loading')
+  const read = await refreshWorktrees(projects).catch(() => null)
+  projects.forEach((project, index) => {
+    if (read) setDiscoveryStates([project], () => (read[index]!.status === 'fulfilled' ? 'ready' : 'error'))
+  })
 }

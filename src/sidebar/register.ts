@@ -37,8 +37,8 @@ enterPaletteCommands('session-rows', [
     isOffered: () => findWorktreeOf(getChatDirectory()) !== undefined,
     run: async () => {
       const worktree = findWorktreeOf(getChatDirectory())
-      const { askToRemoveWorktree } = await import('./dialogs/worktree-removal')
-      if (worktree) askToRemoveWorktree(worktree)
+      const { requestWorktreeRemoval } = await import('./dialogs/worktree-removal')
+      if (worktree) await requestWorktreeRemoval(worktree)
     },
   },
 ])

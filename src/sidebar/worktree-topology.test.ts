@@ -2,28 +2,34 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { recordWorktreeBootstrapStatus } from '../sessions/worktrees/worktree-bootstrap'
-import { discoverProjectWorktrees } from '../sessions/worktrees/worktree-discovery'
-import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
+import { discoverProjectCheckouts } from '../sessions/worktrees/worktree-discovery'
+import type { ProjectCheckouts } from '../sessions/worktrees/worktree-records'
 import { worktree } from './model/test-sidebar'
-import { discoverAllWorktrees, refreshProjectWorktrees } from './worktree-topology'
+import { discoverAllWorktrees, listConcernedProjects, refreshWorktrees } from './worktree-topology'
 
 vi.mock('../sessions/worktrees/worktree-discovery')
 
 const project = { id: 'a', path: '/a' }
 const [old, fresh] = [worktree('/trees/old', 'old'), worktree('/trees/fresh', 'fresh')]
-const list = vi.mocked(discoverProjectWorktrees)
+const list = vi.mocked(discoverProjectCheckouts)
+const withWorktrees = (...worktrees: ProjectCheckouts['worktrees'][number][]): ProjectCheckouts => ({
+  repository: '/a',
+  root: '/a',
+  folder: '/a',
+  worktrees,
+})
 const published = () => useSessionUiStore.getState().availableWorktrees.map(({ name, worktreeStatus }) => `${name} ${worktreeStatus}`)
 
 /** The next listing waits until the test answers it. */
-function holdListing(): (worktrees: WorktreeRecord[]) => void {
-  let answer: (worktrees: WorktreeRecord[]) => void
-  const listing = new Promise<WorktreeRecord[]>((resolve) => (answer = resolve))
+function holdListing(): (checkouts: ProjectCheckouts) => void {
+  let answer: (checkouts: ProjectCheckouts) => void
+  const listing = new Promise<ProjectCheckouts>((resolve) => (answer = resolve))
   list.mockReturnValueOnce(listing)
   return answer!
 }
 
 beforeEach(() => {
-  list.mockReset().mockResolvedValue([fresh])
+  list.mockReset().mockResolvedValue(withWorktrees(fresh))
   useProjectsStore.setState({ projects: [project, { id: 'plain', path: '/plain' }] })
   useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [old]]]))
 })
@@ -31,7 +37,7 @@ beforeEach(() => {
 test('a project that cannot be read keeps its worktrees, and a plain folder is ready without any', async () => {
   list.mockImplementation(async ({ path }) => {
     if (path === '/a') throw new Error('offline')
-    return []
+    return null
   })
   await discoverAllWorktrees(() => true)
   expect(published()).toEqual(['old ready'])
@@ -43,13 +49,13 @@ test('a project that cannot be read keeps its worktrees, and a plain folder is r
 
 test.each([
   ['discovery', () => discoverAllWorktrees(() => true)],
-  ['refresh', () => refreshProjectWorktrees(project, null)],
+  ['refresh', () => refreshWorktrees([project])],
 ])('a slow %s does not take back what a later refresh found', async (_name, begin) => {
   const answer = holdListing()
   const slow = begin()
   await vi.waitFor(() => expect(list).toHaveBeenCalled())
-  await refreshProjectWorktrees(project, null)
-  answer([old])
+  await refreshWorktrees([project])
+  answer(withWorktrees(old))
   await slow
   expect(published()).toEqual(['fresh ready'])
 })
@@ -57,13 +63,25 @@ test.each([
 test('a worktree that this window is setting up stays so through a refresh', async () => {
   recordWorktreeBootstrapStatus(fresh.path, { status: 'pending', setup: 'none', lifecycleVersion: 1 })
   useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [{ ...fresh, worktreeStatus: 'pending' }]]]))
-  await refreshProjectWorktrees(project, null)
+  await refreshWorktrees([project])
   expect(published()).toEqual(['fresh pending'])
 })
 
 test('nothing is published for a project that was closed meanwhile', async () => {
-  const refresh = refreshProjectWorktrees(project, null)
+  const refresh = refreshWorktrees([project])
   useProjectsStore.setState({ projects: [] })
-  await expect(refresh).rejects.toThrow('Project removed during worktree refresh')
-  expect(published()).toEqual(['old ready'])
+  await refresh
+  expect(published()).toEqual([])
+})
+
+test('a change concerns all projects of the repository, also when none is its main checkout', async () => {
+  const projects = ['/mono/web', '/mono/api', '/plain'].map((path) => ({ id: path, path }))
+  useProjectsStore.setState({ projects })
+  const found = { repository: '/mono', root: '/mono', worktrees: [fresh] }
+  list.mockImplementation(async ({ path }) => (path === '/plain' ? null : { ...found, folder: path }))
+  await discoverAllWorktrees(() => true)
+  const concerned = (...folders: string[]) => listConcernedProjects(folders).map(({ path }) => path)
+  expect(concerned('/mono', '/trees/new')).toEqual(['/mono/web', '/mono/api'])
+  expect(concerned('/mono/api/src')).toEqual(['/mono/web', '/mono/api'])
+  expect(concerned('/plain')).toEqual(['/plain'])
 })

@@ -4,15 +4,17 @@ import { useGitStore } from '../git/state/git-store'
 import { normalizePath } from '../lib/paths'
 import { captureRuntime, runtimeChangedError } from '../runtime/runtime-guard'
 import { awaitStartTurn } from '../runtime/start-order'
+import { registerRuntimeReset } from '../runtime/switch-reset'
 import { findProjectForDirectory } from '../sessions/projects/find-project'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore, type SessionUiState } from '../sessions/session-ui-store'
 import { getWorktreeBootstrapState } from '../sessions/worktrees/worktree-bootstrap'
-import { discoverProjectWorktrees } from '../sessions/worktrees/worktree-discovery'
+import { discoverProjectCheckouts } from '../sessions/worktrees/worktree-discovery'
 import {
   groupWorktreesByProject,
+  listWorktreesOf,
   mergeWorktreeStatuses,
-  replaceProjectWorktrees,
+  type ProjectCheckouts,
   sameWorktreeLists,
   type WorktreeMetadata,
   type WorktreeRecord,
@@ -20,12 +22,12 @@ import {
 } from '../sessions/worktrees/worktree-records'
 import { buildWorktreeTargets, type WorktreeTarget } from './model/worktree-targets'
 
-// Which worktrees the projects have: found for all of them at once, or read again for one.
+// Which worktrees the projects have: found for all of them at once, or read again for those of one repository.
 
 type Project = { id: string; path: string }
 type DiscoveryState = NonNullable<ReturnType<SessionUiState['worktreeDiscoveryByProject']['get']>>
 
-/** Goes up with every refresh of one project: a discovery that began before may hold an older list of it. */
+/** Goes up with every refresh of some projects: a discovery that began before may hold older lists of them. */
 let revision = 0
 const firstSeen = new Map<string, number>()
 
@@ -50,6 +52,21 @@ export function findOwningProject(directory: string | null): Project | undefined
   return findProjectForDirectory(useProjectsStore.getState().projects, readPublished(), directory)?.project
 }
 
+/** What git last said of each project, by its path. */
+let checkouts: ReadonlyMap<string, ProjectCheckouts> = new Map()
+registerRuntimeReset('caches', () => (checkouts = new Map()))
+
+const pathOf = ({ path }: Project) => normalizePath(path)
+
+function noteCheckouts(found: readonly (readonly [path: string, checkouts: ProjectCheckouts | null])[]): void {
+  const changed = new Map(checkouts)
+  for (const [path, told] of found) {
+    if (told) changed.set(path, told)
+    else changed.delete(path)
+  }
+  checkouts = changed
+}
+
 // ---- all projects
 
 /** A project that can't be read keeps the worktrees it had. Nothing is published once `isWanted` says no. */
@@ -57,51 +74,79 @@ export async function discoverAllWorktrees(isWanted: () => boolean): Promise<voi
   const runtime = captureRuntime()
   const { projects } = useProjectsStore.getState()
   const before = { revision, published: readPublished(), wasConnected: useConfigStore.getState().isConnected }
-  const found = new Map(before.published)
   const failed = new Set<string>()
   setDiscoveryStates(projects, () => 'loading')
 
-  const discover = async (project: Project) => {
-    const path = normalizePath(project.path)
-    try {
-      found.set(path, await discoverProjectWorktrees(project))
-    } catch {
-      failed.add(path)
-    }
-  }
   await awaitStartTurn()
-  await Promise.all(projects.map(discover))
+  const found = await Promise.all(
+    projects.map(async (project) => {
+      const path = pathOf(project)
+      try {
+        return [[path, await discoverProjectCheckouts(project)] as const]
+      } catch {
+        failed.add(path)
+        return []
+      }
+    }),
+  )
   if (!isWanted() || !runtime.isCurrent()) return
   if (revision !== before.revision || readPublished() !== before.published) return discoverAllWorktrees(isWanted)
 
-  publish(groupWorktreesByProject(useProjectsStore.getState().projects, found))
+  noteCheckouts(found.flat())
+  const grouped = new Map(groupWorktreesByProject(useProjectsStore.getState().projects, checkouts))
+  for (const path of failed) {
+    const held = before.published.get(path)
+    if (held && !checkouts.has(path)) grouped.set(path, [...held])
+  }
+  publish(grouped)
   setDiscoveryStates(projects, (path) => (failed.has(path) ? 'error' : 'ready'))
   if (failed.size > 0 && !before.wasConnected && useConfigStore.getState().isConnected) return discoverAllWorktrees(isWanted)
 }
 
-// ---- one project
+// ---- some projects
+
+/** Those that see it when something changes in one of these folders: all projects of the same repository. */
+export function listConcernedProjects(directories: readonly (string | null)[]): Project[] {
+  const folders = directories.map((directory) => normalizePath(directory))
+  const owners = folders.map(findOwningProject)
+  const repositories = new Set(owners.flatMap((owner) => (owner && checkouts.get(pathOf(owner))?.repository) ?? []))
+  for (const { repository, root, worktrees } of checkouts.values()) {
+    if ([repository, root, ...worktrees.map(({ path }) => path)].some((path) => folders.includes(path))) repositories.add(repository)
+  }
+  return useProjectsStore.getState().projects.filter((project) => {
+    const repository = checkouts.get(pathOf(project))?.repository
+    return owners.includes(project) || (repository !== undefined && repositories.has(repository))
+  })
+}
 
 /** By project, the refresh that began last. An older one that answers later must not have the last word. */
 const newestRefreshes = new Map<string, object>()
 
-/** Answers the project's worktrees as git lists them now. Nothing is published when it fails. */
-export async function refreshProjectWorktrees(project: Project, currentWorktree: WorktreeMetadata | null): Promise<WorktreeRecord[]> {
+/** Answers what git says now. Nothing is published when all fail. */
+export async function refreshWorktrees(projects: readonly Project[]): Promise<PromiseSettledResult<ProjectCheckouts | null>[]> {
   const runtime = captureRuntime()
-  const path = normalizePath(project.path)
-  if (!path) throw new Error('Unable to resolve worktree project')
-  newestRefreshes.set(path, runtime)
-  const listed = await discoverProjectWorktrees(project, { force: true })
+  for (const project of projects) newestRefreshes.set(pathOf(project), runtime)
+  const read = await Promise.allSettled(projects.map((project) => discoverProjectCheckouts(project, { force: true })))
   if (!runtime.isCurrent()) throw runtimeChangedError('Runtime changed during worktree refresh')
-  const { projects } = useProjectsStore.getState()
-  if (!projects.some((known) => known.id === project.id && normalizePath(known.path) === path)) {
-    throw new Error('Project removed during worktree refresh')
-  }
-  if (newestRefreshes.get(path) !== runtime) return listed
+  const found = projects.flatMap((project, index) => {
+    const result = read[index]!
+    const isNewest = newestRefreshes.get(pathOf(project)) === runtime
+    return isNewest && result.status === 'fulfilled' ? [[pathOf(project), result.value] as const] : []
+  })
+  if (found.length === 0) return read
   revision += 1
-  const merged = replaceProjectWorktrees(readPublished(), path, listed, currentWorktree?.projectDirectory)
+  noteCheckouts(found)
   const isWatched = (worktree: string) => getWorktreeBootstrapState(worktree) !== undefined
-  publish(mergeWorktreeStatuses(groupWorktreesByProject(projects, merged), readPublished(), isWatched))
-  return listed
+  publish(mergeWorktreeStatuses(groupWorktreesByProject(useProjectsStore.getState().projects, checkouts), readPublished(), isWatched))
+  return read
+}
+
+/** Answers the project's worktrees as git lists them now. */
+async function refreshProjectWorktrees(project: Project): Promise<readonly WorktreeRecord[]> {
+  const others = listConcernedProjects([project.path]).filter(({ id }) => id !== project.id)
+  const [own] = await refreshWorktrees([project, ...others])
+  if (own?.status !== 'fulfilled') throw own?.reason
+  return own.value?.worktrees ?? []
 }
 
 type TargetRequest = { projectId: string | null; sourceDirectory: string | null; currentWorktree: WorktreeMetadata | null }
@@ -118,9 +163,9 @@ export function loadSessionWorktreeTargets({ projectId, sourceDirectory, current
     return buildWorktreeTargets({ projectPath, discoveredWorktrees, sourceDirectory, currentWorktree, projectRootBranch })
   }
   return {
-    cachedTargets: build(readPublished().get(projectPath) ?? []),
+    cachedTargets: build(listWorktreesOf(readPublished(), projectPath)),
     refreshTargets: project
-      ? refreshProjectWorktrees(project, currentWorktree).then(build)
+      ? refreshProjectWorktrees(project).then(build)
       : Promise.reject(new Error('Unable to resolve worktree project')),
   }
 }

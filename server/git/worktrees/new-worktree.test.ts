@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { CreatedWorktree, GitBranches } from '../../../src/contract/git'
+import type { CreatedWorktree, GitBranches, ProjectRepository } from '../../../src/contract/git'
 import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { requireCheckout } from '../checkout'
@@ -111,4 +111,68 @@ test('the branch that a worktree was begun from is kept, until another one is ch
   // The branch that is checked out is meant where none was chosen.
   const { path: second } = (await create({ branchName: 'second' })).body
   expect((await room.call<GitBranches>('GET', '/api/git/branches', { directory: second })).body.createdFromBranch).toBe('main')
+})
+
+test('a project in a folder of its repository has its place in each worktree, and is set up there', async () => {
+  room.put({ 'project/apps/web/a.ts': '', 'project/apps/api/b.ts': '' })
+  git('branch', 'empty')
+  git('add', '.')
+  git('commit', '--message=Apps')
+  const [web, api] = [join(room.project, 'apps/web'), join(room.project, 'apps/api')]
+  await room.services.settings.change({ projects: [web, api].map((path) => ({ id: path, path })) })
+  const createFor = async (project: string, request: object) => {
+    return (await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory: project }, { mode: 'new', ...request })).body
+  }
+  const startCommand = 'echo "$ROOT_PROJECT_PATH" > root.txt'
+  const made = await createFor(web, { branchName: 'idea', startCommand })
+  const folder = join(made.path, 'apps/web')
+  expect(made.folder).toBe(folder)
+  await expect.poll(() => existsSync(join(folder, 'root.txt')) && readFileSync(join(folder, 'root.txt'), 'utf8').trim()).toBe(web)
+  const without = await createFor(api, { branchName: 'bare', startRef: 'empty' })
+  expect(without.folder).toBe(without.path)
+
+  // Also where only the folder of a session is known.
+  const { bootstrap } = (await room.call<{ bootstrap: object }>('GET', '/api/git/worktrees/bootstrap', { directory: folder })).body
+  expect(bootstrap).toMatchObject({ status: 'ready', ownBranch: 'idea' })
+
+  const ask = { directories: [api, folder] }
+  const { projects } = (await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, ask)).body
+  const listed = projects.map(({ repository }) =>
+    repository!.worktrees.map(({ path, isMain, isOwn, folder: place }) => [path, place?.slice(path.length), isMain, isOwn]),
+  )
+  expect(listed).toEqual([
+    [
+      [room.project, '/apps/api', true, true],
+      [without.path, '', undefined, undefined],
+      [made.path, '/apps/api', undefined, undefined],
+    ],
+    [
+      [room.project, '/apps/web', true, undefined],
+      [without.path, '', undefined, undefined],
+      [made.path, '/apps/web', undefined, true],
+    ],
+  ])
+})
+
+test('a worktree that goes unasked stays while a session works in it', async () => {
+  const openCode = {
+    request: async (path: string) => {
+      asked.push(path)
+      return Response.json({
+        data: path.endsWith('/active') ? { one: {} } : { id: 'one', location: { directory: join(made.path, 'src') } },
+      })
+    },
+  } as never
+  const asked: string[] = []
+  await room.close()
+  room = await serveGitRoom({ openCode })
+  git('init', '--initial-branch=main')
+  git('commit', '--allow-empty', '--message=First')
+  const made = (await create({ branchName: 'idea' })).body
+  const remove = async (request: object) => {
+    const body = { directory: made.path, deleteLocalBranch: true, ...request }
+    return (await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, body)).status
+  }
+  expect([await remove({ onlyIfIdle: true }), asked.filter((path) => path.endsWith('/interrupt'))]).toEqual([409, []])
+  expect([await remove({}), asked.filter((path) => path.endsWith('/interrupt')).length]).toEqual([200, 1])
 })

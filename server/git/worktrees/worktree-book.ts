@@ -1,10 +1,16 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { z } from 'zod'
-import { worktreeBootstrapSchema, type WorktreeBootstrap } from '../../../src/contract/git'
+import { worktreeBootstrapSchema } from '../../../src/contract/git'
 import { JsonFile } from '../../storage/json-file'
 
-/** `requestId`: of the call that made it, which may come again after a restart. */
-const storedWorktree = worktreeBootstrapSchema.extend({ requestId: z.string().optional() })
+const storedWorktree = worktreeBootstrapSchema.extend({
+  /** Of the call that made it, which may come again after a restart. */
+  requestId: z.string().optional(),
+  /** The folder of the project that it was made for, and the place of that in the worktree. */
+  project: z.string().optional(),
+  folder: z.string().optional(),
+})
+type StoredWorktree = z.output<typeof storedWorktree>
 const storedSchema = z.object({ lastVersion: z.number(), worktrees: z.record(z.string(), storedWorktree) })
 type Stored = z.output<typeof storedSchema>
 
@@ -22,8 +28,16 @@ export class WorktreeBook {
     return new WorktreeBook(file)
   }
 
-  find(path: string): WorktreeBootstrap | undefined {
+  find(path: string): StoredWorktree | undefined {
     return this.file.value.worktrees[path]
+  }
+
+  /** The worktree that a folder lies in. */
+  findAround(folder: string): string | undefined {
+    for (let path = folder; ; path = dirname(path)) {
+      if (this.find(path)) return path
+      if (path === dirname(path)) return undefined
+    }
   }
 
   findByRequest(requestId: string): string | undefined {
@@ -36,7 +50,7 @@ export class WorktreeBook {
     return this.file.save()
   }
 
-  async change(path: string, change: Partial<WorktreeBootstrap>): Promise<void> {
+  async change(path: string, change: Partial<StoredWorktree>): Promise<void> {
     const known = this.find(path)
     if (!known) return
     this.file.value.worktrees[path] = { ...known, ...change }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import type { AskedState } from '../../../src/contract/asked-state'
 import type { CreatedWorktree, RemoveWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
 import type { CreateWorktreeRequest, ValidateWorktreeRequest, WithheldParts, WorktreeProblem } from '../../../src/contract/git-worktrees'
@@ -22,6 +22,7 @@ import { remember } from '../remember'
 import { changeRepository, findCommit, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
 import { describeMessages, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
+import { findProjectFolder, makeProjectFolder } from './project-folder'
 import { reconnectWorktrees } from './reconnect-worktrees'
 import { WorktreeBook } from './worktree-book'
 import { bringWithheld, listWithheld, withholdParts } from './withheld-parts'
@@ -34,17 +35,15 @@ const answersKept = 5 * 60_000
 
 /** What the other rooms know of the worktrees. */
 export type WorktreeKeeper = {
-  create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree>
-  /** How far it is. Null once it is removed. */
-  bootstrapOf(path: string): WorktreeBootstrap | null
+  /** `project`: the folder in the checkout that it is made for. */
+  create(checkout: Checkout, request: CreateWorktreeRequest, project?: string): Promise<CreatedWorktree>
+  /** How far the worktree is that a folder lies in. Null once it is removed. */
+  bootstrapOf(folder: string): WorktreeBootstrap | null
   /** With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
-  remove(
-    checkout: Checkout,
-    path: string,
-    branches: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>,
-    state?: AskedState,
-  ): Promise<void>
+  remove(checkout: Checkout, path: string, options: RemovalOptions, state?: AskedState): Promise<void>
 }
+
+type RemovalOptions = Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch' | 'onlyIfIdle'>
 
 /** Makes, lists and removes the worktrees of repositories. */
 export class Worktrees implements WorktreeKeeper {
@@ -62,12 +61,13 @@ export class Worktrees implements WorktreeKeeper {
     return new Worktrees(services, await WorktreeBook.open(services.environment.dataDirectory))
   }
 
-  async list(checkout: Checkout): Promise<WorktreeEntry[]> {
+  /** `pathInRoot`: the place of a folder in the checkout, for its places in the others. */
+  async list(checkout: Checkout, pathInRoot = ''): Promise<WorktreeEntry[]> {
     const home = await resolveLinks(join(this.services.environment.dataDirectory, picksFolder))
     await remember(checkout, 'reconnected worktrees', () => reconnectWorktrees(checkout, (path) => this.book.find(path) !== undefined))
     return (await rememberWorktrees(checkout))
       .filter(({ path }) => dirname(path) !== home)
-      .map((worktree) => {
+      .map((worktree, position) => {
         const path = writePath(worktree.path)
         const bootstrap = this.book.find(worktree.path)
         const worktreeSource = bootstrap ? 'created-for-session' : 'existing'
@@ -76,6 +76,9 @@ export class Worktrees implements WorktreeKeeper {
         const isBeingSetUp = bootstrap?.setup === 'running' || undefined
         const startCommit = bootstrap?.startCommit
         const provenance = bootstrap?.withheld && { kind: 'contributor-fork' as const }
+        // Its files may still be on their way.
+        const isEmpty = worktreeStatus === 'pending' && bootstrap?.folder === undefined
+        const folder = isEmpty ? join(worktree.path, pathInRoot) : findProjectFolder(worktree.path, pathInRoot)
         return {
           path,
           name: basename(path),
@@ -84,6 +87,9 @@ export class Worktrees implements WorktreeKeeper {
           worktreeStatus,
           headState,
           worktreeSource,
+          isMain: position === 0 || undefined,
+          isOwn: worktree.path === checkout.root || undefined,
+          folder: writePath(folder),
           isBeingSetUp,
           startCommit,
           provenance,
@@ -92,16 +98,22 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   /** A worktree that somebody else made has nothing to wait for. */
-  bootstrapOf(path: string): WorktreeBootstrap | null {
+  bootstrapOf(folder: string): WorktreeBootstrap | null {
+    const path = this.book.findAround(folder) ?? folder
     if (!existsSync(path)) return null
     return this.book.find(path) ?? { status: 'ready', setup: 'none', lifecycleVersion: 0 }
   }
 
+  /** The commit that a worktree began at. */
+  startOf(path: string): string | undefined {
+    return this.book.find(path)?.startCommit
+  }
+
   /** Once for each request id, however often a page asks that has lost the answer. */
-  create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
+  create(checkout: Checkout, request: CreateWorktreeRequest, project = checkout.root): Promise<CreatedWorktree> {
     const { requestId } = request
     const key = requestId && `${checkout.sharedData}\n${requestId}`
-    const creation = (key && this.#creations.get(key)) || this.#createUnlessMade(checkout, request)
+    const creation = (key && this.#creations.get(key)) || this.#createUnlessMade(checkout, request, project)
     if (key && !this.#creations.has(key)) {
       this.#creations.set(key, creation)
       setTimeout(() => this.#creations.delete(key), answersKept).unref()
@@ -110,22 +122,23 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   /** The server may have been stopped before its answer arrived, or in the middle of the work, which is done anew then. */
-  async #createUnlessMade(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
+  async #createUnlessMade(checkout: Checkout, request: CreateWorktreeRequest, project: string): Promise<CreatedWorktree> {
     const path = request.requestId && this.book.findByRequest(request.requestId)
     const worktree = path ? (await listWorktrees(checkout.root)).find((known) => known.path === path && !known.isMissing) : undefined
     const bootstrapStatus = path && this.book.find(path)
-    if (!worktree || !bootstrapStatus) return this.#create(checkout, request)
+    if (!worktree || !bootstrapStatus) return this.#create(checkout, request, project)
     if (bootstrapStatus.status !== 'failed') {
-      return { name: basename(path), branch: worktree.branch ?? '', path: writePath(path), directoryCreated: true, bootstrapStatus }
+      const folder = writePath(bootstrapStatus.folder ?? path)
+      return { name: basename(path), branch: worktree.branch ?? '', path: writePath(path), folder, directoryCreated: true, bootstrapStatus }
     }
     await runGit(checkout.root, ['worktree', 'remove', '--force', '--force', '--', path])
     await this.book.forget(path)
     if (bootstrapStatus.ownBranch) await tryGit(checkout.root, ['branch', '--delete', '--force', '--', bootstrapStatus.ownBranch])
-    return this.#create(checkout, request)
+    return this.#create(checkout, request, project)
   }
 
-  async #create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
-    const { main, path, source } = await changeRepository(checkout, () => this.#add(checkout, request))
+  async #create(checkout: Checkout, request: CreateWorktreeRequest, project: string): Promise<CreatedWorktree> {
+    const { main, path, folder, source } = await changeRepository(checkout, () => this.#add(checkout, request, project))
     this.announce(main, path)
     const stop = new AbortController()
     const { startCommand } = request
@@ -135,7 +148,7 @@ export class Worktrees implements WorktreeKeeper {
       this.#checkOut(path, setupCommand !== undefined, stop.signal),
     )
     const ended = checkedOut
-      .then((isFine) => (isFine && setupCommand ? this.#setUp(main, path, setupCommand, stop.signal) : undefined))
+      .then((isFine) => (isFine && setupCommand ? this.#setUp(path, setupCommand, stop.signal) : undefined))
       .catch((error: unknown) => this.book.change(path, { status: 'failed', error: error instanceof Error ? error.message : '' }))
       .catch((error: unknown) => this.services.log.warn('git', 'The state of a worktree could not be saved', error))
       .finally(() => {
@@ -147,11 +160,11 @@ export class Worktrees implements WorktreeKeeper {
     const bootstrapStatus = this.book.find(path)
     if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.', { code: 'gone' })
     const { start: _start, createdFrom: _createdFrom, upstream: _upstream, isStrange: _isStrange, ...told } = source
-    return { ...told, name: basename(path), path: writePath(path), directoryCreated: true, bootstrapStatus }
+    return { ...told, name: basename(path), path: writePath(path), folder: writePath(folder), directoryCreated: true, bootstrapStatus }
   }
 
   /** Branch and folder, without files. */
-  async #add(checkout: Checkout, request: CreateWorktreeRequest) {
+  async #add(checkout: Checkout, request: CreateWorktreeRequest, project: string) {
     const { root } = checkout
     const known = await listWorktrees(root)
     const main = known[0]!.path
@@ -170,11 +183,17 @@ export class Worktrees implements WorktreeKeeper {
       if (source.branchBackup) await tryGit(root, ['branch', '--move', source.branchBackup, branch])
       throw error
     }
-    await this.book.change(path, { startCommit: (await findCommit(path, 'HEAD')) ?? undefined, ownBranch: start && branch })
+    const folder = await makeProjectFolder(path, relative(root, project))
+    await this.book.change(path, {
+      startCommit: (await findCommit(path, 'HEAD')) ?? undefined,
+      ownBranch: start && branch,
+      project,
+      folder,
+    })
     // The branch of a pull request is there already.
     if (upstream) await (request.pull ? followRemote : followWhenPushed)(root, branch, upstream)
     if (createdFrom) await noteCreatedFrom(root, branch, createdFrom)
-    return { main, path, source }
+    return { main, path, folder, source }
   }
 
   async #folderFor(main: string, name: string): Promise<string> {
@@ -212,7 +231,7 @@ export class Worktrees implements WorktreeKeeper {
     this.announce(main, path)
     if (!known.command) return
     const stop = new AbortController()
-    const ended = this.#setUp(main, path, known.command, stop.signal)
+    const ended = this.#setUp(path, known.command, stop.signal)
       .catch((error: unknown) => this.services.log.warn('git', 'The setup of a worktree failed', error))
       .finally(() => {
         this.#setups.delete(path)
@@ -221,9 +240,11 @@ export class Worktrees implements WorktreeKeeper {
     this.#setups.set(path, { stop, ended })
   }
 
-  async #setUp(main: string, path: string, command: string, signal: AbortSignal): Promise<void> {
-    const own = { ...this.services.variables.read(null), ...(await variablesForFolders(this.services, [main])) }
-    const { isFine, messages } = await tryShell(path, command, { signal, variables: { ...own, ROOT_PROJECT_PATH: main } })
+  /** The commands are those of one project, and run where that lies in the worktree. */
+  async #setUp(path: string, command: string, signal: AbortSignal): Promise<void> {
+    const { project = (await listWorktrees(path))[0]!.path, folder = path } = this.book.find(path) ?? {}
+    const own = { ...this.services.variables.read(null), ...(await variablesForFolders(this.services, [project])) }
+    const { isFine, messages } = await tryShell(folder, command, { signal, variables: { ...own, ROOT_PROJECT_PATH: project } })
     await this.book.change(path, isFine ? { setup: 'done' } : { status: 'failed', setup: 'failed', error: describeMessages(messages) })
   }
 
@@ -231,7 +252,7 @@ export class Worktrees implements WorktreeKeeper {
   remove(
     checkout: Checkout,
     path: string,
-    { deleteLocalBranch, deleteOwnBranch }: Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch'>,
+    { deleteLocalBranch, deleteOwnBranch, onlyIfIdle }: RemovalOptions,
     state?: AskedState,
   ): Promise<void> {
     return changeRepository(checkout, async () => {
@@ -242,9 +263,13 @@ export class Worktrees implements WorktreeKeeper {
       // Git would take it along, and where its folder is ignored no status has told of its changes.
       const inner = [main!, ...others].find((other) => other !== worktree && !other.isMissing && isSameOrBelow(other.path, path))
       if (inner) throw new HttpFailure(409, `Another checkout lies inside this worktree: ${inner.path}. Remove or move that first.`)
+      const atWork = await this.#findSessionsAtWork(path)
+      if (onlyIfIdle && atWork.length > 0) {
+        throw new HttpFailure(409, 'A session is at work in this worktree, so it stays.', { code: 'CHANGED' })
+      }
       const setup = this.#setups.get(path)
       setup?.stop.abort()
-      await Promise.all([setup?.ended, this.#interruptSessions(path), this.services.terminals.closeBelow(path)])
+      await Promise.all([setup?.ended, this.#interrupt(atWork), this.services.terminals.closeBelow(path)])
       // Only now that nothing writes in it any more.
       await refuseIfChanged(state, () => readWorktreeState(path))
       await runGit(main!.path, ['worktree', 'remove', '--force', '--', path])
@@ -261,15 +286,15 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   /** An agent that is away has no session at work. */
-  async #interruptSessions(path: string): Promise<void> {
+  async #findSessionsAtWork(path: string): Promise<string[]> {
+    const sessions = await readSessionsAtWork(this.services.openCode).catch(() => [])
+    const places = await Promise.all(sessions.map(({ location }) => resolveLinks(location.directory)))
+    return sessions.flatMap(({ id }, position) => (isSameOrBelow(places[position]!, path) ? id : []))
+  }
+
+  async #interrupt(sessionIds: readonly string[]): Promise<void> {
     const { openCode } = this.services
-    const sessions = await readSessionsAtWork(openCode).catch(() => [])
-    await Promise.allSettled(
-      sessions.map(async ({ id, location }) => {
-        if (isSameOrBelow(await resolveLinks(location.directory), path))
-          await openCode.request(`${sessionPath(id)}/interrupt`, { method: 'POST' })
-      }),
-    )
+    await Promise.allSettled(sessionIds.map((id) => openCode.request(`${sessionPath(id)}/interrupt`, { method: 'POST' })))
   }
 
   announce(...directories: string[]): void {

@@ -51,7 +51,8 @@ function useNewDirectories() {
   const worktrees = useSessionUiStore((state) => state.availableWorktrees)
   const knownRef = useRef<readonly string[] | null>(null)
   useEffect(() => {
-    const directories = [...projects, ...worktrees].map(({ path }) => normalizePath(path))
+    const places = worktrees.flatMap(({ path, places: ofProjects }) => [path, ...Object.values(ofProjects ?? {})])
+    const directories = [...new Set([...projects.map(({ path }) => path), ...places].map(normalizePath))]
     const known = knownRef.current
     knownRef.current = directories
     const added = directories.filter((directory) => known && !known.includes(directory))

@@ -2,6 +2,7 @@ import { listFamily } from '../../chat/work-status/session-family'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getWorktreeStatus, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
+import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isMissing } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -9,9 +10,10 @@ import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { listSessionsIn } from '../../sessions/lists/session-queries'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { listRunsToStop } from '../../sessions/operations/stop-runs'
-import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
+import { readGitLocation, readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 
 /** Why the worktree of an attempt stays. */
 export type WorktreeHold = 'holdsMore' | 'inUse' | 'failed'
@@ -104,21 +106,22 @@ function canBeKeptAsCommit({
 
 /** What was committed or changed in it can still be found under the ref. Null: it is gone. */
 async function removeOwnWorktree(directory: string, ref: string): Promise<WorktreeHold | null> {
-  const { activeSessions } = useGlobalSessions.getState()
-  if (activeSessions.some((other) => other.directory === directory && !other.time.archived)) return 'inUse'
+  // The project may be a folder in its repository.
+  const { worktreeRoot } = await readGitLocation(directory)
+  if (listSessionsIn(worktreeRoot).length > 0) return 'inUse'
   const project = findProjectForPath(directory)
-  const status = await getWorktreeStatus(directory)
+  const status = await getWorktreeStatus(worktreeRoot)
   if (!project) return 'failed'
   if (!canBeKeptAsCommit(status)) return 'holdsMore'
   // The agent, or the user, may have gone to a branch that was there before.
-  const ownBranch = (await readWorktreeBootstrap(directory))?.ownBranch
-  await snapshotWorktree(directory, ref)
+  const ownBranch = (await readWorktreeBootstrap(worktreeRoot))?.ownBranch
+  await snapshotWorktree(worktreeRoot, ref)
   await removeWorktree(
     project,
-    { path: directory },
+    { path: worktreeRoot },
     { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true, state: status.state },
   )
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
-  if (currentDirectory === directory) setDirectory(project.path)
+  if (isPathWithin(currentDirectory, worktreeRoot)) setDirectory(project.path)
   return null
 }

@@ -9,6 +9,7 @@ import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { folderInWorktree } from '../../sessions/worktrees/worktree-records'
 import { startWork } from './start-work'
 
 /** `variant` and `agent` are empty for the default. */
@@ -31,7 +32,7 @@ export async function startFromAnswer(answer: SourceAnswer, choices: ForkSession
   const { providerID, modelID, agent, variant, instructions } = choices
   const made = choices.createWorktree ? await makeWorktree(answer.sessionId, source) : null
   const { sessionId, placed } = startWork({
-    place: { directory: made?.worktree.path ?? source, selectedProjectId: made?.project.id },
+    place: { directory: made ? folderInWorktree(made.worktree) : source, selectedProjectId: made?.project.id },
     choice: { providerID, modelID, agent, variant: variant || undefined },
     prompt: { text: `${instructions.trim()}\n\n---\n\n${answer.text.trim()}`, isVerbatim: true },
   })
@@ -47,7 +48,7 @@ async function makeWorktree(sourceSessionId: string, source: string) {
   const ownerOf = (directory: string | undefined) => {
     return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)?.project
   }
-  const project = ownerOf(worktreeMetadata.get(sourceSessionId)?.projectDirectory) ?? ownerOf(source)
+  const project = ownerOf(source) ?? ownerOf(worktreeMetadata.get(sourceSessionId)?.projectDirectory)
   if (!project) throw new Error('Project is not registered in Morvalen')
   const name = generateWorktreeName()
   const setupCommands = await projectSetupCommandsFor(project)

@@ -5,6 +5,7 @@ import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { worktreeTieOf } from '../../sessions/directories/session-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -52,7 +53,7 @@ function ForkForm(props: ForkSessionDialogProps) {
   })
   const change = (fields: Partial<ForkSessionChoices>) => setWished((held) => ({ ...held, ...fields }))
   const { choice, variants } = useOfferedChoice(wished, directory, 'forkSessionDialog')
-  const ownProject = useSessionUiStore((state) => state.worktreeMetadata.get(sourceSessionId ?? '')?.projectDirectory)
+  const ownProject = useSessionUiStore((state) => worktreeTieOf({ id: sourceSessionId ?? '', directory }, state)?.projectDirectory)
   const repository = normalizePath(ownProject ?? worktreeProjectDirectory ?? directory)
   const isRepository = useGitStore((state) => state.directories.get(repository)?.isGitRepo === true)
   // A worktree would lie outside of an isolated space.

@@ -1,18 +1,15 @@
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useGitStore } from '../../git/state/git-store'
 import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizeCandidatePath, normalizePath, pathBaseName } from '../../lib/paths'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
-import {
-  setDraftBootstrapPendingDirectory,
-  setDraftPreserveDirectoryOverride,
-  setNewSessionDraftTarget,
-} from '../../sessions/drafts/session-draft'
+import { repairDraftDirectory } from '../../sessions/drafts/draft-directory'
+import { setDraftBootstrapPendingDirectory, setDraftPreserveDirectoryOverride } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
-import { buildWorktreeOptions, type WorktreeOption } from '../../sessions/worktrees/worktree-records'
+import { buildWorktreeOptions, listWorktreesOf, type WorktreeOption } from '../../sessions/worktrees/worktree-records'
 import { isDraftTargetLocked, selectDraftDirectory, selectDraftProject } from './draft-target'
 import { useRootBranch } from './use-root-branch'
 
@@ -40,14 +37,15 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   const project = useProjectsStore((state) => selectDraftProject(draft, state.projects, state.activeProjectId))
   const root = normalizeCandidatePath(project?.path)
   const directory = project && selectDraftDirectory(draft, project)
-  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject.get(root ?? ''))
+  const worktreesByProject = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const worktrees = useMemo(() => listWorktreesOf(worktreesByProject, root), [worktreesByProject, root])
   const isDiscovered = useSessionUiStore((state) => state.worktreeDiscoveryByProject.get(root ?? '') === 'ready')
   const rootBranch = useRootBranch(root)
   const isSettingUp = useWorktreeBootstrapPending(directory)
   const isLocked = isDraftTargetLocked(draft)
 
   const { bootstrapPendingDirectory: pendingBootstrapDirectory, preserveDirectoryOverride: isPreserved } = draft
-  const listed = buildWorktreeOptions({ projectRoot: root, rootBranch, worktrees: worktrees ?? [], pendingBootstrapDirectory }).filter(
+  const listed = buildWorktreeOptions({ projectRoot: root, rootBranch, worktrees, pendingBootstrapDirectory }).filter(
     ({ kind }) => kind === 'worktree',
   )
   const rootOption: WorktreeOption | null = root && rootBranch ? { value: root, label: rootBranch, kind: 'root' } : null
@@ -73,13 +71,15 @@ export function useNewSessionDraftTarget(): DraftTargetView {
     if (pendingBootstrapDirectory && !isSettingUp) setDraftBootstrapPendingDirectory(null)
   }, [pendingBootstrapDirectory, isSettingUp])
 
-  // Once git lists a folder it needs no protection, and when git no longer does, the draft goes back to the root.
+  // Once git lists a folder it needs no protection. One that it doesn't list may be gone: then the draft goes back, and says so.
   const projectId = project?.id
   useEffect(() => {
     if (isLocked || isSettingUp || !projectId) return
     if (isPreserved && isKnown) setDraftPreserveDirectoryOverride(false)
-    else if (!isPreserved && !isKnown && isDiscovered) setNewSessionDraftTarget({ projectId, directoryOverride: root })
-  }, [isLocked, isSettingUp, isPreserved, isKnown, isDiscovered, projectId, root])
+    else if (!isPreserved && !isKnown && isDiscovered) {
+      repairDraftDirectory(useSessionUiStore.getState().newSessionDraft).catch(() => {})
+    }
+  }, [isLocked, isSettingUp, isPreserved, isKnown, isDiscovered, projectId, directory])
 
   const isRepository = rootOption !== null || listed.length > 0
   return {

@@ -1,7 +1,7 @@
 import { useGitStore } from '../../git/state/git-store'
 import { currentBranchOf, refreshGitState } from '../../git/state/read-branch'
 import { isRecord } from '../../lib/is-record'
-import { normalizePath, pathBaseName } from '../../lib/paths'
+import { isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
 import { getDesktopBridge, invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readServerName } from '../../runtime/hosts/server-name'
@@ -37,7 +37,7 @@ function findBranch(directory: string): string {
   return (
     currentBranchOf(useGitStore.getState().directories.get(path)) ??
     getChildStoreRegistry()?.getState(directory)?.vcs?.branch ??
-    worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch ??
+    worktrees.find((worktree) => isPathWithin(path, worktree.path))?.branch ??
     ''
   )
 }

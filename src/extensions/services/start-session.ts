@@ -13,6 +13,7 @@ import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { emptyDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
+import { folderInWorktree, listWorktreesOf } from '../../sessions/worktrees/worktree-records'
 import { openInChat, showChat } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { ExtensionHostError, type RequestPayload } from '../frames/frame-messages'
@@ -127,23 +128,23 @@ export async function startExtensionSession(
 const disconnected = () => new ExtensionHostError('DISCONNECTED', 'The connected server changed.')
 
 function listWorktrees(project: ProjectRecord | undefined) {
-  return (project && useSessionUiStore.getState().availableWorktreesByProject.get(normalizePath(project.path))) ?? []
+  return listWorktreesOf(useSessionUiStore.getState().availableWorktreesByProject, project?.path)
 }
 
 /** A worktree that was made a moment ago may not be listed yet. */
 function describeWorktreeAt(project: ProjectRecord | undefined, directory: string): object {
-  const listed = listWorktrees(project).find(({ path }) => normalizePath(path) === normalizePath(directory))
+  const listed = listWorktrees(project).find((worktree) => folderInWorktree(worktree) === normalizePath(directory))
   return listed ? describeWorktree(listed) : { directory, name: pathBaseName(directory), status: 'pending' }
 }
 
 function findWorktree(project: ProjectRecord | undefined, directory: string): string {
   if (!project) throw new ExtensionHostError('NO_DIRECTORY', 'Project is not registered.')
-  const found = listWorktrees(project).find(({ path }) => normalizePath(path) === normalizePath(directory))
+  const found = listWorktrees(project).find((worktree) => folderInWorktree(worktree) === normalizePath(directory))
   if (!found) throw new ExtensionHostError('NOT_FOUND', 'Worktree does not belong to this project or has not loaded yet.')
   // What is still being set up, the session waits for.
   if (found.worktreeStatus && found.worktreeStatus !== 'ready' && found.worktreeStatus !== 'pending')
     throw new ExtensionHostError('HOST_REJECTED', 'Worktree is unavailable.')
-  return found.path
+  return folderInWorktree(found)
 }
 
 function nameOfBranch({ kind, id }: RequestPayload<'start-session'>): string {

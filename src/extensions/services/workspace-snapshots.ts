@@ -5,7 +5,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
+import { folderInWorktree, listWorktreesOf, type WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import type { WorkspaceQuery } from '../frames/frame-messages'
@@ -29,7 +29,7 @@ export function readWorkspaceSnapshot(query: WorkspaceQuery, guestId: string): o
     return { ...query, state: state === 'ready' ? 'error' : state, ...(query.kind === 'worktrees' ? { worktrees: [] } : { sessions: [] }) }
   const { availableWorktreesByProject, worktreeDiscoveryByProject } = useSessionUiStore.getState()
   const path = normalizePath(project.path)
-  const worktrees = (availableWorktreesByProject.get(path) ?? []).map(describeWorktree)
+  const worktrees = listWorktreesOf(availableWorktreesByProject, path).map(describeWorktree)
   const discovery = worktreeDiscoveryByProject.get(path) ?? 'loading'
   if (query.kind === 'worktrees') return { ...query, state: discovery, worktrees }
 
@@ -41,8 +41,11 @@ export function readWorkspaceSnapshot(query: WorkspaceQuery, guestId: string): o
   return { ...query, state: joined, sessions: sessions.map((session) => describeSession(session, query.projectId, worktrees, guestId)) }
 }
 
-export function describeWorktree({ path, name, label, branch, worktreeStatus }: WorktreeRecord) {
-  return { directory: path, name: name || label, branch, status: worktreeStatus === 'not-a-repo' ? 'invalid' : worktreeStatus }
+/** As its project has it: the folder is the one in which sessions of the project work. */
+export function describeWorktree(worktree: WorktreeRecord) {
+  const { name, label, branch, worktreeStatus } = worktree
+  const status = worktreeStatus === 'not-a-repo' ? 'invalid' : worktreeStatus
+  return { directory: folderInWorktree(worktree), name: name || label, branch, status }
 }
 
 function describeSession(

@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin } from '../../lib/paths'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
-import { useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
+import { findBootstrap, useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { Button } from '../../ui/button'
 import { lateView } from '../../ui/late-view'
@@ -46,7 +46,7 @@ function Repository({ directory, visible }: GitViewProps) {
   const chatsRoot = useChatsRoot()
   // A chat outside all projects has a folder of its own, which nobody sees.
   const isOfChat = isPathWithin(directory, chatsRoot)
-  const isBeingMade = useWorktreeBootstrapStore(({ entries }) => entries.get(directory)?.status === 'pending')
+  const isBeingMade = useWorktreeBootstrapStore(({ entries }) => findBootstrap(entries, directory)?.status === 'pending')
   const { isGitRepo, status, statusError, changedLines, isSilent, askAgain } = useRepository(
     directory,
     visible && !isBeingMade && !isOfChat,

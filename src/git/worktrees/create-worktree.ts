@@ -9,7 +9,7 @@ import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import { recordWorktreeBootstrapStatus, watchWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
 import { invalidateWorktreeDiscovery, setWorktreeStatus } from '../../sessions/worktrees/worktree-discovery'
-import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
+import type { WorktreeRecord, WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { resolveProjectDirectory } from '../../sessions/worktrees/worktree-server'
 import { toast } from '../../ui/toast'
 import { getGitBranches } from '../api/branches-api'
@@ -24,7 +24,10 @@ type WorktreeCreateOptions = WorktreeWish & {
   requestId?: string
 }
 
-/** Makes a worktree and shows it at once; its checkout and its setup may still be under way. */
+/**
+ * Makes a worktree and shows it at once; its checkout and its setup may still be under way. Sessions of the project work in its own folder
+ * there (`folderInWorktree`).
+ */
 export async function createProjectWorktree(project: { path: string }, options: WorktreeCreateOptions): Promise<WorktreeRecord> {
   const runtime = captureRuntime()
   const guard = () => {
@@ -48,6 +51,7 @@ export async function createProjectWorktree(project: { path: string }, options: 
   tellDetours(created)
 
   const path = normalizePath(created.path)
+  const folder = normalizePath(created.folder) || path
   const { name, branch, bootstrapStatus } = created
   const worktree: WorktreeRecord = {
     source: 'sdk',
@@ -57,6 +61,8 @@ export async function createProjectWorktree(project: { path: string }, options: 
     branch,
     label: branch || name,
     worktreeRoot: path,
+    folder,
+    places: { [projectPath]: folder },
     worktreeStatus: bootstrapStatus.status === 'failed' ? 'invalid' : bootstrapStatus.status,
     headState: branch ? 'branch' : 'unborn',
     worktreeSource: 'created-for-session',
@@ -116,10 +122,18 @@ function tellDetours({ sourceFetchFailed, sourceFetchReason, branch, branchBacku
   if (branchBackup) toast.info(translateNow('session.newWorktree.toast.branchBackup', { branch, backup: branchBackup }))
 }
 
+/** The project that lists the worktrees of this repository. */
+function findWorktreeList(lists: WorktreesByProject, { path, projectDirectory }: WorktreeRecord): string | undefined {
+  const find = (isIt: (worktree: WorktreeRecord) => boolean) => [...lists].find(([, list]) => list.some(isIt))?.[0]
+  return find((other) => other.path === path) ?? find((other) => other.projectDirectory === projectDirectory)
+}
+
 function publish(projectPath: string, worktree: WorktreeRecord): void {
   const { availableWorktreesByProject, setAvailableWorktrees } = useSessionUiStore.getState()
-  // The server's notice may have been quicker.
-  const owner = [...availableWorktreesByProject].find(([, list]) => list.some(({ path }) => path === worktree.path))?.[0] ?? projectPath
-  const others = availableWorktreesByProject.get(owner)?.filter(({ path }) => path !== worktree.path) ?? []
-  setAvailableWorktrees(new Map(availableWorktreesByProject).set(owner, [...others, worktree]))
+  // The server's notice may have been quicker, and know the places of other projects, too.
+  const owner = findWorktreeList(availableWorktreesByProject, worktree) ?? projectPath
+  const held = availableWorktreesByProject.get(owner) ?? []
+  const places = { ...held.find(({ path }) => path === worktree.path)?.places, ...worktree.places }
+  const others = held.filter(({ path }) => path !== worktree.path)
+  setAvailableWorktrees(new Map(availableWorktreesByProject).set(owner, [...others, { ...worktree, places }]))
 }

@@ -5,6 +5,7 @@ import { explainFailure } from '../../sessions/describe-failure'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import type { AwaitedWorktree } from '../../sessions/worktrees/awaited-worktree'
+import { folderInWorktree } from '../../sessions/worktrees/worktree-records'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { checkIsGitRepository } from '../api/repository-api'
@@ -12,7 +13,7 @@ import { createProjectWorktree } from './create-worktree'
 import { setWishToMend } from './wish-to-mend'
 import { generateWorktreeName } from './worktree-names'
 
-/** Answers the worktree's folder. */
+/** Answers the folder of the project in the worktree. */
 export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedWorktree): Promise<string> {
   const runtime = captureRuntime()
   const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
@@ -25,7 +26,7 @@ export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedW
   runtime.assertCurrent()
   // A worktree without a wish for its name gets two plain words.
   const names = Object.keys(wish).length > 0 ? wish : { preferredName: generateWorktreeName() }
-  return (await createProjectWorktree(project, { ...names, setupCommands, requestId })).path
+  return folderInWorktree(await createProjectWorktree(project, { ...names, setupCommands, requestId }))
 }
 
 /** What the user has filled in can be taken up again. */

@@ -6,6 +6,8 @@ import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/pr
 import type { OwnWorktree } from '../../sessions/worktrees/own-worktree'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+import { folderInWorktree } from '../../sessions/worktrees/worktree-records'
+import { readGitLocation } from '../../sessions/worktrees/worktree-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { getGitStatus } from '../api/repository-api'
 import { createProjectWorktree } from './create-worktree'
@@ -15,7 +17,7 @@ import { removeWorktree } from './remove-worktree'
 /** So that each but the first of a group finds where that one began. */
 const inTurn = oneAtATime()
 
-/** Whoever asks twice gets the same one, also after a reload. Answers its folder, while the files may still be on their way. */
+/** Whoever asks twice gets the same one, also after a reload. Answers the project's folder in it, while files may still be on their way. */
 export function makeOwnWorktree(wanted: OwnWorktree): Promise<string> {
   const { requestId } = wanted
   if (!pendingWorktreeRequests.isKnown(requestId)) {
@@ -41,7 +43,8 @@ export async function discardOwnWorktree({ requestId, projectId }: OwnWorktree):
   const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
   if (!path || !project) return
   await waitForWorktreeBootstrap(path, 'checkout').catch(() => {})
-  await removeWorktree(project, { path }, { deleteLocalBranch: true })
+  const { worktreeRoot } = await readGitLocation(path)
+  await removeWorktree(project, { path: worktreeRoot }, { deleteLocalBranch: true })
 }
 
 async function make({ requestId, projectId, wish, setupCommands, from, startGroup }: OwnWorktree): Promise<string> {
@@ -54,16 +57,16 @@ async function make({ requestId, projectId, wish, setupCommands, from, startGrou
   const startRef =
     known ?? wish.startRef ?? (from === project.path ? undefined : ((await outlastOutage(() => getGitStatus(from))).commit ?? undefined))
   const commands = setupCommands ?? (await commandsFor(project, startGroup))
-  const { path } = await createProjectWorktree(project, {
+  const worktree = await createProjectWorktree(project, {
     ...wish,
     startRef,
     setupCommands: commands,
     requestId,
     returnAfterDirectoryCreated: true,
   })
-  const { startCommit } = getWorktreeBootstrapState(path) ?? {}
+  const { startCommit } = getWorktreeBootstrapState(worktree.path) ?? {}
   if (startKey && !known && startCommit) writeText(startKey, startCommit, 'sessionStorage')
-  return path
+  return folderInWorktree(worktree)
 }
 
 /** By group: nobody is asked once for each of them whether the project's commands may run. */

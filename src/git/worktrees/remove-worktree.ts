@@ -76,6 +76,8 @@ type WorktreeRemoval = {
   deleteLocalBranch?: boolean
   /** Also the one that it was made with, if another has all of its commits. */
   deleteOwnBranch?: boolean
+  /** Nobody was asked: it stays while a session works there. */
+  onlyIfIdle?: true
   /** What the user was told of, or null when nothing could be read. Missing for a worktree that was only just made. */
   state?: string | null
 }
@@ -84,13 +86,14 @@ type WorktreeRemoval = {
 export async function removeWorktree(
   project: { path: string },
   worktree: { path: string },
-  { deleteLocalBranch = false, deleteOwnBranch, state }: WorktreeRemoval = {},
+  { deleteLocalBranch = false, deleteOwnBranch, onlyIfIdle, state }: WorktreeRemoval = {},
 ): Promise<void> {
   const runtime = captureRuntime()
   const path = normalizePath(worktree.path)
   markWorktreeRemoving(path)
   try {
-    const { success } = await removeGitWorktree(normalizePath(project.path), { directory: path, deleteLocalBranch, deleteOwnBranch, state })
+    const request = { directory: path, deleteLocalBranch, deleteOwnBranch, onlyIfIdle, state }
+    const { success } = await removeGitWorktree(normalizePath(project.path), request)
     if (!success) throw new Error('Worktree removal failed')
     runtime.assertCurrent()
     forgetWorktreeBootstrap(path)

@@ -1,5 +1,4 @@
-import { normalizePath } from '../../lib/paths'
-import { useWorktreeBootstrapStore, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+import { findBootstrap, useWorktreeBootstrapStore, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
 
 /** Settles when the setup commands of a new worktree have run. Rejects when they failed. */
 export function waitForWorktreeSetup(directory: string): Promise<void> {
@@ -9,7 +8,7 @@ export function waitForWorktreeSetup(directory: string): Promise<void> {
 /** The checkout of a worktree or its setup commands still run. */
 export function useWorktreeBootstrapPending(directory: string | null | undefined): boolean {
   return useWorktreeBootstrapStore(({ entries }) => {
-    const bootstrap = entries.get(normalizePath(directory))
+    const bootstrap = findBootstrap(entries, directory)
     return bootstrap?.status === 'pending' || (bootstrap?.status === 'ready' && bootstrap.setup === 'running')
   })
 }

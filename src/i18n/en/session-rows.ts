@@ -70,7 +70,7 @@ export const sessionRows = {
   'sessions.sidebar.session.export.skippedSubtaskSingle': '{count} subagent session could not be loaded and is left out',
   'sessions.sidebar.session.export.skippedSubtaskMany': '{count} subagent sessions could not be loaded and are left out',
 
-  'sessions.sidebar.session.moveToWorktree.main': 'Main checkout',
+  'sessions.sidebar.session.moveToWorktree.projectFolder': 'Project folder',
   'sessions.sidebar.session.moveToWorktree.current': 'The session works here',
   'sessions.sidebar.session.moveToWorktree.loadFailed': 'The worktrees could not be listed',
   'sessions.sidebar.session.moveToWorktree.tooltip':

@@ -22,9 +22,13 @@ const all: ChatDirectorySources = {
 }
 
 test.each<[string, Partial<ChatDirectorySources>, string | undefined]>([
-  ['the worktree of the session', {}, '/tree'],
-  ['a worktree that is not ready', { worktreeAttachment: { ...attachment, worktreeStatus: 'pending' } }, '/metadata'],
-  ['the record of the session', { worktreeAttachment: undefined, worktreePath: '' }, '/record'],
+  ['the record of the session, also when it has left its worktree', {}, '/record'],
+  ['the worktree of a session without a record', { currentSessionDirectory: null }, '/tree'],
+  [
+    'a worktree that is not ready',
+    { currentSessionDirectory: null, worktreeAttachment: { ...attachment, worktreeStatus: 'pending' } },
+    '/metadata',
+  ],
   ['a session that nobody knows', { worktreeAttachment: undefined, worktreePath: '', currentSessionDirectory: null }, '/chosen'],
   ['a worktree that is being made for a draft', drafting({ bootstrapPendingDirectory: '/new' }), '/new'],
   ['the folder of a new chat', drafting({ directoryOverride: null }), '/chats/new'],

@@ -4,6 +4,7 @@ import { useDirectoryStore } from './directory-store'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { getAuthoritativeSessionDirectory } from './session-directory'
 import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
+import { folderInWorktree, type WorktreeMetadata } from '../worktrees/worktree-records'
 import { useWorktreeAttachmentStore, type WorktreeAttachment, worktreeAttachmentDirectory } from '../worktrees/worktree-attachment-store'
 
 export type ChatDirectorySources = {
@@ -21,7 +22,8 @@ export type ChatDirectorySources = {
 /** The folder that files, git and terminals beside a chat are about. */
 export function resolveChatDirectory(sources: ChatDirectorySources): string | undefined {
   const { currentSessionId, currentSessionDirectory, worktreeAttachment, worktreePath, newSessionDraft: draft } = sources
-  const ofSession = currentSessionId ? worktreeAttachmentDirectory(worktreeAttachment) || worktreePath || currentSessionDirectory : null
+  // Somebody else may have moved the session out of the worktree that this window has tied it to.
+  const ofSession = currentSessionId ? currentSessionDirectory || worktreeAttachmentDirectory(worktreeAttachment) || worktreePath : null
   if (ofSession) return ofSession
   if (draft?.open) {
     const chosen = draft.bootstrapPendingDirectory || draft.directoryOverride
@@ -31,12 +33,14 @@ export function resolveChatDirectory(sources: ChatDirectorySources): string | un
   return sources.fallbackDirectory || undefined
 }
 
+const folderOfTie = (metadata: WorktreeMetadata | undefined) => metadata && folderInWorktree(metadata)
+
 /** The folder of the chat that the component is part of. */
 export function useChatDirectory(): string | undefined {
   const { sessionId } = useChatScope()
   const currentSessionDirectory = useGlobalSessions(() => (sessionId ? getAuthoritativeSessionDirectory(sessionId) : null))
   const worktreeAttachment = useWorktreeAttachmentStore((state) => (sessionId ? state.attachments.get(sessionId) : undefined))
-  const worktreePath = useSessionUiStore((state) => (sessionId ? state.worktreeMetadata.get(sessionId)?.path : undefined))
+  const worktreePath = useSessionUiStore((state) => (sessionId ? folderOfTie(state.worktreeMetadata.get(sessionId)) : undefined))
   const newSessionDraft = useSessionUiStore((state) => state.newSessionDraft)
   const fallbackDirectory = useDirectoryStore((state) => state.currentDirectory)
   const chatsRoot = useChatsRoot()
@@ -58,7 +62,7 @@ export function getChatDirectory(): string | undefined {
     currentSessionId,
     currentSessionDirectory: currentSessionId && getAuthoritativeSessionDirectory(currentSessionId),
     worktreeAttachment: currentSessionId ? useWorktreeAttachmentStore.getState().getAttachment(currentSessionId) : undefined,
-    worktreePath: currentSessionId ? worktreeMetadata.get(currentSessionId)?.path : undefined,
+    worktreePath: currentSessionId ? folderOfTie(worktreeMetadata.get(currentSessionId)) : undefined,
     newSessionDraft,
     fallbackDirectory: useDirectoryStore.getState().currentDirectory,
     chatsRoot: getChatDirectoryRoot(),

@@ -1,10 +1,11 @@
-import { normalizeCandidatePath } from '../../lib/paths'
+import { isPathWithin, normalizeCandidatePath } from '../../lib/paths'
 import { getGlobalSessionIndex } from '../../sync/global-session-index'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 import { getRememberedSessionDirectory, readRuntimeMemory } from '../session-memory'
 import { resolveSessionDirectory } from '../../sync/session-records'
-import { useSessionUiStore } from '../session-ui-store'
+import { type SessionUiState, useSessionUiStore } from '../session-ui-store'
+import { folderInWorktree, type WorktreeMetadata } from '../worktrees/worktree-records'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from '../worktrees/worktree-attachment-store'
 
 /** Who may say where a session lives, the most reliable first. */
@@ -51,12 +52,25 @@ export function getAuthoritativeSessionDirectory(sessionId: string): string | nu
   return (record && resolveSessionDirectory(record)) ?? live.directories.get(sessionId) ?? null
 }
 
+/**
+ * The worktree that this window has tied a session to. That counts only as long as the session works there: another device or the agent
+ * may have moved it.
+ */
+export function worktreeTieOf(
+  { id, directory }: { id: string; directory?: string | null },
+  { worktreeMetadata }: Pick<SessionUiState, 'worktreeMetadata'> = useSessionUiStore.getState(),
+): WorktreeMetadata | undefined {
+  const tie = worktreeMetadata.get(id)
+  return tie && directory && !isPathWithin(directory, tie.path) ? undefined : tie
+}
+
 export function collectSessionDirectorySources(sessionId: string, selected: string | null = null): SessionDirectorySources {
   const memory = readRuntimeMemory()
+  const tie = useSessionUiStore.getState().worktreeMetadata.get(sessionId)
   return {
     authoritative: getAuthoritativeSessionDirectory(sessionId),
     attachment: worktreeAttachmentDirectory(useWorktreeAttachmentStore.getState().getAttachment(sessionId)),
-    worktreeMetadata: useSessionUiStore.getState().worktreeMetadata.get(sessionId)?.path,
+    worktreeMetadata: tie && folderInWorktree(tie),
     selected: unconfirmedSession === sessionId ? null : selected,
     remembered: memory?.sessionId === sessionId ? memory.directory : null,
   }

@@ -31,6 +31,28 @@ test.each([
   expect(findProjectForDirectory(projects, worktrees, directory)?.project.id).toBe(projectId)
 })
 
+test.each([
+  ['its own place in the worktree', '/trees/fix/api/src', 'api'],
+  ['its own place in the worktree', '/trees/fix/web', 'web'],
+  ['all else, with the project that lists the worktree', '/trees/fix/docs', 'web'],
+  ['a place that both have, with the same', '/trees/bare', 'web'],
+  ['its own folder, which another one has as a place', '/trees/fix/api/inner', 'inner'],
+  ['its own folder, on Windows however the drive is written', 'c:/code/Site/src', 'windows'],
+])('of several projects in one repository each has %s', (_rule, directory, projectId) => {
+  const monorepo = [
+    { id: 'web', path: '/mono/web' },
+    { id: 'api', path: '/mono/api' },
+    { id: 'inner', path: '/trees/fix/api/inner' },
+    { id: 'windows', path: 'C:/Code/Site' },
+  ]
+  const fix = { path: '/trees/fix', places: { '/mono/web': '/trees/fix/web', '/mono/api': '/trees/fix/api' } }
+  const bare = { path: '/trees/bare', places: { '/mono/web': '/trees/bare', '/mono/api': '/trees/bare' } }
+  const listed = new Map([['/mono/web', [fix, bare]]]) as unknown as WorktreesByProject
+  const place = findProjectForDirectory(monorepo, listed, directory)
+  expect(place?.project.id).toBe(projectId)
+  if (place?.kind === 'worktree') expect(directory.startsWith(place.scopeDirectory)).toBe(true)
+})
+
 const question: ScopeQuestion = {
   projects,
   worktreesByProject: worktrees,
@@ -56,11 +78,15 @@ test.each<[string, Partial<ScopeQuestion>, string | undefined]>([
 // ---- many sessions
 
 const roots = [
-  { id: 'b', normalizedPath: '/b' },
-  { id: 'inner', normalizedPath: '/b/inner' },
-  { id: 'twin', normalizedPath: '/b/inner' },
+  { id: 'b', path: '/b' },
+  { id: 'inner', path: '/b/inner' },
+  { id: 'twin', path: '/b/inner' },
 ]
-const trees = new Map([treesOf('/b', '/trees/x', '/b/inner'), treesOf('/b/inner', '/trees/x'), treesOf('/unknown', '/u')])
+const trees = new Map([
+  treesOf('/b', '/trees/x', '/b/inner'),
+  treesOf('/b/inner', '/trees/x'),
+  treesOf('/unknown', '/u'),
+]) as unknown as WorktreesByProject
 const openCodeProjects = [
   { id: 'moved', worktree: '/b' },
   { id: 'two', worktree: '/b' },

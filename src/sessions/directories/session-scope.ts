@@ -1,7 +1,7 @@
-import { isPathWithin, normalizeCandidatePath, normalizePath, parentDirectory } from '../../lib/paths'
+import { isPathWithin, normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatDirectoryRootOf, chatsProjectId } from './chat-directories'
-import { findProjectForDirectory } from '../projects/find-project'
+import { createProjectFinder, findProjectForDirectory, type ProjectFinder, type ProjectPlace } from '../projects/find-project'
 import type { ProjectRecord } from '../projects/project-records'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import type { NewSessionDraft } from '../session-ui-store'
@@ -58,7 +58,7 @@ export type SessionOwnership = {
   directoryResolutions: number
 }
 
-type OwnerProject = { id: string; normalizedPath: string }
+type OwnerProject = { id: string; path: string }
 type OpenCodeProject = { id: string; worktree: string }
 type OwnerSpace = { id: string; projectDirectory: string; directory: string }
 
@@ -66,20 +66,23 @@ type OwnerSpace = { id: string; projectDirectory: string; directory: string }
 export function buildSessionOwnership(
   activeSessions: readonly SessionRecord[],
   projects: readonly OwnerProject[],
-  worktreesByProject: ReadonlyMap<string, readonly { path: string }[]>,
+  worktreesByProject: WorktreesByProject,
   exactOnly: boolean,
   archivedSessions: readonly SessionRecord[] = [],
   openCodeProjects: readonly OpenCodeProject[] = [],
   spaces: readonly OwnerSpace[] = [],
 ): SessionOwnership {
-  const owners = collectOwners(projects, exactOnly ? new Map() : worktreesByProject, exactOnly ? [] : spaces)
-  const findOwner = createOwnerLookup(owners.byDirectory, exactOnly)
+  const finder = createProjectFinder(projects, exactOnly ? new Map() : worktreesByProject, exactOnly ? [] : spaces)
   const byOpenCodeProject = exactOnly
-    ? new Map<string, SessionOwner | null>()
-    : attributeOpenCodeProjects(openCodeProjects, [...activeSessions, ...archivedSessions], owners.byRoot)
-  const ownerOf = (session: SessionRecord) => {
+    ? new Map<string, OwnerProject | null>()
+    : attributeOpenCodeProjects(openCodeProjects, [...activeSessions, ...archivedSessions], finder)
+  const ownerOf = (session: SessionRecord): SessionOwner | null => {
+    const directory = resolveSessionDirectory(session)
+    const place = exactOnly ? null : finder.find(directory)
+    if (place) return describeOwner(place)
     const projectId = session.projectID || session.project?.id
-    return findOwner(resolveSessionDirectory(session)) ?? (projectId && byOpenCodeProject.get(projectId)) ?? null
+    const project = exactOnly ? finder.findByPath(directory) : projectId && byOpenCodeProject.get(projectId)
+    return project ? describeOwner({ kind: 'project', project, scopeDirectory: normalizePath(project.path) }) : null
   }
 
   const bySessionId = new Map<string, SessionOwner>()
@@ -103,72 +106,13 @@ export function buildSessionOwnership(
     else sessionsByScope.set(scopeDirectory, new Set([id]))
   })
   const archivedSessionsByProject = group(archivedSessions.filter(({ parentID }) => !parentID))
-  const directoryResolutions = findOwner.resolved.size
-  return { bySessionId, sessionsByProject, archivedSessionsByProject, sessionsByScope, directoryResolutions }
+  return { bySessionId, sessionsByProject, archivedSessionsByProject, sessionsByScope, directoryResolutions: finder.countLookups() }
 }
 
-type Owners = {
-  byDirectory: ReadonlyMap<string, SessionOwner>
-  /** The projects alone. */
-  byRoot: ReadonlyMap<string, SessionOwner>
-}
-
-function collectOwners(
-  projects: readonly OwnerProject[],
-  worktreesByProject: ReadonlyMap<string, readonly { path: string }[]>,
-  spaces: readonly OwnerSpace[],
-): Owners {
-  const byRoot = new Map<string, SessionOwner>()
-  for (const { id: projectId, normalizedPath } of projects) {
-    const projectRoot = normalizePath(normalizedPath)
-    const held = byRoot.get(projectRoot)
-    if (projectRoot && (!held || projectId.localeCompare(held.projectId) < 0)) {
-      byRoot.set(projectRoot, { projectId, projectRoot, scopeDirectory: projectRoot, kind: 'project' })
-    }
-  }
-
-  const byDirectory = new Map(byRoot)
-  const offer = (root: string, directory: string, place: Pick<SessionOwner, 'kind' | 'spaceId'>) => {
-    const project = byRoot.get(normalizePath(root))
-    const scopeDirectory = normalizePath(directory)
-    if (!project || !scopeDirectory) return
-    const owner = { ...project, scopeDirectory, ...place }
-    const held = byDirectory.get(scopeDirectory)
-    if (!held || isNearerOwner(owner, held)) byDirectory.set(scopeDirectory, owner)
-  }
-  for (const [root, worktrees] of worktreesByProject) {
-    for (const { path } of worktrees) offer(root, path, { kind: 'worktree' })
-  }
-  for (const { id, projectDirectory, directory } of spaces) offer(projectDirectory, directory, { kind: 'space', spaceId: id })
-  return { byDirectory, byRoot }
-}
-
-/** Decides between two offers for one folder. A project's own root is never given away. */
-function isNearerOwner(offered: SessionOwner, held: SessionOwner): boolean {
-  if (offered.kind !== held.kind) return false
-  const difference = offered.projectRoot.length - held.projectRoot.length
-  return difference > 0 || (difference === 0 && offered.projectId.localeCompare(held.projectId) < 0)
-}
-
-type OwnerLookup = ((directory: string | null) => SessionOwner | null) & { resolved: ReadonlyMap<string, SessionOwner | null> }
-
-/** Goes up from a folder until one with an owner is met. What was seen on the way need not be looked at again. */
-function createOwnerLookup(byDirectory: ReadonlyMap<string, SessionOwner>, exactOnly: boolean): OwnerLookup {
-  const resolved = new Map<string, SessionOwner | null>()
-  const find = (directory: string | null) => {
-    const visited: string[] = []
-    let owner: SessionOwner | null = null
-    for (let folder = directory; folder; folder = exactOnly ? null : parentDirectory(folder)) {
-      const known = resolved.get(folder)
-      owner = known ?? byDirectory.get(folder) ?? null
-      if (known !== undefined) break
-      visited.push(folder)
-      if (owner) break
-    }
-    for (const folder of visited) resolved.set(folder, owner)
-    return owner
-  }
-  return Object.assign(find, { resolved })
+function describeOwner(place: ProjectPlace<OwnerProject>): SessionOwner {
+  const { project, kind, scopeDirectory } = place
+  const owner = { projectId: project.id, projectRoot: normalizePath(project.path), scopeDirectory, kind }
+  return place.kind === 'space' ? { ...owner, spaceId: place.spaceId } : owner
 }
 
 /**
@@ -178,19 +122,19 @@ function createOwnerLookup(byDirectory: ReadonlyMap<string, SessionOwner>, exact
 function attributeOpenCodeProjects(
   openCodeProjects: readonly OpenCodeProject[],
   sessions: readonly SessionRecord[],
-  byRoot: ReadonlyMap<string, SessionOwner>,
-): ReadonlyMap<string, SessionOwner | null> {
-  const attributed = new Map<string, SessionOwner | null>()
-  const attribute = (id: string, owner: SessionOwner | null) => {
+  { findByPath }: ProjectFinder<OwnerProject>,
+): ReadonlyMap<string, OwnerProject | null> {
+  const attributed = new Map<string, OwnerProject | null>()
+  const attribute = (id: string, project: OwnerProject | null) => {
     // Whatever lies in no repository counts as one project.
     if (id === 'global') return
-    attributed.set(id, attributed.has(id) && attributed.get(id) !== owner ? null : owner)
+    attributed.set(id, attributed.has(id) && attributed.get(id) !== project ? null : project)
   }
-  for (const { id, worktree } of openCodeProjects) if (id) attribute(id, byRoot.get(normalizePath(worktree)) ?? null)
+  for (const { id, worktree } of openCodeProjects) if (id) attribute(id, findByPath(worktree) ?? null)
 
   const listed = new Set(openCodeProjects.map(({ id }) => id))
   for (const { project } of sessions) {
-    const owner = byRoot.get(normalizeCandidatePath(project?.worktree) ?? '')
+    const owner = findByPath(project?.worktree)
     if (project?.id && !listed.has(project.id) && owner) attribute(project.id, owner)
   }
   return attributed

@@ -84,7 +84,7 @@ export function unlessHalfWritten(wish: DraftWish): DraftWish {
   if (spaceIdOfDirectory(left) !== spaceIdOfDirectory(directory)) return wish
   const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, left)
   // A worktree that lay in the project's own folder may have been removed.
-  const isThere = owner !== null && (owner.matchedWorktreePathLength > 0 || left === normalizeCandidatePath(project.path))
+  const isThere = owner !== null && (owner.kind !== 'project' || left === normalizeCandidatePath(project.path))
   return isThere && owner.project === project ? { selectedProjectId: project.id, directoryOverride: left } : wish
 }
 

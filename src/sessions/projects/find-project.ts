@@ -1,46 +1,96 @@
-import { isPathWithin, normalizePath } from '../../lib/paths'
+import { normalizePath, parentDirectory, pathComparisonKey } from '../../lib/paths'
 import type { ProjectRecord } from './project-records'
-import { useSessionSpaces } from '../spaces/session-spaces'
-import type { WorktreesByProject } from '../worktrees/worktree-records'
+import { type SessionSpace, useSessionSpaces } from '../spaces/session-spaces'
+import type { WorktreeRecord, WorktreesByProject } from '../worktrees/worktree-records'
 
-export type OwningProject<Project> = {
+// Which project a folder belongs to. Whoever asks that, asks here.
+
+type AnyProject = Pick<ProjectRecord, 'path'>
+
+/** A folder in which a project's sessions work, with all below it. */
+export type ProjectPlace<Project> = {
   project: Project
-  /** 0 when the folder lies in the project itself and not in one of its worktrees. */
-  matchedWorktreePathLength: number
+  /** The top of the project, of the worktree or of the isolated space. */
+  scopeDirectory: string
+} & ({ kind: 'project' } | { kind: 'worktree'; worktree: WorktreeRecord } | { kind: 'space'; spaceId: string })
+
+export type ProjectFinder<Project> = {
+  /** The nearest place around a folder. */
+  find(directory: string | null | undefined): ProjectPlace<Project> | null
+  /** The project with this very folder. */
+  findByPath(path: string | null | undefined): Project | undefined
+  /** How many folders had to be looked at. */
+  countLookups(): number
 }
 
+type Space = Pick<SessionSpace, 'id' | 'directory' | 'projectDirectory'>
+
 /**
- * The project that a folder belongs to: the one whose root, worktree or isolated space contains it, and lies nearest. A project
- * counts before a worktree in the same place.
+ * A project has its own folder, its isolated spaces, and the same place in each worktree of its repository. What else is in a worktree
+ * is with the project that lists it. A project's own folder comes before a place of another one.
  */
-export function findProjectForDirectory<Project extends Pick<ProjectRecord, 'path'>>(
+export function createProjectFinder<Project extends AnyProject>(
+  projects: readonly Project[],
+  worktreesByProject: WorktreesByProject,
+  spaces: readonly Space[],
+): ProjectFinder<Project> {
+  const places = new Map<string, ProjectPlace<Project>>()
+  const offer = (folder: string, place: ProjectPlace<Project>) => {
+    const key = pathComparisonKey(folder)
+    if (key && !places.has(key)) places.set(key, place)
+  }
+  for (const project of projects) offer(project.path, { kind: 'project', project, scopeDirectory: normalizePath(project.path) })
+  const findByPath = (path: string | null | undefined) => {
+    const place = places.get(pathComparisonKey(path))
+    return place?.kind === 'project' ? place.project : undefined
+  }
+
+  for (const { id, directory, projectDirectory } of spaces) {
+    const project = findByPath(projectDirectory)
+    if (project) offer(directory, { kind: 'space', spaceId: id, project, scopeDirectory: normalizePath(directory) })
+  }
+  // Of two lists with the same worktree that of the inner project counts.
+  const lists = [...worktreesByProject].sort(([one], [other]) => other.length - one.length)
+  const worktrees = lists.flatMap(([key, list]) => list.map((worktree) => ({ key, worktree })))
+  const offerIn = (worktree: WorktreeRecord, folder: string, project: Project | undefined) => {
+    if (project) offer(folder, { kind: 'worktree', worktree, project, scopeDirectory: normalizePath(worktree.path) })
+  }
+  for (const { key, worktree } of worktrees) offerIn(worktree, worktree.path, findByPath(key) ?? findByPath(worktree.projectDirectory))
+  for (const { worktree } of worktrees)
+    for (const [path, folder] of Object.entries(worktree.places ?? {})) offerIn(worktree, folder, findByPath(path))
+
+  /** What was seen on the way up need not be looked at again. */
+  const known = new Map<string, ProjectPlace<Project> | null>()
+  const find = (directory: string | null | undefined) => {
+    const visited: string[] = []
+    let place: ProjectPlace<Project> | null = null
+    for (let folder: string | null = pathComparisonKey(directory); folder; folder = parentDirectory(folder)) {
+      const held = known.get(folder)
+      place = held ?? places.get(folder) ?? null
+      if (held !== undefined) break
+      visited.push(folder)
+      if (place) break
+    }
+    for (const folder of visited) known.set(folder, place)
+    return place
+  }
+  return { find, findByPath, countLookups: () => known.size }
+}
+
+type Sources = readonly [projects: readonly AnyProject[], worktreesByProject: WorktreesByProject, spaces: readonly Space[]]
+
+/** Lists ask for each of their sessions. */
+let latest: { sources: Sources; finder: ProjectFinder<AnyProject> } | null = null
+
+/** Null: the folder belongs to no project that is open. */
+export function findProjectForDirectory<Project extends AnyProject>(
   projects: readonly Project[],
   worktreesByProject: WorktreesByProject,
   directory: string | null | undefined,
-): OwningProject<Project> | null {
-  const folder = normalizePath(directory)
-  if (!folder) return null
-  let nearest: OwningProject<Project> | null = null
-  let length = 0
-  const offer = (path: string, isWorktree: boolean, findProject: () => Project | undefined) => {
-    if (path.length <= length || !isPathWithin(folder, path)) return
-    const project = findProject()
-    if (!project) return
-    length = path.length
-    nearest = { project, matchedWorktreePathLength: isWorktree ? length : 0 }
+): ProjectPlace<Project> | null {
+  const sources: Sources = [projects, worktreesByProject, useSessionSpaces.getState().spaces]
+  if (!latest || sources.some((source, index) => source !== latest!.sources[index])) {
+    latest = { sources, finder: createProjectFinder(...sources) }
   }
-
-  for (const project of projects) offer(normalizePath(project.path), false, () => project)
-  for (const [key, worktrees] of worktreesByProject) {
-    for (const { path, projectDirectory } of worktrees) {
-      offer(normalizePath(path), true, () => findByPath(projects, projectDirectory) ?? findByPath(projects, key))
-    }
-  }
-  for (const space of useSessionSpaces.getState().spaces) offer(space.directory, true, () => findByPath(projects, space.projectDirectory))
-  return nearest
-}
-
-function findByPath<Project extends Pick<ProjectRecord, 'path'>>(projects: readonly Project[], path: string): Project | undefined {
-  const root = normalizePath(path)
-  return projects.find((project) => normalizePath(project.path) === root)
+  return latest.finder.find(directory) as ProjectPlace<Project> | null
 }

@@ -6,7 +6,6 @@ import { useDirectoryStore } from '../directories/directory-store'
 import { discoverProjectIcon } from './project-icons'
 import { createProject, type ProjectRecord } from './project-records'
 import { areProjectsOfEditor, useProjectsStore } from './projects-store'
-import { useSessionUiStore } from '../session-ui-store'
 import { syncVSCodeWorkspaceFolders } from './synchronize-projects'
 
 // Opening, closing and changing projects, where the window's folder goes along.
@@ -110,10 +109,6 @@ export function removeProject(projectId: string): void {
     manualProjectOrder: manualProjectOrder.filter((id) => id !== projectId),
   })
 
-  const { availableWorktreesByProject, setAvailableWorktrees } = useSessionUiStore.getState()
-  if (availableWorktreesByProject.has(removed.path)) {
-    setAvailableWorktrees(new Map([...availableWorktreesByProject].filter(([path]) => path !== removed.path)))
-  }
   const active = useProjectsStore.getState().getActiveProject()
   if (active) useDirectoryStore.getState().setDirectory(active.path)
   else void useDirectoryStore.getState().goToNoProjectDirectory()

@@ -1,4 +1,4 @@
-import { isPathWithin, normalizePath } from '../../lib/paths'
+import { isPathWithin } from '../../lib/paths'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { findProjectForDirectory } from '../projects/find-project'
@@ -7,16 +7,15 @@ import { useSessionUiStore } from '../session-ui-store'
 
 /**
  * Once the last session of a worktree has gone its work is done: what comes next begins in the project's own folder. Undefined while
- * one is left, and for folders outside of worktrees.
+ * one is left, and for folders outside of worktrees. An isolated space goes on: nobody is led out of it by what they put away.
  */
 export function findProjectAfterWorktree(directory: string | null): ProjectRecord | undefined {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)
-  const worktree = normalizePath(directory).slice(0, owner?.matchedWorktreePathLength ?? 0)
-  if (!owner || !worktree) return undefined
+  if (owner?.kind !== 'worktree') return undefined
   const { activeSessions } = useGlobalSessions.getState()
   const isInUse = activeSessions.some(
-    (session) => !session.parentID && isPathWithin(normalizePath(resolveSessionDirectory(session)), worktree),
+    (session) => !session.parentID && isPathWithin(resolveSessionDirectory(session), owner.scopeDirectory),
   )
   return isInUse ? undefined : owner.project
 }

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { pause } from '../../lib/pause'
 import type { WorktreeBootstrap } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
-import { normalizePath } from '../../lib/paths'
+import { normalizePath, parentDirectory } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isTransientNetworkError } from '../../runtime/opencode/errors'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -12,17 +12,31 @@ import { readWorktreeBootstrap } from './worktree-server'
 
 // A new worktree takes its time: the server checks it out and then runs the project's setup commands in it.
 
-/** By normalised path, the worktrees that were made in this window. */
+/** By normalised path, the worktrees that were made in this window. A session may work in a folder of one: `findBootstrap`. */
 export const useWorktreeBootstrapStore = create<{ entries: ReadonlyMap<string, WorktreeBootstrap> }>()(() => ({ entries: new Map() }))
 
 registerRuntimeReset('caches', () => useWorktreeBootstrapStore.setState({ entries: new Map() }))
 
+type Entries = ReadonlyMap<string, WorktreeBootstrap>
+
+/** The worktree around a folder. */
+function findWorktreePath(entries: Entries, directory: string | null | undefined): string | undefined {
+  if (entries.size === 0) return undefined
+  let folder: string | null = normalizePath(directory)
+  while (folder && !entries.has(folder)) folder = parentDirectory(folder)
+  return folder || undefined
+}
+
+export function findBootstrap(entries: Entries, directory: string | null | undefined): WorktreeBootstrap | undefined {
+  return entries.get(findWorktreePath(entries, directory) ?? '')
+}
+
 export function getWorktreeBootstrapState(directory: string): WorktreeBootstrap | undefined {
-  return useWorktreeBootstrapStore.getState().entries.get(normalizePath(directory))
+  return findBootstrap(useWorktreeBootstrapStore.getState().entries, directory)
 }
 
 export function recordWorktreeBootstrapStatus(directory: string, bootstrap: WorktreeBootstrap): void {
-  const key = normalizePath(directory)
+  const key = findWorktreePath(useWorktreeBootstrapStore.getState().entries, directory) ?? normalizePath(directory)
   if (key) useWorktreeBootstrapStore.setState(({ entries }) => ({ entries: new Map(entries).set(key, bootstrap) }))
 }
 

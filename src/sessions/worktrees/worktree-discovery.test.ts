@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { WorktreeBootstrap } from '../../contract/git'
+import type { WorktreeBootstrap, WorktreeEntry } from '../../contract/git'
 import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { setWorktreeMetadata } from '../current-session'
@@ -10,7 +10,8 @@ import {
   waitForWorktreeBootstrap,
   watchWorktreeBootstrap,
 } from './worktree-bootstrap'
-import { discoverProjectWorktrees, setWorktreeStatus } from './worktree-discovery'
+import { discoverProjectCheckouts, discoverProjectWorktrees, setWorktreeStatus } from './worktree-discovery'
+import { folderInWorktree } from './worktree-records'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from './worktree-attachment-store'
 
 const notify = vi.hoisted(() => vi.fn(async () => {}))
@@ -27,10 +28,9 @@ async function answerCall(path: string): Promise<Response> {
 
 /** A question about many projects is one about each. */
 async function describeProject(directory: string) {
-  const [worktrees, location] = await Promise.all(['/api/git/worktrees', '/api/git/location'].map(answerCall))
-  if (!worktrees!.ok) return { directory, error: 'fatal: not a git repository' }
-  const place = location!.ok ? await location!.json() : { projectDirectory: directory, worktreeRoot: directory, branch: '' }
-  return { directory, repository: { ...place, ...(await worktrees!.json()) } }
+  const answer = await answerCall('worktrees')
+  if (!answer.ok) return { directory, error: 'fatal: not a git repository' }
+  return { directory, repository: { projectDirectory: '/main', worktreeRoot: directory, branch: 'x', ...(await answer.json()) } }
 }
 
 const fetch = vi.fn(async (address: string, init?: RequestInit) => {
@@ -49,7 +49,7 @@ beforeEach(() => {
   notify.mockClear()
 })
 
-const entry = (path: string, branch: string) => ({
+const entry = (path: string, branch: string, fields: Partial<WorktreeEntry> = {}) => ({
   path,
   name: '',
   branch,
@@ -57,25 +57,32 @@ const entry = (path: string, branch: string) => ({
   worktreeStatus: 'ready',
   headState: 'branch',
   worktreeSource: 'existing',
+  ...fields,
 })
-const listings = () => fetch.mock.calls.filter(([address]) => /worktrees|repositories/.test(address)).length
+const listings = () => fetch.mock.calls.filter(([address]) => address.includes('repositories')).length
 
-test('the worktrees of a project, without its own checkout, by label', async () => {
-  answers['/api/git/location'] = [{ projectDirectory: '/main', worktreeRoot: '/p', branch: 'x' }]
-  const entries = [entry('/p/', 'main'), entry('/w/b', 'refs/heads/beta'), entry('/w/z', ''), entry(' ', 'x'), entry('/w/a', 'Alpha')]
-  answers['/api/git/worktrees'] = [{ worktrees: entries }]
-  const worktrees = await discoverProjectWorktrees({ path: '/p' })
-  expect(worktrees.map(({ label, path, branch }) => [label, path, branch])).toEqual([
-    ['Alpha', '/w/a', 'Alpha'],
-    ['beta', '/w/b', 'beta'],
-    ['z', '/w/z', ''],
+test('the worktrees of a project, by label; neither its own checkout nor the main one, whatever leads there', async () => {
+  const entries = [
+    entry('/main', 'main', { isMain: true }),
+    entry('/p/', 'own', { isOwn: true, folder: '/p/web' }),
+    entry('/w/b', 'refs/heads/beta', { folder: '/w/b/web' }),
+    entry('/w/z', ''),
+    entry(' ', 'x'),
+    entry('/w/a', 'Alpha'),
+  ]
+  answers.worktrees = [{ worktrees: entries }]
+  const { worktrees, ...own } = (await discoverProjectCheckouts({ path: '/link/web' }))!
+  expect(own).toEqual({ repository: '/main', root: '/p', folder: '/p/web' })
+  expect(worktrees.map((worktree) => [worktree.label, worktree.branch, folderInWorktree(worktree)])).toEqual([
+    ['Alpha', 'Alpha', '/w/a'],
+    ['beta', 'beta', '/w/b/web'],
+    ['z', '', '/w/z'],
   ])
-  expect(worktrees[0]).toMatchObject({ projectDirectory: '/main', source: 'sdk' })
 })
 
 test('many who ask share an answer; who wants it fresh gets it fresh; a failure keeps the last one', async () => {
   const list = (path: string) => ({ worktrees: [entry(path, path)] })
-  answers['/api/git/worktrees'] = [list('/old'), list('/new'), undefined]
+  answers.worktrees = [list('/old'), list('/new'), undefined]
   const discover = (force = false) => discoverProjectWorktrees({ path: '/p/' }, { force }).then(([first]) => first?.path)
   const [one, two] = [discover(), discover()]
   await vi.waitFor(() => expect(listings()).toBe(1), { interval: 1 })

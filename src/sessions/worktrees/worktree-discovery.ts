@@ -1,22 +1,23 @@
-import type { WorktreeEntry } from '../../contract/git'
+import type { ProjectRepository, WorktreeEntry } from '../../contract/git'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { runtimeMemoryKey } from './persisted-worktrees'
 import { useSessionUiStore } from '../session-ui-store'
-import type { WorktreeMetadata, WorktreeRecord, WorktreeStatus } from './worktree-records'
+import type { ProjectCheckouts, WorktreeMetadata, WorktreeRecord, WorktreeStatus } from './worktree-records'
 import { useWorktreeAttachmentStore } from './worktree-attachment-store'
 import { readRepository } from './read-repository'
-import { listGitWorktrees, resolveProjectDirectory } from './worktree-server'
 
 // Which worktrees the projects have. Many views ask: they share one answer for a while.
 
 const freshness = 30_000
 
-type Discovery = { worktrees: WorktreeRecord[]; at: number }
+/** Null: the folder lies in no repository. */
+type Checkouts = ProjectCheckouts | null
+type Discovery = { checkouts: Checkouts; at: number }
 
 /** By server and project path. Raised generations make readings that are under way worthless. */
 const known = new Map<string, Discovery>()
-const running = new Map<string, { generation: number; reading: Promise<WorktreeRecord[]> }>()
+const running = new Map<string, { generation: number; reading: Promise<Checkouts> }>()
 const generations = new Map<string, number>()
 
 function keyOf(projectPath: string): string {
@@ -30,25 +31,30 @@ export function invalidateWorktreeDiscovery(projectPath: string): void {
   known.delete(key)
 }
 
+type Freshness = { force?: boolean }
+
+/** The places of a project in the worktrees of its repository, by label. Its own checkout and the main one are none of them. */
+export async function discoverProjectWorktrees(project: { path: string }, options?: Freshness): Promise<readonly WorktreeRecord[]> {
+  return (await discoverProjectCheckouts(project, options))?.worktrees ?? []
+}
+
 /** Rejects when git can't be asked. `force`: nothing older than this call will do. */
-export function discoverProjectWorktrees(
-  project: { path: string },
-  { force = false }: { force?: boolean } = {},
-): Promise<WorktreeRecord[]> {
+export function discoverProjectCheckouts(project: { path: string }, { force = false }: Freshness = {}): Promise<Checkouts> {
   const key = keyOf(project.path)
   const before = known.get(key)
   if (force) invalidateWorktreeDiscovery(project.path)
-  else if (before && Date.now() - before.at < freshness) return Promise.resolve(before.worktrees)
+  else if (before && Date.now() - before.at < freshness) return Promise.resolve(before.checkouts)
   const generation = generations.get(key) ?? 0
   const isCurrent = () => (generations.get(key) ?? 0) === generation
   const shared = running.get(key)
   if (shared?.generation === generation) return shared.reading
 
-  const reading = (force ? listProjectWorktrees(project.path) : readTogether(project.path))
+  const reading = readRepository(normalizePath(project.path))
     .then(
-      (worktrees) => {
-        if (isCurrent()) known.set(key, { worktrees, at: Date.now() })
-        return worktrees
+      ({ repository }) => {
+        const checkouts = repository ? describeCheckouts(repository) : null
+        if (isCurrent()) known.set(key, { checkouts, at: Date.now() })
+        return checkouts
       },
       (error: unknown) => {
         if (force && before && isCurrent() && !known.has(key)) known.set(key, before)
@@ -62,26 +68,19 @@ export function discoverProjectWorktrees(
   return reading
 }
 
-/** For one among many projects. A folder without a repository has none. */
-async function readTogether(projectPath: string): Promise<WorktreeRecord[]> {
-  const own = normalizePath(projectPath)
-  const { repository } = await readRepository(own)
-  return repository ? describeWorktrees(own, repository.projectDirectory, repository.worktrees) : []
-}
-
-async function listProjectWorktrees(projectPath: string): Promise<WorktreeRecord[]> {
-  const own = normalizePath(projectPath)
-  const [projectDirectory, entries] = await Promise.all([resolveProjectDirectory(own).catch(() => own), listGitWorktrees(own)])
-  return describeWorktrees(own, projectDirectory, entries)
-}
-
-/** Without the project's own checkout, by label. */
-function describeWorktrees(own: string, projectDirectory: string, entries: readonly WorktreeEntry[]): WorktreeRecord[] {
+function describeCheckouts({ projectDirectory, worktreeRoot, worktrees }: NonNullable<ProjectRepository['repository']>): ProjectCheckouts {
+  const repository = normalizePath(projectDirectory)
+  const own = worktrees.find(({ isOwn }) => isOwn)
   const sortKey = ({ label, branch, path }: WorktreeRecord) => (label || branch || path).toLowerCase()
-  return entries
-    .filter(({ path }) => path.trim() && normalizePath(path) !== own)
-    .map((entry) => toWorktreeRecord(entry, normalizePath(projectDirectory)))
-    .sort((one, other) => sortKey(one).localeCompare(sortKey(other)))
+  return {
+    repository,
+    root: normalizePath(own?.path ?? worktreeRoot),
+    folder: normalizePath(own?.folder ?? worktreeRoot),
+    worktrees: worktrees
+      .filter(({ path, isOwn, isMain }) => path.trim() && !isOwn && !isMain)
+      .map((entry) => toWorktreeRecord(entry, repository))
+      .sort((one, other) => sortKey(one).localeCompare(sortKey(other))),
+  }
 }
 
 function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string): WorktreeRecord {
@@ -97,6 +96,7 @@ function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string): Workt
     branch,
     label: branch || name,
     worktreeRoot: normalizePath(entry.worktreeRoot) || path,
+    folder: normalizePath(entry.folder),
     worktreeStatus,
     headState,
     worktreeSource,

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
 import {
   buildWorktreeOptions,
+  folderInWorktree,
   groupWorktreesByProject,
+  listWorktreesOf,
   mergeWorktreeStatuses,
-  replaceProjectWorktrees,
+  type ProjectCheckouts,
   sameWorktreeLists,
   type WorktreeRecord,
-  type WorktreesByProject,
 } from './worktree-records'
 
 const worktree = (path: string, projectDirectory = '/main', fields: Partial<WorktreeRecord> = {}): WorktreeRecord => ({
@@ -22,34 +23,43 @@ const worktree = (path: string, projectDirectory = '/main', fields: Partial<Work
   worktreeSource: 'existing',
   ...fields,
 })
-const lists = (map: WorktreesByProject) => {
-  return Object.fromEntries([...map].map(([project, list]) => [project, list.map(({ path }) => path).join()]))
-}
 const projects = (...paths: string[]) => paths.map((path) => ({ path }))
+
+/** Of a repository /main with the worktrees /w1 and /w2. `place`: of the project in its checkout. */
+const checkoutsOf = (root: string, place = ''): ProjectCheckouts => ({
+  repository: '/main',
+  root,
+  folder: root + place,
+  worktrees: ['/w1', '/w2', '/main/inner'].filter((path) => path !== root).map((path) => worktree(path, '/main', { folder: path + place })),
+})
 const found = new Map([
-  ['/late/', [worktree('/w1')]],
-  ['/early', [worktree('/w1'), worktree('/w2')]],
+  ['/main', checkoutsOf('/main')],
+  ['/w1', checkoutsOf('/w1')],
+  ['/link', checkoutsOf('/w1')],
+  ['/linked-main', checkoutsOf('/main')],
+  ['/main/web', checkoutsOf('/main', '/web')],
+  ['/main/api', checkoutsOf('/main', '/api')],
 ])
-const foundByMain = new Map([...found, ['/main', [worktree('/w3')]]])
-const nested = new Map([['/early', [worktree('/w1'), worktree('/w1/x'), worktree('/w2'), worktree('/w2/')]]])
 
 test.each([
-  ['the main checkout owns them', projects('/early', '/late', '/main'), foundByMain, { '/main': '/w3' }],
-  ['without it the first project does', projects('/early', '/late'), found, { '/early': '/w1,/w2' }],
-  ['a project or a folder in one is no worktree', projects('/early', '/w1'), nested, { '/early': '/w2' }],
-  ['projects that are closed count for nothing', projects('/other'), found, {}],
-])('worktrees of one repository show once: %s', (_rule, known, raw, expected) => {
-  expect(lists(groupWorktreesByProject(known, raw))).toEqual(expected)
+  ['the main checkout', ['/main/web', '/main'], { '/main': '/w1 /w2' }],
+  ['the main checkout behind a link', ['/main/web', '/linked-main'], { '/linked-main': '/w1 /w2 /main/inner' }],
+  ['else the first project', ['/main/web', '/main/api'], { '/main/web': '/w1 /w2 /main/inner' }],
+  ['none that is a project', ['/main', '/w1'], { '/main': '/w2' }],
+  ['none that is a project behind a link', ['/main', '/link'], { '/main': '/w2' }],
+  ['nor the main checkout for a project in a worktree', ['/link'], { '/link': '/w2 /main/inner' }],
+  ['nobody when the project is closed', ['/other'], {}],
+])('worktrees of one repository show once, with %s', (_rule, paths, expected) => {
+  const grouped = [...groupWorktreesByProject(projects(...paths), found)]
+  expect(Object.fromEntries(grouped.map(([project, list]) => [project, list.map(({ path }) => path).join(' ')]))).toEqual(expected)
 })
 
-test('a new list counts for every project of the repository', () => {
-  const known = new Map([
-    ['/one', [worktree('/w1')]],
-    ['/two', [worktree('/w1')]],
-    ['/other', [worktree('/x', '/other')]],
-  ])
-  expect(lists(replaceProjectWorktrees(known, '/one/', [worktree('/w2')]))).toEqual({ '/one': '/w2', '/two': '/w2', '/other': '/x' })
-  expect(lists(replaceProjectWorktrees(known, '/one', []))).toEqual({ '/other': '/x' })
+test('each project has its own place in every worktree, whichever project shows that', () => {
+  const grouped = groupWorktreesByProject(projects('/main/web', '/main/api'), found)
+  const placesOf = (project: string) => listWorktreesOf(grouped, project).map(folderInWorktree).join(' ')
+  expect(placesOf('/main/web')).toBe('/w1/web /w2/web /main/inner/web')
+  expect(placesOf('/main/api/')).toBe('/w1/api /w2/api /main/inner/api')
+  expect(placesOf('/other')).toBe('')
 })
 
 test('a worktree that this window knows to be unfinished stays so until it is told otherwise', () => {
@@ -64,10 +74,10 @@ test('a worktree that this window knows to be unfinished stays so until it is to
 })
 
 test('a session can work in the root of a project or in one of its worktrees', () => {
-  const worktrees = [worktree('/main/'), worktree('/w/a/', '/main', { branch: ' ', label: 'A' }), worktree('/w/b')]
+  const worktrees = [worktree('/main/'), worktree('/w/a/', '/main', { branch: ' ', label: 'A', folder: '/w/a/web' }), worktree('/w/b')]
   expect(buildWorktreeOptions({ projectRoot: '/main', rootBranch: '', worktrees, pendingBootstrapDirectory: '/w/b/' })).toEqual([
     { value: '/main', label: 'main', kind: 'root' },
-    { value: '/w/a', label: 'A', kind: 'worktree' },
+    { value: '/w/a/web', label: 'A', kind: 'worktree' },
     { value: '/w/b', label: '/w/b', kind: 'worktree', pending: true },
   ])
 })

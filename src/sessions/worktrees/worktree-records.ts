@@ -1,4 +1,5 @@
 import { isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
+import { isSameContent } from '../../sync/same-content'
 
 /** A git worktree of a project: a checkout of another branch in a folder of its own, where sessions can work. */
 export type WorktreeRecord = {
@@ -12,6 +13,10 @@ export type WorktreeRecord = {
   /** What people read: the branch where there is one. */
   label: string
   worktreeRoot: string
+  /** Where the project lies in it whose list this is. Missing when that is the worktree itself. */
+  folder?: string
+  /** By the paths of the repository's projects: where each lies in it. */
+  places?: Readonly<Record<string, string>>
   worktreeStatus: WorktreeStatus
   headState: 'branch' | 'detached' | 'unborn'
   worktreeSource: 'created-for-session' | 'existing'
@@ -35,75 +40,70 @@ export type WorktreeMetadata = Partial<Omit<WorktreeRecord, 'path'>> & {
   kind?: string
 }
 
-/** By normalised project path. */
+/** Where sessions of the project work that has the worktree in its list. */
+export function folderInWorktree({ path, folder }: Pick<WorktreeMetadata, 'path' | 'folder'>): string {
+  return normalizePath(folder) || normalizePath(path)
+}
+
+/**
+ * By normalised project path, one list for each repository: each worktree shows once. What a single project has is told by
+ * `listWorktreesOf`, which project a folder belongs to by `findProjectForDirectory`.
+ */
 export type WorktreesByProject = ReadonlyMap<string, readonly WorktreeRecord[]>
+
+/** Every worktree in which the project has a place, whichever project shows it. */
+export function listWorktreesOf(worktreesByProject: WorktreesByProject, projectPath: string | null | undefined): WorktreeRecord[] {
+  const project = normalizePath(projectPath)
+  return [...worktreesByProject].flatMap(([key, worktrees]) =>
+    worktrees.flatMap((worktree) => {
+      const folder = worktree.places?.[project] ?? (key === project ? worktree.path : undefined)
+      return folder ? [{ ...worktree, folder }] : []
+    }),
+  )
+}
 
 // ---- the worktrees of all projects
 
-/**
- * One list for each repository. Projects that are checkouts of one repository all find the same worktrees: they stay with
- * the main checkout, else with the first of the projects. Worktrees that are projects themselves are left out.
- */
-export function groupWorktreesByProject(projects: readonly { path: string }[], found: WorktreesByProject): WorktreesByProject {
-  const positions = new Map<string, number>()
-  for (const [position, project] of projects.entries()) {
-    const path = normalizePath(project.path)
-    if (path && !positions.has(path)) positions.set(path, position)
-  }
-  const groups = new Map<string, { project: string; worktrees: readonly WorktreeRecord[] }[]>()
-  for (const [key, worktrees] of found) {
-    const project = normalizePath(key)
-    if (worktrees.length === 0 || !positions.has(project)) continue
-    const repository = repositoryOf(worktrees) ?? project
-    groups.set(repository, [...(groups.get(repository) ?? []), { project, worktrees }])
-  }
+/** What git says of a project's folder. Links are resolved. */
+export type ProjectCheckouts = {
+  /** The main checkout of the repository. */
+  repository: string
+  /** The checkout that the folder lies in, and the folder itself. */
+  root: string
+  folder: string
+  /** All others but the main one. */
+  worktrees: readonly WorktreeRecord[]
+}
 
+/**
+ * Projects of one repository all find the same worktrees: they stay with the main checkout, else with the first of the projects.
+ * Worktrees in which somebody has opened a project are left out.
+ */
+export function groupWorktreesByProject(
+  projects: readonly { path: string }[],
+  found: ReadonlyMap<string, ProjectCheckouts>,
+): WorktreesByProject {
+  const paths = [...new Set(projects.map(({ path }) => normalizePath(path)))].filter(Boolean)
+  const members = paths.flatMap((path) => {
+    const checkouts = found.get(path)
+    return checkouts ? [{ path, ...checkouts }] : []
+  })
   const grouped = new Map<string, WorktreeRecord[]>()
-  for (const [repository, members] of groups) {
-    const ordered = [...members].sort((one, other) => {
-      return positions.get(one.project)! - positions.get(other.project)! || one.project.localeCompare(other.project)
-    })
-    const first = ordered[0]!
-    const owner = positions.has(repository) ? repository : first.project
-    const { worktrees } = ordered.find(({ project }) => project === owner) ?? first
-    const seen = new Set<string>()
-    const shown = worktrees.filter(({ path }) => {
-      const folder = normalizePath(path)
-      const isProject = !folder || [...positions.keys()].some((project) => isPathWithin(folder, project))
-      if (isProject || seen.has(folder)) return false
-      seen.add(folder)
-      return true
-    })
-    if (shown.length > 0) grouped.set(owner, shown)
+  for (const repository of new Set(members.map((member) => member.repository))) {
+    const own = members.filter((member) => member.repository === repository)
+    const owner = own.find(({ folder }) => folder === repository) ?? own[0]!
+    const isTaken = (path: string) => own.some(({ root }) => root === path) || paths.some((project) => isPathWithin(path, project))
+    const placesIn = (path: string) =>
+      Object.fromEntries(
+        own.flatMap((member) => {
+          const worktree = member.worktrees.find((each) => each.path === path)
+          return worktree ? [[member.path, folderInWorktree(worktree)]] : []
+        }),
+      )
+    const shown = owner.worktrees.filter(({ path }) => !isTaken(path)).map((worktree) => ({ ...worktree, places: placesIn(worktree.path) }))
+    if (shown.length > 0) grouped.set(owner.path, shown)
   }
   return grouped
-}
-
-/** The main checkout that a list of worktrees names. */
-function repositoryOf(worktrees: readonly WorktreeRecord[]): string | null {
-  return normalizePath(worktrees.find(({ projectDirectory }) => projectDirectory.trim())?.projectDirectory) || null
-}
-
-/** Takes over a new list for a project, and for every other project of the same repository. */
-export function replaceProjectWorktrees(
-  known: WorktreesByProject,
-  projectPath: string,
-  worktrees: readonly WorktreeRecord[],
-  fallbackDirectory?: string,
-): WorktreesByProject {
-  const project = normalizePath(projectPath)
-  const repository = repositoryOf(worktrees) ?? repositoryOf(known.get(project) ?? []) ?? (normalizePath(fallbackDirectory) || project)
-  const others = [...known].flatMap(([key, list]) => ((repositoryOf(list) ?? normalizePath(key)) === repository ? key : []))
-  const replaced = new Map(known)
-  for (const key of new Set([project, ...others])) {
-    if (worktrees.length > 0)
-      replaced.set(
-        key,
-        worktrees.map((worktree) => ({ ...worktree })),
-      )
-    else replaced.delete(key)
-  }
-  return replaced
 }
 
 /** A window that watches a worktree being made knows these states early: a listing that says "ready" has not seen them yet. */
@@ -159,7 +159,8 @@ export function sameWorktreeLists(one: WorktreesByProject, other: WorktreesByPro
       return (
         others?.length === worktrees.length &&
         worktrees.every((worktree, index) => {
-          return comparedFields.every((field) => worktree[field] === others[index]![field])
+          const held = others[index]!
+          return comparedFields.every((field) => worktree[field] === held[field]) && isSameContent(worktree.places, held.places)
         })
       )
     })
@@ -173,7 +174,7 @@ export type WorktreeOption = { value: string; label: string; kind: 'root' | 'wor
 type OptionSources = {
   projectRoot: string | null
   rootBranch?: string | null
-  worktrees: readonly Pick<WorktreeRecord, 'path' | 'branch' | 'label'>[]
+  worktrees: readonly Pick<WorktreeRecord, 'path' | 'folder' | 'branch' | 'label'>[]
   /** A worktree whose setup still runs. */
   pendingBootstrapDirectory?: string | null
 }
@@ -184,9 +185,9 @@ export function buildWorktreeOptions({ projectRoot, rootBranch, worktrees, pendi
   const pending = normalizePath(pendingBootstrapDirectory)
   const options: WorktreeOption[] = root ? [{ value: root, label: rootBranch || pathBaseName(root), kind: 'root' }] : []
   for (const worktree of worktrees) {
-    const path = normalizePath(worktree.path)
+    const path = folderInWorktree(worktree)
     if (path === root) continue
-    const label = worktree.branch.trim() || worktree.label || pathBaseName(path)
+    const label = worktree.branch.trim() || worktree.label || pathBaseName(worktree.path)
     options.push({ value: path, label, kind: 'worktree', ...(path && path === pending && { pending: true as const }) })
   }
   return options

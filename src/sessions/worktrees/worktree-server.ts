@@ -1,24 +1,19 @@
-import {
-  gitLocationSchema,
-  type WorktreeBootstrap,
-  worktreeBootstrapAnswerSchema,
-  type WorktreeEntry,
-  worktreeListSchema,
-} from '../../contract/git'
+import { type GitLocation, gitLocationSchema, type WorktreeBootstrap, worktreeBootstrapAnswerSchema } from '../../contract/git'
 import { callServer } from '../../runtime/call-server'
 
 // What the server's git says of worktrees. Each rejects with git's own words.
 
-export async function listGitWorktrees(directory: string): Promise<WorktreeEntry[]> {
-  return (await callServer('/api/git/worktrees', worktreeListSchema, { directory })).worktrees
+/** Which checkout a folder lies in, and of which repository. */
+export function readGitLocation(directory: string): Promise<GitLocation> {
+  return callServer('/api/git/location', gitLocationSchema, { directory })
 }
 
 /** The main checkout of the repository that a folder belongs to. */
 export async function resolveProjectDirectory(directory: string): Promise<string> {
-  return (await callServer('/api/git/location', gitLocationSchema, { directory })).projectDirectory
+  return (await readGitLocation(directory)).projectDirectory
 }
 
-/** Null once the worktree is removed. */
+/** Of the worktree that a folder lies in. Null once that is removed. */
 export async function readWorktreeBootstrap(directory: string): Promise<WorktreeBootstrap | null> {
   return (await callServer('/api/git/worktrees/bootstrap', worktreeBootstrapAnswerSchema, { directory })).bootstrap
 }

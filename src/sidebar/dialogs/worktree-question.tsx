@@ -41,7 +41,8 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
     dismissQuestion()
   }
   // What worked for another session goes with that, and stands in no list by itself.
-  const named = sessions.filter(({ parentID }) => !parentID)
+  const ids = new Set(sessions.map(({ id }) => id))
+  const named = sessions.filter(({ parentID }) => !parentID || !ids.has(parentID))
   const count = named.length
   const title = t(`${texts}.actions.deleteWorktree`)
   const linked = count === 0 ? 'No' : byCount(count, 'One', 'Many')

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { ServerCallError } from '../../runtime/call-server'
-import { dismissQuestion, useSessionQuestion, type WorktreeRemoval } from './question-store'
+import { knowSessions, sessionRecord } from '../rows/test-sessions'
+import { dismissQuestion, useSessionQuestion } from './question-store'
 import { listRemovalWarnings, requestWorktreeRemoval } from './worktree-removal'
 
 const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(), getWorktreeState: vi.fn(), removeGitWorktree: vi.fn() }))
@@ -12,16 +14,18 @@ vi.mock('../../git/worktrees/worktrees-api', () => git)
 vi.mock('../../sessions/operations/session-lifecycle', () => sessions)
 vi.mock('../../ui/toast', () => ({ toast }))
 
-const removal: WorktreeRemoval = {
-  sessions: [{ id: 'one', title: 'One' }],
-  worktree: { path: '/trees/retry', projectDirectory: '/harbor', branch: 'retry' },
-}
+const worktree = { path: '/trees/retry', projectDirectory: '/harbor', branch: 'retry' }
 const clean = { isClean: true, files: [], ahead: 0, behind: 0, tracking: null }
 const question = () => useSessionQuestion.getState().question
 
 beforeEach(() => {
   vi.clearAllMocks()
   dismissQuestion()
+  // The helper was sent there by a session that works elsewhere, another session has left the worktree.
+  const there = { directory: '/trees/retry/web' }
+  const helper = { ...sessionRecord('helper', { parentID: 'elsewhere' }), ...there }
+  knowSessions({ ...sessionRecord('one'), ...there }, helper, sessionRecord('elsewhere'), sessionRecord('left'))
+  useSessionUiStore.setState({ worktreeMetadata: new Map([['left', worktree]]) })
   useSessionStatusStore.setState({ activeSessionIds: new Set() })
   git.getGitStatus.mockResolvedValue(clean)
   git.getIgnoredFiles.mockResolvedValue({ paths: [], count: 0 })
@@ -35,20 +39,20 @@ test.each([
   ['was not to be skipped', async () => clean, false],
 ])('a worktree that %s is asked about, also with questions turned off', async (_, status, skipIfSafe) => {
   git.getGitStatus.mockImplementation(status)
-  await requestWorktreeRemoval(removal, { skipIfSafe })
-  expect(question()).toMatchObject({ kind: 'worktree', ...removal })
+  await requestWorktreeRemoval(worktree, { skipIfSafe })
+  expect(question()).toMatchObject({ kind: 'worktree', worktree, sessions: [{ id: 'one' }, { id: 'helper' }] })
   expect(git.removeGitWorktree).not.toHaveBeenCalled()
 })
 
 test('one with commits that exist nowhere else is asked about', async () => {
   git.getWorktreeState.mockResolvedValue({ state: 'now', ownCommits: 1 })
-  await requestWorktreeRemoval(removal, { skipIfSafe: true })
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
   expect([question()?.kind, git.removeGitWorktree.mock.calls.length]).toEqual(['worktree', 0])
 })
 
-test('one in which a session is at work is asked about, however clean', async () => {
-  useSessionStatusStore.setState({ activeSessionIds: new Set(['one']) })
-  await requestWorktreeRemoval(removal, { skipIfSafe: true })
+test.each(['one', 'helper'])('one in which a session is at work is asked about, however clean: %s', async (id) => {
+  useSessionStatusStore.setState({ activeSessionIds: new Set([id]) })
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
   expect([question()?.kind, git.removeGitWorktree.mock.calls.length]).toEqual(['worktree', 0])
 })
 
@@ -89,15 +93,17 @@ test('what a pull request has merged is lost to nobody, unless others have pushe
 })
 
 test('one with nothing to lose goes at once, and only once', async () => {
-  await Promise.all([1, 2].map(() => requestWorktreeRemoval(removal, { skipIfSafe: true })))
+  await Promise.all([1, 2].map(() => requestWorktreeRemoval(worktree, { skipIfSafe: true })))
   expect(question()).toBeNull()
-  expect(git.removeGitWorktree.mock.calls).toEqual([['/harbor', { directory: '/trees/retry', deleteLocalBranch: true, state: 'now' }]])
-  expect(sessions.archiveSessions.mock.calls[0]?.[0]).toEqual(['one'])
+  expect(git.removeGitWorktree.mock.calls).toEqual([
+    ['/harbor', { directory: '/trees/retry', deleteLocalBranch: true, onlyIfIdle: true, state: 'now' }],
+  ])
+  expect(sessions.archiveSessions.mock.calls[0]?.[0]).toEqual(['one', 'helper'])
 })
 
 test('when it can’t be removed its sessions stay, and the reason is told', async () => {
   git.removeGitWorktree.mockRejectedValue(new Error('It is locked'))
-  await requestWorktreeRemoval(removal, { skipIfSafe: true })
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
   expect(sessions.archiveSessions).not.toHaveBeenCalled()
   expect(toast.success).not.toHaveBeenCalled()
   expect(toast.error).toHaveBeenCalledWith('The worktree could not be removed', expect.objectContaining({ description: 'It is locked' }))
@@ -105,7 +111,7 @@ test('when it can’t be removed its sessions stay, and the reason is told', asy
 
 test('when something was written in it meanwhile, the user is asked anew', async () => {
   git.removeGitWorktree.mockRejectedValue(new ServerCallError('It has changed', 409, 'CHANGED'))
-  await requestWorktreeRemoval(removal, { skipIfSafe: true })
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
   expect(question()).toMatchObject({ kind: 'worktree', hasChanged: true })
   expect([sessions.archiveSessions.mock.calls.length, toast.error.mock.calls.length]).toEqual([0, 0])
 })

@@ -8,55 +8,41 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
-import { isArchived } from '../../sessions/lists/session-lists'
-import { listKnownSessions } from '../../sessions/lists/session-queries'
-import { resolveSessionDirectory } from '../../sync/session-records'
+import { listSessionsIn } from '../../sessions/lists/session-queries'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { toast } from '../../ui/toast'
-import { listDescendants } from '../rows/descendants'
 import { reportBatch } from '../session-tree-removal'
 import { askQuestion, type WorktreeRemoval } from './question-store'
 
 /** Worktrees that are being looked at before they go without a question. */
 const checkedPaths = new Set<string>()
 
-/** `skipIfSafe`: one with nothing to lose goes at once, with its branch. */
-export async function requestWorktreeRemoval(removal: WorktreeRemoval, { skipIfSafe }: { skipIfSafe: boolean }): Promise<void> {
-  const ask = () => askQuestion({ kind: 'worktree', ...removal })
+/** Names the sessions that work there. `skipIfSafe`: one with nothing to lose goes at once, with its branch. */
+export async function requestWorktreeRemoval(worktree: WorktreeMetadata, { skipIfSafe = false } = {}): Promise<void> {
+  const path = normalizePath(worktree.path)
+  const describe = () => ({ worktree, sessions: listSessionsIn(path) })
+  const ask = () => askQuestion({ kind: 'worktree', ...describe() })
   if (!skipIfSafe) return ask()
 
-  const path = normalizePath(removal.worktree.path)
   if (checkedPaths.has(path)) return
   checkedPaths.add(path)
   const runtime = captureRuntime()
   try {
     const status = await getWorktreeStatus(path).catch(() => null)
     if (!runtime.isCurrent()) return
+    const removal = describe()
     const isAtWork = removal.sessions.some(({ id }) => useSessionStatusStore.getState().activeSessionIds.has(id))
     if (!status || !isWorktreeSafeToRemove(status) || isAtWork) ask()
-    else await removeWorktreeInBackground(removal, { deleteLocalBranch: true, state: status.state })
+    else await removeWorktreeInBackground(removal, { deleteLocalBranch: true, state: status.state, onlyIfIdle: true })
   } finally {
     checkedPaths.delete(path)
   }
-}
-
-/** Names the sessions that are at home in it. */
-export function askToRemoveWorktree(worktree: WorktreeMetadata): void {
-  askQuestion({ kind: 'worktree', worktree, sessions: listSessionsIn(normalizePath(worktree.path)) })
-}
-
-/** With all that worked for them, wherever that was. */
-function listSessionsIn(path: string) {
-  const { worktreeMetadata } = useSessionUiStore.getState()
-  const sessions = listKnownSessions().filter((session) => {
-    const isAttached = normalizePath(worktreeMetadata.get(session.id)?.path) === path
-    return !isArchived(session) && (isAttached || isPathWithin(resolveSessionDirectory(session) ?? '', path))
-  })
-  return [...sessions, ...listDescendants(sessions.map(({ id }) => id))]
 }
 
 /** What the removal of a worktree would cost. `status` is null when it could not be read. `mergedCommit`: the last that its pull request has merged. */
@@ -101,6 +87,8 @@ export async function removeWorktreeInBackground(
     deleteLocalBranch: boolean
     deletedOnRemote?: string
     state: string | null
+    /** Nobody was asked. */
+    onlyIfIdle?: true
     /** Where its commits wait halfway to another branch. That folder goes, too. */
     pickDirectory?: string
   },
@@ -110,14 +98,18 @@ export async function removeWorktreeInBackground(
   const id = toast.loading(t('sessions.sidebar.sessionDialogs.worktree.removingTitle', { name }))
   const { runtimeKey } = captureRuntime()
   const projectPath = normalizePath(worktree.projectDirectory) || findProjectForPath(worktree.path)?.path || ''
-  const project = { id: findProjectForPath(projectPath)?.id ?? `path:${projectPath}`, path: projectPath }
+  // Once it is gone, nobody knows any more which project its folders belonged to.
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const findOwner = (directory: string) => {
+    return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)?.project
+  }
   try {
     const remote = deletedOnRemote ? await import('../../git/sync/delete-on-remote') : null
     const deletion = await remote?.planDeletionOnRemote(projectPath, deletedOnRemote!)
     if (pickDirectory) await leavePickFolder(pickDirectory, projectPath)
-    await removeWorktree(project, worktree, options)
+    await removeWorktree({ path: projectPath }, worktree, options)
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
-    leaveRemovedWorktree(normalizePath(worktree.path), project)
+    leaveRemovedWorktree(normalizePath(worktree.path), findOwner)
     const archive = await archiveSessions(
       sessions.map((session) => session.id),
       { expectedRuntimeKey: runtimeKey },
@@ -128,7 +120,7 @@ export async function removeWorktreeInBackground(
   } catch (error) {
     if (isChangedMeanwhile(error)) {
       toast.dismiss(id)
-      return askQuestion({ kind: 'worktree', ...removal, hasChanged: true })
+      return askQuestion({ kind: 'worktree', worktree, sessions: listSessionsIn(worktree.path), hasChanged: true })
     }
     const description = explainFailure(error, t('sessions.sidebar.dialogs.deleteResult.tryAgain'))
     toast.error(t('sessions.sidebar.sessionDialogs.worktree.errorRemoveTitle', { name }), { id, description })
@@ -136,12 +128,14 @@ export async function removeWorktreeInBackground(
 }
 
 /** Whatever of the window was in the worktree goes on in its project. */
-function leaveRemovedWorktree(path: string, project: { id: string; path: string }): void {
+function leaveRemovedWorktree(path: string, findOwner: (directory: string) => ProjectRecord | undefined): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
-  if (draft.open && normalizePath(draft.directoryOverride) === path) {
+  const drafted = draft.open && isPathWithin(draft.directoryOverride, path) && findOwner(draft.directoryOverride!)
+  if (drafted) {
     setDraftBootstrapPendingDirectory(null)
-    setNewSessionDraftTarget({ projectId: project.id, directoryOverride: project.path })
+    setNewSessionDraftTarget({ projectId: drafted.id, directoryOverride: drafted.path })
   }
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
-  if (normalizePath(currentDirectory) === path) setDirectory(project.path)
+  const shown = isPathWithin(currentDirectory, path) && findOwner(currentDirectory)
+  if (shown) setDirectory(shown.path)
 }

@@ -1,6 +1,5 @@
 import { useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { isChatDirectoryPath, isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useChatsRoot } from '../../sessions/chat-scope'
@@ -43,7 +42,7 @@ function useSidebarSessionStructure(chatsRoot: string | null): SidebarStructure 
   const records = useProjectsStore((state) => state.projects)
   const paths = useMemo(() => JSON.stringify(records.map(({ id, path }) => [id, path])), [records])
   const build = useMemo(() => {
-    const projects = (JSON.parse(paths) as [string, string][]).map(([id, path]) => ({ id, normalizedPath: normalizePath(path) }))
+    const projects = (JSON.parse(paths) as [string, string][]).map(([id, path]) => ({ id, path }))
     const isChatDirectory = (directory: string | null) => (chatsRoot ? isInChatDirectory(directory) : isChatDirectoryPath(directory, home))
     return createStructureBuilder({ projects, worktreesByProject, openCodeProjects, spaces, isVSCode: isVSCodeWebView(), isChatDirectory })
   }, [paths, worktreesByProject, openCodeProjects, spaces, chatsRoot, home])

@@ -4,6 +4,7 @@ import { sortProjectsForSidebar, type ProjectSortOrder } from './project-order'
 import { chooseProjectSwitchSelection } from './project-switch'
 import { mergeLiveSessions } from './sidebar-structure'
 import { session, worktree } from './test-sidebar'
+import { folderInWorktree } from '../../sessions/worktrees/worktree-records'
 import { buildWorktreeTargets } from './worktree-targets'
 
 test.each<[ProjectSortOrder, string]>([
@@ -73,5 +74,20 @@ test('a session can move to the main folder and to worktrees outside of it; its 
     ['main', true, false],
     ['lost', false, true],
     ['z', false, false],
+  ])
+})
+
+test('in a project that is a folder of its repository, sessions move between its own places', () => {
+  const targets = buildWorktreeTargets({
+    projectPath: '/mono/web',
+    discoveredWorktrees: [{ ...worktree('/trees/z', 'z', '/mono'), folder: '/trees/z/web' }],
+    sourceDirectory: '/trees/z/web/src',
+    currentWorktree: null,
+    projectRootBranch: 'main',
+  })
+  expect(targets.map(({ metadata, ...state }) => [folderInWorktree(metadata), metadata.label, state.isPrimary, state.isCurrent])).toEqual([
+    ['/mono/web', 'main', true, false],
+    ['/trees/z/web', 'z', false, false],
+    ['/trees/z/web/src', 'z', false, true],
   ])
 })

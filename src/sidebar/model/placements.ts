@@ -1,7 +1,8 @@
-import { findLongestPathPrefixMatch, mapWorktreePathsToProjects, pickPathLabel } from '../../lib/path-maps'
+import { pickPathLabel } from '../../lib/path-maps'
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
+import { createProjectFinder } from '../../sessions/projects/find-project'
 import type { WorktreeRecord, WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import type { SidebarProject } from './sidebar-group'
 
@@ -28,11 +29,11 @@ export type ResolvePlacement = (session: SessionRecord, projectId: string) => Se
 /** Sessions of one folder and project get the same object. */
 export function createPlacementResolver(sources: PlacementSources): ResolvePlacement {
   const { projects, availableWorktreesByProject, gitBranches, homeDirectory } = sources
-  const worktrees = mapWorktreePathsToProjects(availableWorktreesByProject, projects)
+  const finder = createProjectFinder(projects, availableWorktreesByProject, [])
 
   const place = (directory: string, project: SidebarProject): SessionPlacement => {
-    const nearest = findLongestPathPrefixMatch(directory, worktrees)
-    const worktree = nearest?.project.id === project.id ? nearest.meta : null
+    const nearest = finder.find(directory)
+    const worktree = nearest?.kind === 'worktree' && nearest.project.id === project.id ? nearest.worktree : null
     const branch = pickPathLabel(directory, worktree && normalizePath(worktree.path), worktree?.branch, gitBranches)
     return {
       projectId: project.id,

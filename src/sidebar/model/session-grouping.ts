@@ -5,6 +5,7 @@ import { formatPathForDisplay, normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { archivedGroupKey, worktreeDisplayLabel } from '../../sessions/lists/list-labels'
 import { resolveSessionDirectory, sessionActivityTime } from '../../sync/session-records'
+import { worktreeTieOf } from '../../sessions/directories/session-directory'
 import type { SessionSpace } from '../../sessions/spaces/session-spaces'
 import type { WorktreeMetadata, WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import type { SidebarRanks } from '../../sync/activity/sidebar-order-store'
@@ -43,13 +44,13 @@ const plainGroup = { branch: null, description: null, isMain: false, isArchivedB
 
 /** The root's group, one for each worktree and isolated space, and the archive if it holds anything. `roots` are all active trees in their order. */
 export function buildGroupedSessions(project: ProjectSessions, context: GroupingContext): { groups: SidebarGroup[]; roots: SessionNode[] } {
-  const { t, homeDirectory, gitBranches, worktreeMetadata } = context
+  const { t, homeDirectory, gitBranches } = context
   const root = normalizePath(project.projectRoot)
   const worktrees = indexByNormalizedPath(project.worktrees, root)
   const spaces = new Map(project.spaces.map((space) => [normalizePath(space.directory), space]))
   const worktreeOf = (session: SessionRecord) => {
-    const known = worktreeMetadata.get(session.id) ?? null
-    return known || worktrees.size === 0 ? known : (worktrees.get(resolveSessionDirectory(session) ?? '') ?? null)
+    const tie = worktreeTieOf({ id: session.id, directory: resolveSessionDirectory(session) }, context)
+    return tie ?? (worktrees.size > 0 ? worktrees.get(context.scopeDirectoryOf(session.id) ?? '') : null) ?? null
   }
   const bucketOf = ({ session, worktree }: SessionNode) => {
     if (session.time.archived !== undefined) return archivedBucket

@@ -10,7 +10,7 @@ import { findChangedStretch } from './changed-stretch'
 import type { SidebarProject } from './sidebar-group'
 
 export type OwnerSources = {
-  projects: readonly Pick<SidebarProject, 'id' | 'normalizedPath'>[]
+  projects: readonly Pick<SidebarProject, 'id' | 'path'>[]
   worktreesByProject: WorktreesByProject
   /** The repositories that OpenCode knows. */
   openCodeProjects: readonly { id: string; worktree: string }[]

@@ -1,10 +1,10 @@
 import { isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
-import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
+import { folderInWorktree, type WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 
 /** A checkout of a project that a session can be moved to. */
 export type WorktreeTarget = {
   metadata: WorktreeMetadata
-  /** The project's main folder. */
+  /** The project's own folder. */
   isPrimary: boolean
   /** The session works there now. */
   isCurrent: boolean
@@ -18,25 +18,29 @@ type TargetSources = {
   projectRootBranch: string | null
 }
 
-/** The main folder first, then the worktrees by name. The session's own folder is among them whether git lists it or not. */
+/** The project's own folder first, then its places in the worktrees, by name. Where the session works is among them, listed or not. */
 export function buildWorktreeTargets(sources: TargetSources): WorktreeTarget[] {
   const { discoveredWorktrees, currentWorktree, projectRootBranch } = sources
   const projectPath = normalizePath(sources.projectPath)
   const source = normalizePath(sources.sourceDirectory) || normalizePath(currentWorktree?.path)
-  const named = [...discoveredWorktrees, currentWorktree].map((worktree) => normalizePath(worktree?.projectDirectory))
-  const primary = named.find(Boolean) ?? projectPath
+  const primary = projectPath || normalizePath(currentWorktree?.projectDirectory)
 
   const targets = new Map<string, WorktreeTarget>()
   const add = (metadata: WorktreeMetadata) => {
-    const path = normalizePath(metadata.path)
+    const path = folderInWorktree(metadata)
     const isNested = path !== source && path !== projectPath && isPathWithin(path, projectPath)
     if (!path || targets.has(path) || isNested) return
     const projectDirectory = normalizePath(metadata.projectDirectory) || primary || path
-    targets.set(path, { metadata: { ...metadata, path, projectDirectory }, isPrimary: path === primary, isCurrent: path === source })
+    targets.set(path, {
+      metadata: { ...metadata, path: normalizePath(metadata.path), projectDirectory },
+      isPrimary: path === primary,
+      isCurrent: path === source,
+    })
   }
   discoveredWorktrees.forEach(add)
   for (const path of [primary, source]) {
-    add(worktreeFallbackMetadata({ currentWorktree, path, projectDirectory: primary, projectRootBranch }))
+    const worktree = [currentWorktree, ...discoveredWorktrees].find((each) => isPathWithin(path, each?.path)) ?? null
+    add(worktreeFallbackMetadata({ worktree, path, projectDirectory: primary, projectRootBranch }))
   }
 
   const textOf = ({ metadata: { label, branch, path } }: WorktreeTarget) => (label || branch || path).toLowerCase()
@@ -45,20 +49,22 @@ export function buildWorktreeTargets(sources: TargetSources): WorktreeTarget[] {
   })
 }
 
-type Unlisted = Pick<TargetSources, 'currentWorktree' | 'projectRootBranch'> & { path: string; projectDirectory: string }
+/** `worktree`: what is known of the one around it. */
+type Unlisted = Pick<TargetSources, 'projectRootBranch'> & { worktree: WorktreeMetadata | null; path: string; projectDirectory: string }
 
 /** For a folder that git did not list. */
-function worktreeFallbackMetadata({ currentWorktree, path, projectDirectory, projectRootBranch }: Unlisted): WorktreeMetadata {
+function worktreeFallbackMetadata({ worktree, path, projectDirectory, projectRootBranch }: Unlisted): WorktreeMetadata {
   const plain = { path, projectDirectory, worktreeRoot: path, worktreeStatus: 'ready', worktreeSource: 'existing' } as const
-  if (!currentWorktree || normalizePath(currentWorktree.path) !== path) {
+  if (!worktree) {
     const headState = projectRootBranch ? 'branch' : undefined
     return { ...plain, branch: projectRootBranch ?? '', label: projectRootBranch || pathBaseName(path), headState }
   }
-  const { label, branch = '', name, worktreeRoot } = currentWorktree
+  const { label, branch = '', name, worktreeRoot } = worktree
   return {
     ...plain,
-    ...currentWorktree,
+    ...worktree,
     path,
+    folder: path,
     projectDirectory,
     branch,
     label: label || branch || name || pathBaseName(path),

@@ -7,6 +7,8 @@ import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { resolveSessionDirectory } from '../../sync/session-records'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { folderInWorktree, listWorktreesOf } from '../../sessions/worktrees/worktree-records'
 import { removeProject, setActiveProject } from '../../sessions/projects/open-projects'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -29,8 +31,12 @@ export async function closeProject(projectId: string): Promise<void> {
     .getState()
     .spaces.filter(({ projectDirectory, isRunning }) => isRunning && normalizePath(projectDirectory) === root)
   const folders = [...listFolders(root), ...spaces.map(({ directory }) => directory)]
-  const sessionCount = countSessionsAtWork(folders)
-  const busySpaces = new Set(spaces.filter(({ directory }) => countSessionsAtWork([directory]) > 0))
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const atWork = listFoldersAtWork().filter((directory) => {
+    return findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project.id === projectId
+  })
+  const sessionCount = atWork.length
+  const busySpaces = new Set(spaces.filter((space) => atWork.some((directory) => isPathWithin(directory, space.directory))))
   const listing = Promise.all(folders.map((below) => listTerminalCommands({ below }).catch(() => [])))
   const tasks = countScheduledTasks(projectId)
   removeProject(projectId)
@@ -78,16 +84,16 @@ async function countScheduledTasks(projectId: string): Promise<number> {
   )
 }
 
-/** The project's own, and those of its worktrees that lie elsewhere. */
+/** The project's own, and its places in worktrees that lie elsewhere. */
 function listFolders(root: string): string[] {
-  const worktrees = useSessionUiStore.getState().availableWorktreesByProject.get(root) ?? []
-  return [root, ...worktrees.map(({ path }) => normalizePath(path)).filter((path) => !isPathWithin(path, root))]
+  const worktrees = listWorktreesOf(useSessionUiStore.getState().availableWorktreesByProject, root)
+  return [root, ...worktrees.map(folderInWorktree).filter((path) => !isPathWithin(path, root))]
 }
 
-function countSessionsAtWork(folders: readonly string[]): number {
+/** One for each session. */
+function listFoldersAtWork(): (string | null)[] {
   const { activeSessionIds } = useSessionStatusStore.getState()
-  const isInside = (directory: string | null) => folders.some((folder) => isPathWithin(directory, folder))
-  return listKnownSessions().filter((session) => {
-    return activeSessionIds.has(session.id) && !session.parentID && isInside(resolveSessionDirectory(session))
-  }).length
+  return listKnownSessions()
+    .filter(({ id, parentID }) => activeSessionIds.has(id) && !parentID)
+    .map(resolveSessionDirectory)
 }

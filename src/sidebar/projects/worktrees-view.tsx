@@ -110,8 +110,8 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
   }, [])
   const isBusy = state === 'removing' || state === 'pending'
   const remove = async () => {
-    const { askToRemoveWorktree } = await import('../dialogs/worktree-removal')
-    askToRemoveWorktree(worktree)
+    const { requestWorktreeRemoval } = await import('../dialogs/worktree-removal')
+    await requestWorktreeRemoval(worktree)
   }
   return (
     <li ref={rowRef} className="group/worktree flex min-h-12 items-center gap-3 py-1.5 ps-3 pe-2 hover:bg-hover">

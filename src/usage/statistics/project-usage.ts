@@ -9,10 +9,11 @@ import type { UsageScope } from './usage-stats-store'
 
 type Projects = { projects: readonly ProjectRecord[]; worktreesByProject: WorktreesByProject }
 
-/** The folders of a project: its own, and those of its worktrees. Projects that lie within it count for themselves. */
+/** The folders of a project: its own, and its places in worktrees. Other projects within them count for themselves. */
 export function scopeOfProject({ path }: ProjectRecord, { projects, worktreesByProject }: Projects): NonNullable<UsageScope> {
   const own = normalizePath(path)
-  const known = [...projects.map((project) => project.path), ...[...worktreesByProject.values()].flat().map((worktree) => worktree.path)]
+  const worktrees = [...worktreesByProject.values()].flat().flatMap((worktree) => [worktree.path, ...Object.values(worktree.places ?? {})])
+  const known = [...new Set([...projects.map((project) => project.path), ...worktrees])]
   const isOwn = (folder: string) => normalizePath(findProjectForDirectory(projects, worktreesByProject, folder)?.project.path) === own
   const directories = known.filter(isOwn)
   const except = known.filter((folder) => !isOwn(folder) && directories.some((directory) => isPathWithin(folder, directory)))

@@ -6,6 +6,7 @@ import { useGlobalSessions } from '../../../sessions/lists/global-sessions'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { getAuthoritativeSessionDirectory } from '../../../sessions/directories/session-directory'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { folderInWorktree } from '../../../sessions/worktrees/worktree-records'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from '../../../sessions/worktrees/worktree-attachment-store'
 
 /** Given around a field that is about another folder than the chat. */
@@ -22,12 +23,15 @@ export function useComposerDirectory(): string | undefined {
   const given = useContext(SuggestionDirectoryContext)
   const { sessionId } = useChatScope()
   const attached = useWorktreeAttachmentStore((state) => sessionId && worktreeAttachmentDirectory(state.attachments.get(sessionId)))
-  const worktree = useSessionUiStore((state) => sessionId && state.worktreeMetadata.get(sessionId)?.path)
+  const worktree = useSessionUiStore((state) => {
+    const tie = sessionId && state.worktreeMetadata.get(sessionId)
+    return tie && folderInWorktree(tie)
+  })
   const listed = useGlobalSessions(() => sessionId && getAuthoritativeSessionDirectory(sessionId))
   const drafted = useSessionUiStore(({ newSessionDraft: draft }) => {
     return draft.open && (draft.bootstrapPendingDirectory || draft.directoryOverride)
   })
   const project = useProjectsStore(({ projects, activeProjectId }) => projects.find(({ id }) => id === activeProjectId)?.path)
   const current = useDirectoryStore((state) => state.currentDirectory)
-  return given || attached || worktree || listed || drafted || project || current || undefined
+  return given || listed || attached || worktree || drafted || project || current || undefined
 }

@@ -2,17 +2,15 @@ import { memo, useRef } from 'react'
 import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
 import { useWorktreeBootstrapPending } from '../../../git/worktrees/worktree-setup'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { normalizePath } from '../../../lib/paths'
+import { isPathWithin } from '../../../lib/paths'
 import { useChatDirectory } from '../../../sessions/directories/chat-directory'
-import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
+import { folderInWorktree, type WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
 import { BranchIcon } from '../../../kit/rows/branch-icon'
 import { useBranchPull } from '../../../shell/branch-pulls'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { useShiftHeld } from '../../../ui/shift-held'
-import { listInPreorder } from '../../model/session-node'
-import type { SidebarGroup } from '../../model/sidebar-group'
 import type { GroupRow } from '../../model/sidebar-row'
 import { useRowFocus } from '../../../ui/row-focus'
 import { useSidebarOptions } from '../../sidebar-options'
@@ -37,16 +35,16 @@ function PlainGroupHeader({ row }: { row: GroupRow }) {
   const { onFocus, onBlur } = useRowFocus(rowRef)
   const isRemoving = useWorktreeRemoving(directory ?? '')
   const chatDirectory = useChatDirectory()
-  const isWorkplace = worktree !== null && normalizePath(directory ?? '') === normalizePath(chatDirectory ?? '')
+  const isWorkplace = worktree !== null && isPathWithin(chatDirectory, directory)
   const canToggle = !row.empty && !row.forceExpanded
   const actions = worktree && !isRemoving && (
     <>
-      {!hideDirectoryControls && <WorktreeGroupDeleteButton group={group} worktree={worktree} />}
+      {!hideDirectoryControls && <WorktreeGroupDeleteButton label={label} worktree={worktree} />}
       <IconButton
         icon="add"
         label={t('sessions.sidebar.group.actions.newSessionAria', { label })}
         className="mv-row-action"
-        onClick={() => openDraft({ selectedProjectId: projectId, directoryOverride: directory })}
+        onClick={() => openDraft({ selectedProjectId: projectId, directoryOverride: folderInWorktree(worktree) })}
       />
     </>
   )
@@ -88,12 +86,9 @@ function WorktreeState({ worktree, isRemoving }: { worktree: WorktreeRecord; isR
 }
 
 /** With Shift the branch goes, too, and nothing is asked unless work would be lost. */
-function WorktreeGroupDeleteButton({ group, worktree }: { group: SidebarGroup; worktree: WorktreeRecord }) {
+function WorktreeGroupDeleteButton({ label, worktree }: { label: string; worktree: WorktreeRecord }) {
   const { t } = useI18n()
-  const { label } = group
   const isShiftHeld = useShiftHeld()
-  // All of them, also while a search shows only some.
-  const sessions = () => listInPreorder(group.sessions).map(({ session }) => session)
   return (
     <IconButton
       icon="delete-bin"
@@ -101,9 +96,8 @@ function WorktreeGroupDeleteButton({ group, worktree }: { group: SidebarGroup; w
       aria-label={t(`sessions.sidebar.group.actions.${isShiftHeld ? 'deleteGroupAndBranchAria' : 'deleteGroupAria'}`, { label })}
       className={mergeClassNames('mv-row-action', isShiftHeld && 'text-error hover:text-error')}
       onClick={async ({ shiftKey }) => {
-        const removal = { sessions: sessions(), worktree }
         const { requestWorktreeRemoval } = await import('../../dialogs/worktree-removal')
-        await requestWorktreeRemoval(removal, { skipIfSafe: isShiftHeld || shiftKey })
+        await requestWorktreeRemoval(worktree, { skipIfSafe: isShiftHeld || shiftKey })
       }}
     />
   )

@@ -1,10 +1,11 @@
 import { createContext, memo, useContext, useLayoutEffect, useRef, type ComponentProps, type RefObject } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { formatPathForDisplay, normalizePath } from '../../../lib/paths'
+import { formatPathForDisplay } from '../../../lib/paths'
 import { countStreamMetric } from '../../../lib/stream-metrics'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import { projectDisplayLabel } from '../../../sessions/lists/list-labels'
 import { ProjectIcon } from '../../../sessions/projects/project-icon'
+import { folderInWorktree, listWorktreesOf } from '../../../sessions/worktrees/worktree-records'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useRunningActions } from '../../../shell/running-actions'
 import { Icon } from '../../../ui/icons/icon'
@@ -85,9 +86,9 @@ const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef }:
 /** In the project's folder or in one of its worktrees. */
 function useRunsAction(root: string): boolean {
   const folders = useRunningActions((state) => state.folders)
-  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject.get(root))
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   if (!folders) return false
-  const own = new Set([root, ...(worktrees ?? []).map(({ path }) => normalizePath(path))])
+  const own = new Set([root, ...listWorktreesOf(worktrees, root).map(folderInWorktree)])
   return folders.split('\n').some((folder) => own.has(folder))
 }
 

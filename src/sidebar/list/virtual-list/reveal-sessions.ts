@@ -1,5 +1,4 @@
 import { useEffect, useLayoutEffect } from 'react'
-import { normalizePath } from '../../../lib/paths'
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { isInChatDirectory } from '../../../sessions/directories/chat-directories'
 import { onSessionStarted } from '../../../sessions/drafts/started-sessions'
@@ -16,11 +15,8 @@ function unfoldAround({ directory }: SessionRecord): void {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)
   if (!owner) return
-  const {
-    project: { id },
-    matchedWorktreePathLength: length,
-  } = owner
-  unfold({ project: id, group: length > 0 ? `${id}:worktree:${normalizePath(directory).slice(0, length)}` : undefined })
+  const { project, kind, scopeDirectory } = owner
+  unfold({ project: project.id, group: kind === 'worktree' ? `${project.id}:worktree:${scopeDirectory}` : undefined })
 }
 
 /** Brings the session on screen into sight when it was opened elsewhere. Answers its row, which has to be mounted for that. */

@@ -84,8 +84,8 @@ function WorktreeRemovalMenuItem({ session }: { session: SessionRecord }) {
   const isRemoving = useWorktreeRemoving(worktree?.path)
   if (!worktree || isArchived(session)) return null
   const remove = async () => {
-    const { askToRemoveWorktree } = await import('../../dialogs/worktree-removal')
-    askToRemoveWorktree(worktree)
+    const { requestWorktreeRemoval } = await import('../../dialogs/worktree-removal')
+    await requestWorktreeRemoval(worktree)
   }
   return (
     <MenuAction

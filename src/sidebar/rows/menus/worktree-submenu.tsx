@@ -4,7 +4,7 @@ import { worktreeDisplayName } from '../../../git/worktrees/worktree-names'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { MenuItemHint } from '../../../kit/rows/menu-action'
-import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { worktreeTieOf } from '../../../sessions/directories/session-directory'
 import type { WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
 import { Icon } from '../../../ui/icons/icon'
 import {
@@ -36,7 +36,7 @@ function MoveSubmenu({ session: root, directory, projectId = null, worktree }: W
   const follow = (isOpen: boolean) => {
     const own = (generation.current += 1)
     if (!isOpen) return
-    const currentWorktree = worktree ?? useSessionUiStore.getState().worktreeMetadata.get(root.id) ?? null
+    const currentWorktree = worktree ?? worktreeTieOf({ id: root.id, directory }) ?? null
     const { cachedTargets, refreshTargets } = loadSessionWorktreeTargets({ projectId, sourceDirectory: directory, currentWorktree })
     setListing({ targets: cachedTargets, hasFailed: false })
     refreshTargets.then(
@@ -64,7 +64,7 @@ function MoveSubmenu({ session: root, directory, projectId = null, worktree }: W
           >
             <Icon name={isPrimary ? 'git-repository' : 'git-branch'} />
             <bdi className="max-w-64 grow truncate">
-              {isPrimary ? t('sessions.sidebar.session.moveToWorktree.main') : worktreeDisplayName(metadata)}
+              {isPrimary ? t('sessions.sidebar.session.moveToWorktree.projectFolder') : worktreeDisplayName(metadata)}
             </bdi>
             {isCurrent && <Icon name="check" aria-label={t('sessions.sidebar.session.moveToWorktree.current')} />}
           </DropdownMenuItem>

@@ -7,7 +7,7 @@ import { setWorktreeMetadata } from '../../../sessions/current-session'
 import { refreshSessionsForDirectories } from '../../../sessions/lists/load-sessions'
 import { moveSession } from '../../../sessions/operations/move-session'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
-import type { WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
+import { folderInWorktree, type WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
 
 // A session never moves to another folder alone: those that worked for it go along, or none does.
 
@@ -96,8 +96,9 @@ async function moveOneByOne({ root, descendants, sourceDirectory }: SessionTree,
 }
 
 export async function moveSessionTreeToWorktree(tree: SessionTree, destination: WorktreeMetadata): Promise<string> {
-  if (normalizePath(tree.sourceDirectory) === normalizePath(destination.path)) throw new Error('Source and destination are the same')
+  const directory = folderInWorktree(destination)
+  if (normalizePath(tree.sourceDirectory) === directory) throw new Error('Source and destination are the same')
   if (destination.worktreeStatus !== 'ready') throw new Error('Destination worktree is not ready')
   const isMainCheckout = normalizePath(destination.path) === normalizePath(destination.projectDirectory)
-  return moveSessionTree(tree, async () => ({ directory: destination.path, metadata: isMainCheckout ? null : destination }))
+  return moveSessionTree(tree, async () => ({ directory, metadata: isMainCheckout ? null : destination }))
 }

@@ -11,7 +11,7 @@ import { describeFailure } from '../../../sessions/describe-failure'
 import { resolveSessionDirectory } from '../../../sync/session-records'
 import { projectSetupCommandsFor } from '../../../sessions/projects/project-setup'
 import { waitForWorktreeBootstrap } from '../../../sessions/worktrees/worktree-bootstrap'
-import type { WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
+import { folderInWorktree, type WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
 import { toast } from '../../../ui/toast'
 import { listDescendants } from '../descendants'
 import {
@@ -80,5 +80,5 @@ async function prepareNewWorktree(sourceDirectory: string): Promise<SessionMoveP
     await remove().catch(() => {})
     throw error
   }
-  return { directory: worktree.path, metadata: { ...worktree, worktreeStatus: 'ready' }, onMoveFailure: remove }
+  return { directory: folderInWorktree(worktree), metadata: { ...worktree, worktreeStatus: 'ready' }, onMoveFailure: remove }
 }

@@ -9,7 +9,7 @@ import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-record
 import { setEditingProjectId, startSessionRename } from '../../../shell/sidebar-view-store'
 import type { FindFocus } from '../../../ui/row-focus'
 import { requestSessionRemoval } from '../../dialogs/ask-first'
-import { askToRemoveWorktree } from '../../dialogs/worktree-removal'
+import { requestWorktreeRemoval } from '../../dialogs/worktree-removal'
 import type { SidebarProject } from '../../model/sidebar-group'
 import type { SessionRow } from '../../model/sidebar-row'
 import { closeProject } from '../../projects/close-project'
@@ -117,7 +117,7 @@ function SwipedWorktree({ rowKey, name, worktree, children }: SwipedWorktreeProp
     icon: 'delete-bin',
     label: t('sessions.sidebar.group.actions.deleteWorktree'),
     isDestructive: true,
-    run: () => askToRemoveWorktree(worktree),
+    run: () => void requestWorktreeRemoval(worktree),
   }
   const actions = useWorktreeRemoving(worktree.path) ? [] : [removal]
   return (
