@@ -23,6 +23,8 @@ export type DesktopHost = {
   relay?: RelayDescriptor
   /** Who answered at the address when it was saved, for a server without a relay. In another network anybody may have that address. */
   serverId?: string
+  /** Of before the server got a new identity, for windows that know it by that one. */
+  formerServerId?: string
   sshForwarded?: true
 }
 
@@ -56,6 +58,7 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
   const apiUrl = read('apiUrl', 'api_url')
   const clientToken = read('clientToken', 'client_token')
   const serverId = read('serverId', 'server_id')
+  const formerServerId = read('formerServerId')
   const requestHeaders = headers.safeParse(value.requestHeaders).data
   const relay = relayDescriptor.safeParse(value.relay).data
   const otherUrls = z.array(z.string()).safeParse(value.otherUrls).data
@@ -69,6 +72,7 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
     ...(otherUrls && { otherUrls }),
     ...(relay && { relay }),
     ...(serverId && { serverId }),
+    ...(formerServerId && { formerServerId }),
     ...(value.sshForwarded === true && { sshForwarded: true as const }),
   }
 }
@@ -118,6 +122,17 @@ export function saveDesktopHost(host: DesktopHost): Promise<void> {
   return change(({ entries }) => {
     const isKnown = entries.some((entry) => idOf(entry) === host.id)
     return { entries: isKnown ? entries.map((entry) => (idOf(entry) === host.id ? host : entry)) : [host, ...entries] }
+  })
+}
+
+/** For another server, which takes the place of a former one in the list, and begins new windows if that did. */
+export function replaceDesktopHost(formerId: string, host: DesktopHost): Promise<void> {
+  return change(({ entries, defaultHostId }) => {
+    const isKnown = entries.some((entry) => idOf(entry) === formerId)
+    return {
+      entries: isKnown ? entries.map((entry) => (idOf(entry) === formerId ? host : entry)) : [host, ...entries],
+      defaultHostId: defaultHostId === formerId ? host.id : defaultHostId,
+    }
   })
 }
 

@@ -26,6 +26,15 @@ export function hostServerId({ relay, serverId }: Pick<DesktopHost, 'relay' | 's
   return relay?.serverId ?? serverId
 }
 
+type Identified = Pick<DesktopHost, 'relay' | 'serverId' | 'formerServerId'>
+
+/** Whether two entries are surely two servers, whatever else they have in common. */
+export function areOtherServers(one: Identified, other: Identified): boolean {
+  const [first, second] = [hostServerId(one), hostServerId(other)]
+  if (first === undefined || second === undefined || first === second) return false
+  return one.formerServerId !== second && other.formerServerId !== first
+}
+
 export function hostRuntimeKey(hostId: string): string {
   return hostId === 'local' ? 'local' : `host:${hostId}`
 }

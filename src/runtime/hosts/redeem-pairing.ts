@@ -6,7 +6,7 @@ import { isPhoneShell, operatingSystem } from '../platform'
 import { platformFetch } from '../platform-fetch'
 import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
 import { joinServerPath } from '../server-address'
-import { type ConnectLinkPayload, relayOf } from './connect-link'
+import { type ConnectLinkPayload, readName, relayOf } from './connect-link'
 import type { DesktopHost } from './desktop-hosts'
 import { isProvenBy } from './doubles'
 import { hostApiUrl, hostDisplayLabel, hostServerId, listHostAddresses, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
@@ -30,7 +30,7 @@ export async function classifyRedeemAnswer(answer: Response): Promise<RedeemAnsw
   const { data } = pairingRedeemed.safeParse(await answer.json().catch(() => null))
   const token = data?.clientToken.trim()
   if (!data || !token) return { kind: 'invalid-response' }
-  return { kind: 'success', token, serverName: data.server.label.trim(), ...(data.proof && { proof: data.proof }) }
+  return { kind: 'success', token, serverName: readName(data.server.label), ...(data.proof && { proof: data.proof }) }
 }
 
 export type Redemption =
@@ -131,11 +131,15 @@ function isFrom(host: DesktopHost, redeemed: Redeemed): boolean {
   return isKnownWay || isProvenBy(host, redeemed)
 }
 
-/** The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. */
+/**
+ * The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. `hosts`: those that it may be,
+ * `named`: those whose names are taken.
+ */
 export function describePairedHost(
   link: ConnectLinkPayload,
   { token, serverName, candidate }: Redeemed,
   hosts: readonly DesktopHost[],
+  named = hosts,
 ): DesktopHost | null {
   const relay = relayOf(candidate.type === 'relay' ? candidate : link.candidates.find(({ type }) => type === 'relay'))
   const serverId = relay?.serverId ?? link.fingerprint
@@ -153,10 +157,13 @@ export function describePairedHost(
   )
   // An earlier address is gone with the link that named it.
   const { apiUrl: _former, otherUrls: _others, ...kept } = known ?? {}
+  const address = hostDisplayLabel(url)
+  const name = link.label ?? known?.label ?? (serverName || address)
+  const isTaken = name !== known?.label && named.some(({ id, label }) => id !== known?.id && isSameName(label, name))
   return {
     ...kept,
     id: known?.id ?? randomId(),
-    label: link.label ?? known?.label ?? (serverName || hostDisplayLabel(url)),
+    label: isTaken ? `${name} (${address})` : name,
     url,
     ...(apiUrl && { apiUrl }),
     ...(otherUrls.length > 0 && { otherUrls }),
@@ -164,4 +171,10 @@ export function describePairedHost(
     ...(relay && { relay }),
     ...(serverId && !relay && { serverId }),
   }
+}
+
+/** For whoever reads them in a list. */
+function isSameName(one: string, other: string): boolean {
+  const [first, second] = [one, other].map((name) => name.normalize('NFKC').trim().toLowerCase())
+  return first === second
 }
