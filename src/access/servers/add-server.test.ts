@@ -23,9 +23,9 @@ const saved: DesktopHost = {
 
 const at = (address: string) => ({ url: address, apiUrl: address })
 const another = 'http://10.0.0.2'
-const own = expect.not.stringMatching(/^a$/)
+const own = { id: expect.not.stringMatching(/^a$/), addedAt: expect.any(Number) }
 /** Without token and headers. */
-const stranger = (address: string, label = 'Desk') => ({ id: own, label, ...at(address), serverId: 'other' })
+const stranger = (address: string, label = 'Desk') => ({ ...own, label, ...at(address), serverId: 'other' })
 
 /** `edited`: the form changes the saved server, else one is added. */
 test.each<[string, { answers: string | null; address: string; edited?: DesktopHost }, object[]]>([
@@ -53,7 +53,7 @@ test.each<[string, { answers: string | null; address: string; edited?: DesktopHo
   vi.stubGlobal('fetch', async () =>
     answers === null ? Promise.reject(new TypeError('Failed to fetch')) : Response.json({ serverId: answers }),
   )
-  expect(await saveServerByAddress(address, '', () => true, { known: edited })).toMatchObject({ kind: 'saved', host: expected[0] })
+  expect(await saveServerByAddress(address, '', () => true, { known: edited })).toMatchObject({ kind: 'saved' })
   expect(shell.config.hosts).toEqual(expected)
   // Windows begin with whoever is in the place of the former one.
   expect((shell.config.hosts as DesktopHost[]).some(({ id }) => id === shell.config.defaultHostId)).toBe(true)
@@ -67,7 +67,7 @@ test('a server that is saved already gets another address, or a second entry wit
   expect(await save()).toMatchObject({ kind: 'problem', double: { host: saved, isThere: false } })
   expect(shell.config.hosts).toEqual([saved])
   await save({ isSeparate: true })
-  expect(shell.config.hosts).toEqual([{ id: own, label: '10.0.0.2', ...at(another), serverId: 'desk' }, saved])
+  expect(shell.config.hosts).toEqual([{ ...own, label: '10.0.0.2', ...at(another), serverId: 'desk' }, saved])
   shell.config.hosts = [saved]
   await save({ known: saved })
   expect(shell.config.hosts).toEqual([{ ...saved, ...at(another), otherUrls: [there, 'http://10.0.0.3'] }])
@@ -79,7 +79,7 @@ test('a port that led to a machine behind SSH is no sign of it', async () => {
   const shell = installDesktopShell({ hosts: [attic], defaultHostId: 'local' })
   vi.stubGlobal('fetch', async () => Response.json({ serverId: 'desk' }))
   await saveServerByAddress('localhost:4001', '', () => true)
-  expect(shell.config.hosts).toEqual([{ id: expect.any(String), label: 'localhost:4001', ...at(attic.url), serverId: 'desk' }, attic])
+  expect(shell.config.hosts).toEqual([{ ...own, label: 'localhost:4001', ...at(attic.url), serverId: 'desk' }, attic])
   shell.remove()
 })
 

@@ -26,6 +26,10 @@ export type DesktopHost = {
   /** Of before the server got a new identity, for windows that know it by that one. */
   formerServerId?: string
   sshForwarded?: true
+  /** In milliseconds. Entries of earlier versions have none. */
+  addedAt?: number
+  /** The same. Only phones note it. */
+  usedAt?: number
 }
 
 export type HostList = {
@@ -62,6 +66,7 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
   const requestHeaders = headers.safeParse(value.requestHeaders).data
   const relay = relayDescriptor.safeParse(value.relay).data
   const otherUrls = z.array(z.string()).safeParse(value.otherUrls).data
+  const { addedAt, usedAt } = value
   return {
     id,
     label,
@@ -74,6 +79,8 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
     ...(serverId && { serverId }),
     ...(formerServerId && { formerServerId }),
     ...(value.sshForwarded === true && { sshForwarded: true as const }),
+    ...(typeof addedAt === 'number' && { addedAt }),
+    ...(typeof usedAt === 'number' && { usedAt }),
   }
 }
 
@@ -121,7 +128,8 @@ function change(update: (stored: StoredHosts) => Partial<StoredHosts> | null): P
 export function saveDesktopHost(host: DesktopHost): Promise<void> {
   return change(({ entries }) => {
     const isKnown = entries.some((entry) => idOf(entry) === host.id)
-    return { entries: isKnown ? entries.map((entry) => (idOf(entry) === host.id ? host : entry)) : [host, ...entries] }
+    const added = { ...host, addedAt: host.addedAt ?? Date.now() }
+    return { entries: isKnown ? entries.map((entry) => (idOf(entry) === host.id ? host : entry)) : [added, ...entries] }
   })
 }
 
@@ -129,8 +137,9 @@ export function saveDesktopHost(host: DesktopHost): Promise<void> {
 export function replaceDesktopHost(formerId: string, host: DesktopHost): Promise<void> {
   return change(({ entries, defaultHostId }) => {
     const isKnown = entries.some((entry) => idOf(entry) === formerId)
+    const added = { ...host, addedAt: Date.now() }
     return {
-      entries: isKnown ? entries.map((entry) => (idOf(entry) === formerId ? host : entry)) : [host, ...entries],
+      entries: isKnown ? entries.map((entry) => (idOf(entry) === formerId ? added : entry)) : [added, ...entries],
       defaultHostId: defaultHostId === formerId ? host.id : defaultHostId,
     }
   })

@@ -35,6 +35,14 @@ export function areOtherServers(one: Identified, other: Identified): boolean {
   return one.formerServerId !== second && other.formerServerId !== first
 }
 
+/**
+ * Of several that say they are the same server, the one that people have worked with: whoever was added later may only claim it. Without a
+ * time the last one in the list is the oldest.
+ */
+export function findOldest(hosts: readonly DesktopHost[]): DesktopHost | undefined {
+  return hosts.toReversed().toSorted((one, other) => (one.addedAt ?? 0) - (other.addedAt ?? 0))[0]
+}
+
 export function hostRuntimeKey(hostId: string): string {
   return hostId === 'local' ? 'local' : `host:${hostId}`
 }

@@ -66,7 +66,7 @@ test('a change touches one server, whatever others have saved meanwhile or this 
     updateDesktopHost('b', { clientToken: 't' }),
   ])
   expect(shell.config.hosts).toEqual([
-    { ...host, id: 'c' },
+    { ...host, id: 'c', addedAt: expect.any(Number) },
     unreadable,
     { ...host, label: 'Study' },
     { ...host, id: 'b', clientToken: 't' },

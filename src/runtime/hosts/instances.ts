@@ -20,9 +20,9 @@ export function isLocalServerStopped({ localOrigin }: Pick<HostList, 'localOrigi
   return isDesktopShell() && !localOrigin && !readHostText('__MORVALEN_LOCAL_ORIGIN__')
 }
 
-/** All servers that a window can work with. A phone has none of its own. */
+/** All servers that a window can work with. A phone has none of its own, and names the one that was used last first. */
 export function withLocalInstance(hosts: readonly DesktopHost[], localOrigin: string): DesktopHost[] {
-  if (isPhoneShell()) return [...hosts]
+  if (isPhoneShell()) return hosts.toSorted((one, other) => (other.usedAt ?? 0) - (one.usedAt ?? 0))
   return [{ id: 'local', label: 'Local', url: localOrigin }, ...hosts.filter(({ id }) => id !== 'local')]
 }
 

@@ -9,7 +9,15 @@ import { joinServerPath } from '../server-address'
 import { type ConnectLinkPayload, readName, relayOf } from './connect-link'
 import type { DesktopHost } from './desktop-hosts'
 import { isProvenBy } from './doubles'
-import { hostApiUrl, hostDisplayLabel, hostServerId, listHostAddresses, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
+import {
+  findOldest,
+  hostApiUrl,
+  hostDisplayLabel,
+  hostServerId,
+  listHostAddresses,
+  normalizeHostUrl,
+  relayDisplayAddress,
+} from './host-addresses'
 import { readServerId } from './server-id'
 
 // A device gets its own token for the secret of a link.
@@ -151,9 +159,10 @@ export function describePairedHost(
   const otherUrls = keepsAll ? addresses.map((way) => way.url).filter((address) => address !== apiUrl) : []
   const url = apiUrl ?? (relay && relayDisplayAddress(relay.serverId))
   if (!url) return null
-  // The oldest: people have worked with it.
-  const known = hosts.findLast((host) =>
-    hostServerId(host) ? hostServerId(host) === serverId : !relay && normalizeHostUrl(hostApiUrl(host)) === url,
+  const known = findOldest(
+    hosts.filter((host) =>
+      hostServerId(host) ? hostServerId(host) === serverId : !relay && !host.sshForwarded && normalizeHostUrl(hostApiUrl(host)) === url,
+    ),
   )
   // An earlier address is gone with the link that named it.
   const { apiUrl: _former, otherUrls: _others, ...kept } = known ?? {}
