@@ -96,10 +96,10 @@ test.describe('with a password', () => {
     const lock = page.getByRole('dialog', { name: 'Sign in to Home' })
     await expect(lock).toBeVisible()
     await openLink()
-    await expect(lock.getByRole('button', { name: 'Connect to Study' })).toBeVisible()
+    await expect(lock.getByRole('button', { name: 'Connect to localhost:1' })).toBeVisible()
     // Whoever signs in first is asked in the window.
     await signIn(page)
-    await page.getByRole('dialog', { name: 'Study' }).getByRole('button', { name: 'Cancel' }).click()
+    await page.getByRole('dialog', { name: 'Connect to localhost:1' }).getByRole('button', { name: 'Cancel' }).click()
     for (const outcome of ['null-not-configured', 'remote-unreachable']) {
       await page.goto(`/?boot=${outcome}`)
       await expect(page.getByRole('heading', { name: /^Where shall|does not answer$/ })).toBeVisible()
@@ -135,6 +135,40 @@ test('the desktop application works without a server of its own, until somebody 
   expect(await saved.json()).toMatchObject({ desktopClientMode: false })
 })
 
+test('a window stays with its server when that gives its place in the list to another machine, and goes there only when asked', async ({
+  page,
+  server,
+  home,
+}) => {
+  const attic = await startServer({ MORVALEN_ALLOWED_ORIGINS: server.address })
+  const hosts = [{ id: 'home', label: 'Home', url: home.address }]
+  await useHost(page, 'desktop', { hosts: { hosts, defaultHostId: 'home', initialHostChoiceCompleted: true } })
+  await page.goto('/')
+  await chatOf(page).send('Water the plants')
+  await expect(page.getByRole('tab', { name: 'Water the plants' })).toBeVisible()
+
+  const saveAs = async (address: string) => {
+    await openSettings(page, 'Devices and servers')
+    await page.getByRole('button', { name: 'Edit Home' }).click()
+    await page.getByLabel('Address or link of the server').fill(address)
+    await page.getByRole('button', { name: 'Save changes' }).click()
+    await expect(page.getByLabel('Address or link of the server')).toHaveCount(0)
+    await page.keyboard.press('Escape')
+  }
+  await saveAs(home.address.replace('localhost', '127.0.0.1'))
+  await expect(serverButton(page, 'Home')).toBeVisible()
+  await saveAs(attic.address)
+  // As the network comes back, the list is read anew.
+  await page.evaluate(() => dispatchEvent(new Event('online')))
+  await chatOf(page).send('Feed the cat')
+  await expect(page.getByRole('article', { name: 'You', exact: true })).toHaveCount(2)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await expect(serverButton(page, 'Home')).toBeVisible()
+  await chatOf(page).ready()
+  await expect(page.getByText('Water the plants')).toHaveCount(0)
+  await attic.stop()
+})
+
 test('a link that was made at home adds the server there', async ({ page, home }) => {
   const made = await fetch(`${home.address}/api/client-auth/pairing/sessions`, {
     method: 'POST',
@@ -146,7 +180,11 @@ test('a link that was made at home adds the server there', async ({ page, home }
   // Opened on this computer by another program, before there was a window.
   await useHost(page, 'desktop', { hostActions: [{ url: connectUrl }] })
   await page.goto('/')
-  await page.getByRole('dialog', { name: 'Study' }).getByRole('button', { name: 'Connect' }).click()
+  // What the link calls itself says nothing about where it leads.
+  await page
+    .getByRole('dialog', { name: `Connect to ${new URL(home.address).host}` })
+    .getByRole('button', { name: 'Connect' })
+    .click()
   await expect(serverButton(page, 'Study')).toBeVisible()
   await chatOf(page).ready()
 

@@ -21,52 +21,87 @@ const saved: DesktopHost = {
   otherUrls: ['http://10.0.0.3'],
 }
 
-/** `by`: the saved server that the form changes, else one is added. */
-test.each<[string, { answers: string | null; address: string; by?: DesktopHost }, object]>([
-  ['a new name, far from home', { answers: null, address: there, by: saved }, saved],
-  ['the same server once more', { answers: 'desk', address: there }, saved],
+const at = (address: string) => ({ url: address, apiUrl: address })
+const another = 'http://10.0.0.2'
+const own = { id: expect.not.stringMatching(/^a$/), addedAt: expect.any(Number) }
+/** Without token and headers. */
+const stranger = (address: string, label = 'Desk') => ({ ...own, label, ...at(address), serverId: 'other' })
+
+/** `edited`: the form changes the saved server, else one is added. */
+test.each<[string, { answers: string | null; address: string; edited?: DesktopHost }, object[]]>([
+  ['a new name, far from home', { answers: null, address: there, edited: saved }, [saved]],
+  ['the same server once more', { answers: 'desk', address: there }, [saved]],
   [
     'it by an address that it has named',
     { answers: 'desk', address: 'http://10.0.0.3' },
-    { ...saved, url: 'http://10.0.0.3', apiUrl: 'http://10.0.0.3', otherUrls: [there] },
+    [{ ...saved, ...at('http://10.0.0.3'), otherUrls: [there] }],
   ],
-  [
-    'one whose address another server has by now',
-    { answers: 'other', address: there },
-    { id: 'a', label: 'Desk', url: there, apiUrl: there, serverId: 'other' },
-  ],
+  ['one whose address another server has by now', { answers: 'other', address: there }, [stranger(there, '10.0.0.1:4780'), saved]],
   [
     'another address',
-    { answers: 'desk', address: 'http://10.0.0.2', by: saved },
-    { ...saved, url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', otherUrls: [there, 'http://10.0.0.3'] },
+    { answers: 'desk', address: another, edited: saved },
+    [{ ...saved, ...at(another), otherUrls: [there, 'http://10.0.0.3'] }],
   ],
-  [
-    'the address of another server',
-    { answers: 'other', address: 'http://10.0.0.2', by: saved },
-    { id: 'a', label: 'Desk', url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', serverId: 'other' },
-  ],
+  ['the address of another server', { answers: 'other', address: another, edited: saved }, [stranger(another)]],
   [
     'another address of a server with a relay',
-    { answers: 'desk', address: 'http://10.0.0.2', by: { ...saved, relay } },
-    { ...saved, relay, url: 'http://10.0.0.2', apiUrl: 'http://10.0.0.2', otherUrls: [there, 'http://10.0.0.3'] },
+    { answers: 'desk', address: another, edited: { ...saved, relay } },
+    [{ ...saved, relay, ...at(another), otherUrls: [there, 'http://10.0.0.3'] }],
   ],
-])('saving %s keeps its secrets for the server that they belong to', async (_name, { answers, address, by }, expected) => {
-  const shell = installDesktopShell({ hosts: [by ?? saved], defaultHostId: 'local' })
+])('saving %s changes no other entry, and keeps its secrets for their server', async (_name, { answers, address, edited }, expected) => {
+  const shell = installDesktopShell({ hosts: [edited ?? saved], defaultHostId: 'a' })
   vi.stubGlobal('fetch', async () =>
     answers === null ? Promise.reject(new TypeError('Failed to fetch')) : Response.json({ serverId: answers }),
   )
-  expect(await saveServerByAddress(address, '', () => true, { known: by })).toMatchObject({ kind: 'saved', host: expected })
-  const [host] = shell.config.hosts as DesktopHost[]
-  expect(host?.clientToken).toBe('clientToken' in expected ? 'secret' : undefined)
-  expect(host?.requestHeaders).toEqual('requestHeaders' in expected ? saved.requestHeaders : undefined)
+  expect(await saveServerByAddress(address, '', () => true, { known: edited })).toMatchObject({ kind: 'saved' })
+  expect(shell.config.hosts).toEqual(expected)
+  // Windows begin with whoever is in the place of the former one.
+  expect((shell.config.hosts as DesktopHost[]).some(({ id }) => id === shell.config.defaultHostId)).toBe(true)
   shell.remove()
 })
 
-test('a server that is added in place of a lost one does not get its name', async () => {
+test('a server that is saved already gets another address, or a second entry without its secrets, only where the user says so', async () => {
   const shell = installDesktopShell({ hosts: [saved], defaultHostId: 'a' })
+  vi.stubGlobal('fetch', async () => Response.json({ serverId: 'desk' }))
+  const save = (details = {}) => saveServerByAddress(another, '', () => true, details)
+  expect(await save()).toMatchObject({ kind: 'problem', double: { host: saved, isThere: false } })
+  expect(shell.config.hosts).toEqual([saved])
+  await save({ isSeparate: true })
+  expect(shell.config.hosts).toEqual([{ ...own, label: '10.0.0.2', ...at(another), serverId: 'desk' }, saved])
+  shell.config.hosts = [saved]
+  await save({ known: saved })
+  expect(shell.config.hosts).toEqual([{ ...saved, ...at(another), otherUrls: [there, 'http://10.0.0.3'] }])
+  shell.remove()
+})
+
+test('a port that led to a machine behind SSH is no sign of it', async () => {
+  const attic = { id: 'attic', label: 'Attic', ...at('http://localhost:4001'), clientToken: 'secret', sshForwarded: true }
+  const shell = installDesktopShell({ hosts: [attic], defaultHostId: 'local' })
+  vi.stubGlobal('fetch', async () => Response.json({ serverId: 'desk' }))
+  await saveServerByAddress('localhost:4001', '', () => true)
+  expect(shell.config.hosts).toEqual([{ ...own, label: 'localhost:4001', ...at(attic.url), serverId: 'desk' }, attic])
+  shell.remove()
+})
+
+test.each<[string, string, string, object[]]>([
+  ['another one', 'other', another, [stranger(another, '10.0.0.2'), saved]],
+  ['another one at its address', 'other', there, [stranger(there, '10.0.0.1:4780'), saved]],
+  ['the same one elsewhere', 'desk', another, [{ ...saved, ...at(another), otherUrls: [there, 'http://10.0.0.3'] }]],
+])('where a server was lost and %s is found, each keeps what is its own', async (_name, answers, address, expected) => {
+  const shell = installDesktopShell({ hosts: [saved], defaultHostId: 'a' })
+  vi.stubGlobal('fetch', async () => Response.json({ serverId: answers }))
+  expect(await saveServerByAddress(address, 'Desk', () => true, { known: saved, isLost: true })).toMatchObject({ kind: 'saved' })
+  expect(shell.config.hosts).toEqual(expected)
+  shell.remove()
+})
+
+test('whoever types the address of another saved server in place of a lost one goes on with that entry', async () => {
+  const study = { ...saved, id: 'b', label: 'Study', ...at(another), serverId: 'other', otherUrls: [] }
+  const shell = installDesktopShell({ hosts: [saved, study], defaultHostId: 'a' })
   vi.stubGlobal('fetch', async () => Response.json({ serverId: 'other' }))
-  const answer = await saveServerByAddress('http://10.0.0.2', 'Desk', () => true, { known: saved, isLost: true })
-  expect(answer).toMatchObject({ kind: 'saved', host: { label: '10.0.0.2' } })
+  const answer = await saveServerByAddress(another, 'Desk', () => true, { known: saved, isLost: true })
+  expect(answer).toMatchObject({ kind: 'saved', host: study })
+  expect(shell.config.hosts).toEqual([saved, study])
   shell.remove()
 })
 

@@ -1,7 +1,7 @@
 import type { TranslationKey, TranslationParams } from '../../i18n/translate'
 import { randomId } from '../../lib/random-id'
 import { parseConnectLink } from '../../runtime/hosts/connect-link'
-import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
+import { type DesktopHost, readDesktopHosts, replaceDesktopHost, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { saveWithDoubles } from '../../runtime/hosts/doubles'
 import { hostDisplayLabel, hostServerId, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
@@ -9,6 +9,7 @@ import { describePairedHost, redeemInvitation, type Redemption, withoutClaimed }
 import { findServer } from '../../runtime/hosts/server-id'
 import { parseServerAddress, redeemTunnelLink } from '../../runtime/hosts/tunnel-link'
 import { thisDevice } from '../../runtime/hosts/this-device'
+import { isPhoneShell } from '../../runtime/platform'
 
 /** People paste either an address, or a link that another server has made for them. */
 export const isConnectLink = (text: string) => /^\s*morvalen:/i.test(text)
@@ -17,9 +18,12 @@ export type SaveAnswer =
   | { kind: 'saved'; host: DesktopHost }
   /** Nothing usable answers there. */
   | { kind: 'unusable'; result: HostProbeResult }
-  | { kind: 'problem'; text: [TranslationKey, TranslationParams?] }
+  /** `double`: the entry that the server has already, and whether that has this address. */
+  | { kind: 'problem'; text: [TranslationKey, TranslationParams?]; double?: Double }
   /** Whoever asked for it has gone away meanwhile, and nothing was saved. */
   | { kind: 'cancelled' }
+
+export type Double = { host: DesktopHost; isThere: boolean }
 
 type IsWanted = () => boolean
 
@@ -30,14 +34,14 @@ const unreachable: HostProbeResult = { status: 'unreachable', latencyMs: 0 }
  * can't save it.
  */
 export async function saveServerByLink(text: string, isWanted: IsWanted): Promise<SaveAnswer> {
-  if (parseServerAddress(text)?.redeemUrl) return saveServerByAddress(text, '', isWanted)
+  if (parseServerAddress(text)?.redeemUrl) return saveServerByAddress(text, '', isWanted, { isSeparate: true })
   const link = parseConnectLink(text)
   if (!link) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
   const redemption = await redeemInvitation(link, thisDevice())
   if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
   const { hosts } = await readDesktopHosts()
   const proven = withoutClaimed(hosts, link, redemption)
-  const host = describePairedHost(link, redemption, proven)
+  const host = describePairedHost(link, redemption, proven, hosts)
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
   const doubles = proven.filter(
     (other) => other.id !== host.id && hostServerId(other) !== undefined && hostServerId(other) === hostServerId(host),
@@ -61,53 +65,63 @@ type AddressDetails = {
   known?: DesktopHost
   /** The server was not found where it is saved: another one doesn't take its place. */
   isLost?: boolean
+  /** The user wants an entry for this address, whatever else is saved of the server. */
+  isSeparate?: boolean
   /** A token that somebody has made for this device or program. */
   token?: string
 }
 
-/** A known server's token and headers go to no other one, but along to another address of it. Rejects when the shell can't save it. */
+/**
+ * A server is who it says it is: one that answers at the address of another gets an entry and id of its own, since whatever is kept under
+ * an id belongs to one server. Token and headers go along to a further address only where the user has named the entry.
+ */
 export async function saveServerByAddress(
   text: string,
   label: string,
   isWanted: IsWanted,
-  { known, isLost = false, token }: AddressDetails = {},
+  { known, isLost = false, isSeparate = false, token }: AddressDetails = {},
 ): Promise<SaveAnswer> {
   const parsed = parseServerAddress(text)
   if (!parsed) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidAddress'] }
   const { persistedUrl: typed, redeemUrl } = parsed
-  const { hosts } = await readDesktopHosts()
-  const isAt = (host: DesktopHost, address: string) => listHostAddresses(host).includes(address)
-  let kept: Partial<DesktopHost> = known ?? {}
+  const edited = isLost ? undefined : known
+  let same = edited && listHostAddresses(edited).includes(typed) ? edited : undefined
   let address = typed
+  let serverId = same?.serverId
   // Whoever changes only the name may be far from the server.
-  if (!known || !isAt(known, typed) || redeemUrl) {
+  if (!same || redeemUrl) {
     const result = await probeAddress(typed)
     if (!isUsableStatus(result.status)) return { kind: 'unusable', result }
     const found = await findServer(typed)
     address = found?.address ?? typed
-    const former = known ?? hosts.find((host) => isAt(host, address) || isAt(host, typed))
-    const formerId = former && hostServerId(former)
-    const isSame = formerId && found ? formerId === found.serverId : former !== undefined && (isAt(former, address) || isAt(former, typed))
-    const place = isLost ? {} : { id: former?.id, label: former?.label }
-    kept = { ...(isSame ? former : place), ...(found && { serverId: found.serverId }) }
-    // The server has named it before, among others by which it is found elsewhere.
-    if (kept.otherUrls && former) kept.otherUrls = listHostAddresses(former).filter((other) => other !== address)
+    serverId = found?.serverId
+    // That of a machine behind SSH is a port of this computer, which may be another one's by now.
+    const saved = (await readDesktopHosts()).hosts.filter(({ sshForwarded }) => !sshForwarded)
+    const isThere = (host: DesktopHost) => listHostAddresses(host).some((other) => other === address || other === typed)
+    const isIt = (host: DesktopHost) => (serverId && hostServerId(host) ? hostServerId(host) === serverId : isThere(host))
+    same = (edited ? [edited] : [...saved.filter(isThere), ...(known ? [known] : [])]).find(isIt)
+    const double = same || isSeparate ? undefined : saved.find(isIt)
+    if (double) {
+      const text = ['onboarding.remoteConnection.double.text', { server: hostDisplayLabel(double.label) }] as const
+      return { kind: 'problem', text: [...text], double: { host: double, isThere: isThere(double) } }
+    }
   }
   if (!isWanted()) return { kind: 'cancelled' }
-  if (redeemUrl) {
-    const clientToken = await redeemTunnelLink(redeemUrl.replace(typed, address))
-    if (!clientToken) return { kind: 'problem', text: ['desktopHostSwitcher.error.pairingRejected'] }
-    kept = { ...kept, clientToken }
-  }
+  const clientToken = redeemUrl ? await redeemTunnelLink(redeemUrl.replace(typed, address)) : token
+  if (redeemUrl && !clientToken) return { kind: 'problem', text: ['desktopHostSwitcher.error.pairingRejected'] }
+  const otherUrls = same && (isPhoneShell() || same.otherUrls) && listHostAddresses(same).filter((other) => other !== address)
   const host: DesktopHost = {
-    ...kept,
-    ...(token && { clientToken: token }),
-    id: kept.id ?? randomId(),
+    ...same,
+    ...(otherUrls && { otherUrls }),
+    ...(serverId && { serverId }),
+    ...(clientToken && { clientToken }),
+    id: same?.id ?? randomId(),
     // The form has filled in the name of the known one, which may not be the server that was found.
-    label: (label !== known?.label && label.trim()) || kept.label || hostDisplayLabel(address),
+    label: (label !== known?.label && label.trim()) || (same ?? edited)?.label || hostDisplayLabel(address),
     url: address,
     apiUrl: address,
   }
-  await saveDesktopHost(host)
+  if (edited && !same) await replaceDesktopHost(edited.id, host)
+  else await saveDesktopHost(host)
   return { kind: 'saved', host }
 }

@@ -1,17 +1,18 @@
 import { translateNow as t } from '../../i18n/translate-now'
-import { nameOfLink, parseConnectLink } from '../../runtime/hosts/connect-link'
+import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { returnToChat } from '../../shell/show-chat'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { connectByLink } from './go-to-server'
+import { describePlaces } from './link-places'
 
 // For links to servers that come from outside. Any page can open one: nobody is connected unasked.
 
-/** The name of the link's server. Null: it is none, which the user is told. */
+/** The server's addresses in the link, for people. Null: it is none, which the user is told. */
 export function readServerName(text: string): string | null {
   const link = parseConnectLink(text)
   if (!link) toast.error(t('settings.remoteInstances.direct.error.invalidConnectLink'))
-  return link && nameOfLink(link)
+  return link && describePlaces(link)
 }
 
 export function askToConnect(server: string): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { translateNow as t } from '../../i18n/translate-now'
-import { getRuntimeKey, renewClientToken } from '../../runtime/endpoint'
+import { renewClientToken } from '../../runtime/endpoint'
+import { isCurrentHost } from '../../runtime/hosts/current-host'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
-import { hostRuntimeKey } from '../../runtime/hosts/host-addresses'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { noteAttention } from '../../sessions/attention'
 import { toast } from '../../ui/toast'
@@ -11,7 +11,7 @@ import { noteChoice, switchToServer } from './switch-server'
 
 /** Works with the saved server from now on. Answers what stands in the way; null when nothing does. */
 export async function goToServer(host: DesktopHost): Promise<string | null> {
-  if (getRuntimeKey() === hostRuntimeKey(host.id) && host.clientToken) {
+  if (isCurrentHost(host) && host.clientToken) {
     renewClientToken(host.clientToken)
     SessionAuthState.getState().markAuthenticated()
     return null
@@ -56,4 +56,4 @@ export const connectByLink: Connect = (link, isWanted) => connect(saveServerByLi
 
 /** The same for a link or an address. */
 export const connectBy: Connect = (text, isWanted) =>
-  isConnectLink(text) ? connectByLink(text, isWanted) : connect(saveServerByAddress(text, '', isWanted), isWanted)
+  isConnectLink(text) ? connectByLink(text, isWanted) : connect(saveServerByAddress(text, '', isWanted, { isSeparate: true }), isWanted)

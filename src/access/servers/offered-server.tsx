@@ -1,7 +1,8 @@
 import { create } from 'zustand'
 import { useI18n } from '../../i18n/i18n-provider'
-import { nameOfLink, parseConnectLink } from '../../runtime/hosts/connect-link'
+import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { Button } from '../../ui/button'
+import { describePlaces } from './link-places'
 import type { Connecting } from './use-connecting'
 
 /** A link to a server that came from outside, and has neither been followed nor refused yet. */
@@ -24,7 +25,7 @@ export function OfferedServer({ connecting }: { connecting: Connecting }) {
       disabled={connecting.isBusy}
       onClick={() => void accept()}
     >
-      {t('mobile.connect.offer', { server: nameOfLink(link) })}
+      {t('mobile.connect.offer', { server: describePlaces(link) })}
     </Button>
   )
 }

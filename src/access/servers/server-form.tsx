@@ -8,7 +8,7 @@ import { SecretField } from '../../kit/settings/secret-field'
 import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
-import { isConnectLink, probeAddress, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
+import { type Double, isConnectLink, probeAddress, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
 import { offerToGo } from './go-to-server'
 import { describeProbe } from './server-status'
 import { StatusDot } from './status-dot'
@@ -44,6 +44,7 @@ export function ServerForm({
   const [isBusy, setBusy] = useState(false)
   const [result, setResult] = useState<HostProbeResult | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
+  const [double, setDouble] = useState<Double | undefined>()
   const attempt = useRef(0)
   // Somebody who leaves the form while a server is looked for doesn't want it any more.
   useEffect(() => () => void (attempt.current += 1), [])
@@ -51,13 +52,17 @@ export function ServerForm({
   const parsed = parseServerAddress(address)
   const isChanged = address !== initialAddress || label !== (host?.label ?? '') || token !== ''
 
+  const forgetAnswer = () => {
+    setResult(null)
+    setProblem(null)
+    setDouble(undefined)
+  }
   const run = async (action: (isWanted: () => boolean) => Promise<SaveAnswer | HostProbeResult>) => {
     const own = (attempt.current += 1)
     const isWanted = () => own === attempt.current
     const hasChosen = noteChoice()
     setBusy(true)
-    setResult(null)
-    setProblem(null)
+    forgetAnswer()
     try {
       const answer = await action(isWanted)
       if (!isWanted()) {
@@ -67,7 +72,10 @@ export function ServerForm({
       if (!('kind' in answer)) setResult(answer)
       else if (answer.kind === 'saved') await onSaved(answer.host, hasChosen())
       else if (answer.kind === 'unusable') setResult(answer.result)
-      else if (answer.kind === 'problem') setProblem(t(...answer.text))
+      else if (answer.kind === 'problem') {
+        setProblem(t(...answer.text))
+        setDouble(answer.double)
+      }
     } catch (error) {
       if (!isWanted()) return
       setProblem(explainFailure(error, t('onboarding.remoteConnection.errors.failedToSaveConnection')))
@@ -82,6 +90,11 @@ export function ServerForm({
           ? saveServerByLink(address, isWanted)
           : saveServerByAddress(address, label, isWanted, { known: host, isLost, token: token.trim() }),
       )
+  }
+  const saveDespite = (details: { known?: DesktopHost; isLost?: boolean; isSeparate?: boolean }) => {
+    // The name of the entry that is changed here is none for another one.
+    const name = details.known === host || label !== host?.label ? label : ''
+    void run((isWanted) => saveServerByAddress(address, name, isWanted, { ...details, token: token.trim() }))
   }
   const state = result && describeProbe(t, result)
   return (
@@ -98,8 +111,7 @@ export function ServerForm({
           value={address}
           onChange={({ target }) => {
             setAddress(target.value)
-            setResult(null)
-            setProblem(null)
+            forgetAnswer()
           }}
         />
       </label>
@@ -142,6 +154,18 @@ export function ServerForm({
         <p role="alert" className="text-ui text-error wrap-anywhere">
           {problem}
         </p>
+      )}
+      {double && (
+        <div className="flex flex-wrap gap-2">
+          {!double.isThere && (
+            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => saveDespite({ known: double.host })}>
+              {t('onboarding.remoteConnection.double.changeAddress')}
+            </Button>
+          )}
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => saveDespite({ known: host, isLost, isSeparate: true })}>
+            {t('onboarding.remoteConnection.double.saveSeparately')}
+          </Button>
+        </div>
       )}
       <div className="flex flex-wrap justify-end gap-2">
         {onCancel && (

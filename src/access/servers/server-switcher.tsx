@@ -11,6 +11,7 @@ import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
+import { openSshInstance } from '../ssh/ssh-connections'
 import type { SshConnectionStatus } from '../ssh/ssh-instance'
 import { useProbeCache } from './probe-cache'
 import { describeProbe, describeSsh } from './server-status'
@@ -44,8 +45,7 @@ function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
     setAwaited(host)
     setStep(undefined)
     setProblem(null)
-    const isSsh = servers.ssh.some(({ id }) => id === host.id)
-    const answer = await switchToServer(host, { isSsh, onSshStatus: setStep })
+    const answer = await switchToServer(host, { isSsh: servers.sshIds.has(host.id), onSshStatus: setStep })
     if (answer.kind === 'cancelled') return
     setAwaited(null)
     if (answer.kind === 'switched') onSwitched?.()
@@ -122,7 +122,7 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const { t } = useI18n()
   const { id } = host
   const probe = useProbeCache(({ byHostId }) => byHostId[id])
-  const isSsh = servers.ssh.some((instance) => instance.id === id)
+  const isSsh = servers.sshIds.has(id)
   const isStopped = id === 'local' && servers.isLocalStopped
   const { tone, text } = isStopped
     ? { tone: 'neutral' as const, text: t('desktopHostSwitcher.status.stopped') }
@@ -138,19 +138,16 @@ function ServerRow({ host, servers, isAwaited, onChoose, onProblem }: ServerRowP
   const isAmbiguous = id !== 'local' && servers.servers.some((other) => other.id !== id && hostDisplayLabel(other.label) === label)
   const tell = (error: unknown) => onProblem(explainFailure(error))
   const openWindow = async () => {
-    const { url, apiUrl, clientToken, requestHeaders } = host
+    // The port that leads there may be another one by now: the shell knows it.
+    if (isSsh) return void (await openSshInstance(id).catch(tell))
     // The new window shows its token at once, so it must be clear who answers.
-    const found = isSsh ? null : await probeHostRoute(host)
-    if (found && !isUsableStatus(found.status)) return onProblem(`${label}: ${describeProbe(t, found).text}`)
+    const found = await probeHostRoute(host)
+    if (!isUsableStatus(found.status)) return onProblem(`${label}: ${describeProbe(t, found).text}`)
     // By its id the new window knows the server as this one does, and finds what was typed here.
     const opening =
-      id !== 'local' && !isSsh
-        ? invokeDesktopCommand('desktop_open_host_window', { hostId: id })
-        : invokeDesktopCommand('desktop_open_url_window', {
-            url: apiUrl ?? url,
-            ...(clientToken && { clientToken }),
-            ...(requestHeaders && { requestHeaders }),
-          })
+      id === 'local'
+        ? invokeDesktopCommand('desktop_open_url_window', { url: host.url })
+        : invokeDesktopCommand('desktop_open_host_window', { hostId: id })
     await opening.catch(tell)
   }
   return (

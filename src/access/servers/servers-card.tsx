@@ -18,7 +18,7 @@ import { toast } from '../../ui/toast'
 import { useProbeCache } from './probe-cache'
 import { useOpener } from '../use-opener'
 import { ConnectionLogButton } from './connection-log-button'
-import { connectBy, goToServer } from './go-to-server'
+import { connectBy, goToServer, offerToGo } from './go-to-server'
 import { ConnectingProblem, ScanButton } from './scan-button'
 import { ServerForm } from './server-form'
 import { describeProbe } from './server-status'
@@ -151,7 +151,11 @@ function ServerRow({ host, servers }: { host: DesktopHost; servers: Servers }) {
             host={host}
             submitLabel={t('settings.common.actions.saveChanges')}
             onCancel={closeForm}
-            onSaved={() => servers.reload().then(closeForm)}
+            onSaved={(saved) => {
+              // Another server has taken the place of the one that this window works with.
+              if (isCurrent && saved.id !== host.id) offerToGo(saved)
+              return servers.reload().then(closeForm)
+            }}
           />
         )
       }

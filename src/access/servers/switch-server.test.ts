@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
+import { getApiBaseUrl, getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { writeHostGlobal } from '../../runtime/host-globals'
+import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { connectDirectly } from '../../runtime/hosts/host-routes'
+import { installDesktopShell } from '../../runtime/hosts/test-desktop-shell'
 import { returnToServer } from './return-to-server'
 import { cancelSwitch, switchToServer } from './switch-server'
 
@@ -39,6 +42,19 @@ test('a choice that was taken back does not happen later', async () => {
   cancelSwitch()
   choice.answer()
   expect([await choice.outcome, getRuntimeKey()]).toEqual(['cancelled', 'local'])
+})
+
+test('whoever chooses a server that was saved in the place of the window’s own goes there under an id of its own', async () => {
+  const home = { id: 'home', label: 'Home', url: 'http://home.test', serverId: 'home' }
+  connectDirectly(home)
+  const shell = installDesktopShell({ hosts: [{ ...home, serverId: 'other', url: 'http://other.test' }], defaultHostId: 'home' })
+  vi.stubGlobal('fetch', async () => Response.json({ serverId: 'other' }))
+  const { hosts } = await readDesktopHosts()
+  expect(await switchToServer(hosts[0]!, { isSsh: false, onSshStatus() {} })).toEqual({ kind: 'switched' })
+  const { defaultHostId } = shell.config
+  expect(shell.config.hosts).toMatchObject([{ id: defaultHostId, serverId: 'other' }])
+  expect(defaultHostId).not.toBe('home')
+  expect([getRuntimeKey(), getApiBaseUrl()]).toEqual([`host:${defaultHostId}`, 'http://other.test'])
 })
 
 test('a machine that is called off and chosen again at once is reached over SSH', async () => {

@@ -1,10 +1,11 @@
 import { isRecord } from '../../lib/is-record'
+import { randomId } from '../../lib/random-id'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
-import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { type DesktopHost, readDesktopHosts, replaceDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { findWay, findWayThroughRelay, type Way } from '../../runtime/hosts/find-way'
 import { hostApiUrl, hostRuntimeKey, isRelayOnly, normalizeHostUrl } from '../../runtime/hosts/host-addresses'
-import { connectDirectly, connectThroughRelay } from '../../runtime/hosts/host-routes'
+import { connectDirectly, connectThroughRelay, isOtherServer } from '../../runtime/hosts/host-routes'
 import { initialLocalOrigin, isLocalServerStopped } from '../../runtime/hosts/instances'
 import { scheduleRelayLanUpgrade } from '../../runtime/hosts/keep-route'
 import type { HostProbeResult } from '../../runtime/hosts/probes'
@@ -40,12 +41,14 @@ export function noteChoice(): () => boolean {
 
 /** Moves the window to another server, once that has answered. `onSshStatus`: for one that is reached over SSH. */
 export async function switchToServer(
-  host: DesktopHost,
+  chosen: DesktopHost,
   { isSsh, onSshStatus }: { isSsh: boolean; onSshStatus: (status: SshConnectionStatus) => void },
 ): Promise<SwitchAnswer> {
   const own = (newest += 1)
-  newestHostId = host.id
+  newestHostId = chosen.id
   const isCurrent = () => own === newest
+  const host = isOtherServer(chosen) ? await giveOwnId(chosen) : chosen
+  if (!isCurrent()) return { kind: 'cancelled' }
   const isHere = getRuntimeKey() === hostRuntimeKey(host.id)
   if (isHere && !isSsh) return { kind: 'switched' }
   if (host.id === 'local') return returnToLocal(isCurrent)
@@ -72,6 +75,13 @@ export async function switchToServer(
     if (!wasConnected && newestHostId !== host.id) void disconnectSshInstance(host.id).catch(() => {})
     return { kind: 'cancelled' }
   }
+}
+
+/** What this device keeps under the present id belongs to the window's server, which was saved there before. */
+async function giveOwnId(host: DesktopHost): Promise<DesktopHost> {
+  const own = { ...host, id: randomId() }
+  await replaceDesktopHost(host.id, own).catch((error: unknown) => console.warn('The server could not be saved anew:', error))
+  return own
 }
 
 async function returnToLocal(isCurrent: () => boolean): Promise<SwitchAnswer> {

@@ -31,7 +31,11 @@ export function useServers() {
   const hosts = known?.hosts
   const localOrigin = known?.localOrigin ?? initialLocalOrigin()
   const servers = useMemo(() => withLocalInstance(hosts ?? [], localOrigin), [hosts, localOrigin])
-  const sshIds = useMemo(() => new Set(known?.ssh.map(({ id }) => id)), [known?.ssh])
+  const sshIds = useMemo(() => {
+    // The shell may not say which machines it reaches like that. Their entries do.
+    const forwarded = (known?.hosts ?? []).filter(({ sshForwarded }) => sshForwarded)
+    return new Set([...(known?.ssh ?? []), ...forwarded].map(({ id }) => id))
+  }, [known])
   const isLocalStopped = known !== null && isLocalServerStopped(known)
   const probe = useCallback(
     () => probeHosts(servers.filter(({ id }) => !sshIds.has(id) && !(isLocalStopped && id === 'local'))),
@@ -61,6 +65,8 @@ export function useServers() {
     failure,
     servers,
     ssh: known?.ssh ?? [],
+    /** Of all that are reached over SSH. */
+    sshIds,
     statuses,
     current,
     reload,

@@ -1,8 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { hashToken, proveToken } from '../../lib/token-proof'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
+import { runtimeState } from '../../runtime/endpoint-state'
 import { readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { installPhone } from '../../runtime/hosts/test-phone'
+import { toast } from '../../ui/toast'
 import { enterServer, keepClientToken } from './enter-server'
 
 const known = { id: 'home', label: 'Home', url: 'http://10.0.0.1', apiUrl: 'http://10.0.0.1', clientToken: 'former', serverId: 'desk' }
@@ -55,4 +57,18 @@ test('a password goes to no other server than the one that asked for it', async 
   giveUp()
   expect(await entering).toEqual({ kind: 'unreachable' })
   expect(asked).toEqual(['http://silent.test/auth/session'])
+})
+
+test('whoever signs in on a phone that keeps no secret goes on, and hears that it will ask again', async () => {
+  onTestFinished(() => void vi.unstubAllGlobals())
+  installPhone(async () => ({ status: 200, data: { serverId: 'desk' } }))
+  vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
+  await saveDesktopHost(added)
+  const { SecureStorage } = (globalThis as unknown as { Capacitor: { Plugins: Record<string, { set: unknown }> } }).Capacitor.Plugins
+  SecureStorage!.set = () => Promise.reject(new Error('Locked'))
+  const tell = vi.spyOn(toast, 'info')
+  setRuntimeEndpoint({ apiBaseUrl: added.apiUrl, runtimeKey: 'host:new' })
+  await keepClientToken({ clientToken: 'given' })
+  expect(runtimeState().clientToken).toBe('given')
+  expect(tell).toHaveBeenCalledOnce()
 })

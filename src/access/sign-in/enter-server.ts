@@ -1,4 +1,5 @@
 import type { ClientRequest } from '../../contract/access'
+import { translateNow as t } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { randomId } from '../../lib/random-id'
 import { readInstallId } from '../../runtime/app-descriptor'
@@ -7,7 +8,7 @@ import { getApiBaseUrl, getRelayTunnel, renewClientToken } from '../../runtime/e
 import { runtimeState } from '../../runtime/endpoint-state'
 import { type DesktopHost, readDesktopHosts, updateDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { findDoubles, type GivenToken, saveWithDoubles } from '../../runtime/hosts/doubles'
-import { hostApiUrl, listHostAddresses } from '../../runtime/hosts/host-addresses'
+import { findOldest, hostApiUrl, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { resolveCurrentInstance, withLocalInstance, initialLocalOrigin } from '../../runtime/hosts/instances'
 import { hostKeeper } from '../../runtime/hosts/host-keeper'
 import { connectDirectly } from '../../runtime/hosts/host-routes'
@@ -16,6 +17,7 @@ import { isDesktopShell, isPhoneShell, operatingSystem } from '../../runtime/pla
 import { routeCheck } from '../../runtime/route-check'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { type SignInAnswer, signInWithPassword } from '../../runtime/sign-in/password'
+import { toast } from '../../ui/toast'
 
 /** A window of a shell shares no cookies with other servers: there it needs a token, and keeps it with the server. */
 export const needsToken = () => isPhoneShell() || (isDesktopShell() && !isDesktopLocalRuntime())
@@ -72,7 +74,12 @@ export async function keepClientToken(given: GivenToken): Promise<void> {
   if (!runtime.isCurrent()) return
   const current = resolveCurrentInstance(withLocalInstance(hosts, initialLocalOrigin()))
   const host = hosts.find(({ id }) => id === current.id)
-  const saved = host && (await keepWith(host, { ...given, clientToken }, hosts).catch(() => host))
+  const saved =
+    host &&
+    (await keepWith(host, { ...given, clientToken }, hosts).catch(() => {
+      toast.info(t('sessionAuth.toast.notKept'))
+      return host
+    }))
   if (!runtime.isCurrent()) return
   if (saved && saved.id !== host.id) connectDirectly(saved, getApiBaseUrl())
   else renewClientToken(clientToken)
@@ -86,7 +93,7 @@ async function keepWith(
 ): Promise<DesktopHost> {
   const { clientToken } = given
   const doubles = findDoubles(host, given, hosts)
-  const known = isPhoneShell() && !host.clientToken ? doubles.findLast((double) => double.clientToken) : undefined
+  const known = isPhoneShell() && !host.clientToken ? findOldest(doubles.filter((double) => double.clientToken)) : undefined
   if (!known) {
     for (const { id } of [host, ...doubles]) await updateDesktopHost(id, { clientToken })
     return host

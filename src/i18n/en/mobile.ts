@@ -7,6 +7,7 @@ export const mobile = {
   'mobile.connect.saved': 'Your servers',
   'mobile.connect.typeAddress': 'Enter an address or a link',
   'mobile.connect.offer': 'Connect to {server}',
+  'mobile.connect.relay': '{relay} (relay)',
   'mobile.connect.question': 'Connect to {server}?',
   'mobile.connect.questionDescription': 'Go on only if you asked for this link. What you write from then on goes to that server.',
   'mobile.notice.unknownServer': 'This notice came from a server that was removed from this phone.',

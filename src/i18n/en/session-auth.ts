@@ -45,5 +45,6 @@ export const sessionAuth = {
     'To keep others from guessing the password, this server takes none for {minutes} minutes.',
   'sessionAuth.error.retry': 'Try again',
   'sessionAuth.toast.passkeyAdded': 'Passkey added. Next time you can sign in with it.',
+  'sessionAuth.toast.notKept': 'You are signed in. This device could not keep that, so next time it asks for the password again.',
   'sessionAuth.toast.passkeySetupCanceled': 'No passkey was added.',
 } as const

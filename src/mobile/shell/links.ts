@@ -8,7 +8,7 @@ import { normalizePath } from '../../lib/paths'
 import { disconnectedRuntimeKey, getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { currentHostId } from '../../runtime/hosts/current-host'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
-import { hostServerId } from '../../runtime/hosts/host-addresses'
+import { findOldest, hostServerId } from '../../runtime/hosts/host-addresses'
 import { followPhone } from '../../runtime/phone-plugins'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
@@ -62,8 +62,7 @@ function openLink(url: string): void {
 async function openNotice({ url, deeplink, sessionId, serverId }: Record<string, unknown>): Promise<void> {
   const list = typeof serverId === 'string' ? await readDesktopHosts().catch(() => null) : null
   if (list) {
-    // The oldest: whoever was added later may only claim to be this server.
-    const sender = list.hosts.findLast((host) => hostServerId(host) === serverId)
+    const sender = findOldest(list.hosts.filter((host) => hostServerId(host) === serverId))
     const current = list.hosts.find(({ id }) => id === currentHostId())
     // A server may not have said yet who it is, and this may be one of its own.
     if (!sender && !(current && hostServerId(current) === undefined)) return void toast.info(t('mobile.notice.unknownServer'))

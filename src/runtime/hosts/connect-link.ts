@@ -3,7 +3,7 @@ import { fromBase64Url } from '../../lib/base64url'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { isRecord } from '../../lib/is-record'
 import { relayDescriptor } from './desktop-hosts'
-import { hostDisplayLabel, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
+import { normalizeHostUrl } from './host-addresses'
 
 // The link by which a server lets one more device in. People paste it, or read it as a QR code.
 
@@ -24,8 +24,8 @@ export type ConnectLinkPayload = {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** People decide by the name whether they want to connect: it must neither read as another one nor fill the screen. */
-const readName = (value: unknown) => revealHiddenCharacters(textOf(value)).replace(/\s+/g, ' ').slice(0, longestName)
+/** People tell their servers by the name: it must neither read as another one nor fill the screen. */
+export const readName = (value: unknown) => revealHiddenCharacters(textOf(value)).replace(/\s+/g, ' ').slice(0, longestName)
 
 function parseConnectionCandidate(value: unknown): ConnectionCandidate | null {
   if (!isRecord(value)) return null
@@ -79,14 +79,6 @@ export function parseConnectLink(link: string): ConnectLinkPayload | null {
   } catch {
     return null
   }
-}
-
-/** Where the link leads, for the question whether to go there. */
-export function nameOfLink({ label, candidates }: ConnectLinkPayload): string {
-  if (label) return label
-  const addresses = candidates.map((candidate) => (candidate.type === 'relay' ? relayDisplayAddress(candidate.serverId) : candidate.url))
-  // The way through the relay tells people less.
-  return hostDisplayLabel(addresses.find((address) => address.startsWith('http')) ?? addresses[0] ?? '')
 }
 
 /** How the relay is kept with a saved server: what was good for this link alone stays out. */

@@ -23,7 +23,13 @@ export type DesktopHost = {
   relay?: RelayDescriptor
   /** Who answered at the address when it was saved, for a server without a relay. In another network anybody may have that address. */
   serverId?: string
+  /** Of before the server got a new identity, for windows that know it by that one. */
+  formerServerId?: string
   sshForwarded?: true
+  /** In milliseconds. Entries of earlier versions have none. */
+  addedAt?: number
+  /** The same. Only phones note it. */
+  usedAt?: number
 }
 
 export type HostList = {
@@ -56,9 +62,11 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
   const apiUrl = read('apiUrl', 'api_url')
   const clientToken = read('clientToken', 'client_token')
   const serverId = read('serverId', 'server_id')
+  const formerServerId = read('formerServerId')
   const requestHeaders = headers.safeParse(value.requestHeaders).data
   const relay = relayDescriptor.safeParse(value.relay).data
   const otherUrls = z.array(z.string()).safeParse(value.otherUrls).data
+  const { addedAt, usedAt } = value
   return {
     id,
     label,
@@ -69,7 +77,10 @@ export function parseDesktopHost(value: unknown): DesktopHost | null {
     ...(otherUrls && { otherUrls }),
     ...(relay && { relay }),
     ...(serverId && { serverId }),
+    ...(formerServerId && { formerServerId }),
     ...(value.sshForwarded === true && { sshForwarded: true as const }),
+    ...(typeof addedAt === 'number' && { addedAt }),
+    ...(typeof usedAt === 'number' && { usedAt }),
   }
 }
 
@@ -117,7 +128,20 @@ function change(update: (stored: StoredHosts) => Partial<StoredHosts> | null): P
 export function saveDesktopHost(host: DesktopHost): Promise<void> {
   return change(({ entries }) => {
     const isKnown = entries.some((entry) => idOf(entry) === host.id)
-    return { entries: isKnown ? entries.map((entry) => (idOf(entry) === host.id ? host : entry)) : [host, ...entries] }
+    const added = { ...host, addedAt: host.addedAt ?? Date.now() }
+    return { entries: isKnown ? entries.map((entry) => (idOf(entry) === host.id ? host : entry)) : [added, ...entries] }
+  })
+}
+
+/** For another server, which takes the place of a former one in the list, and begins new windows if that did. */
+export function replaceDesktopHost(formerId: string, host: DesktopHost): Promise<void> {
+  return change(({ entries, defaultHostId }) => {
+    const isKnown = entries.some((entry) => idOf(entry) === formerId)
+    const added = { ...host, addedAt: Date.now() }
+    return {
+      entries: isKnown ? entries.map((entry) => (idOf(entry) === formerId ? added : entry)) : [added, ...entries],
+      defaultHostId: defaultHostId === formerId ? host.id : defaultHostId,
+    }
   })
 }
 

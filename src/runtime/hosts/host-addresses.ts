@@ -26,6 +26,23 @@ export function hostServerId({ relay, serverId }: Pick<DesktopHost, 'relay' | 's
   return relay?.serverId ?? serverId
 }
 
+type Identified = Pick<DesktopHost, 'relay' | 'serverId' | 'formerServerId'>
+
+/** Whether two entries are surely two servers, whatever else they have in common. */
+export function areOtherServers(one: Identified, other: Identified): boolean {
+  const [first, second] = [hostServerId(one), hostServerId(other)]
+  if (first === undefined || second === undefined || first === second) return false
+  return one.formerServerId !== second && other.formerServerId !== first
+}
+
+/**
+ * Of several that say they are the same server, the one that people have worked with: whoever was added later may only claim it. Without a
+ * time the last one in the list is the oldest.
+ */
+export function findOldest(hosts: readonly DesktopHost[]): DesktopHost | undefined {
+  return hosts.toReversed().toSorted((one, other) => (one.addedAt ?? 0) - (other.addedAt ?? 0))[0]
+}
+
 export function hostRuntimeKey(hostId: string): string {
   return hostId === 'local' ? 'local' : `host:${hostId}`
 }

@@ -3,6 +3,7 @@ import {
   disconnectedRuntimeKey,
   getApiBaseUrl,
   getRelayTunnel,
+  getRuntimeKey,
   isSshForwarded,
   type RuntimeRoute,
   setRuntimeEndpoint,
@@ -10,7 +11,7 @@ import {
 import { adoptRelayTunnel } from '../relay/runtime-tunnel'
 import type { RelayTunnelClient } from '../relay/relay-tunnel-client'
 import { nowhere, pageOrigin } from '../server-address'
-import { isCurrentHost } from './current-host'
+import { isCurrentHost, noteCurrentHost } from './current-host'
 import type { DesktopHost } from './desktop-hosts'
 import { hostApiUrl, hostRuntimeKey } from './host-addresses'
 
@@ -23,14 +24,25 @@ export function connectDirectly(host: DesktopHost, address = hostApiUrl(host)): 
 /** Connects through the relay. `tunnel`: one that is open already. */
 export function connectThroughRelay(host: DesktopHost, tunnel?: RelayTunnelClient): void {
   if (!host.relay) return
-  if (tunnel) adoptRelayTunnel(tunnel)
+  if (tunnel && isOtherServer(host)) tunnel.close()
+  else if (tunnel) adoptRelayTunnel(tunnel)
   take(host, { apiBaseUrl: pageOrigin(), clientToken: host.clientToken, relay: host.relay })
 }
 
 /** A window that works with this server already changes only the way, and nobody who works in it notices. */
 function take(host: DesktopHost, route: RuntimeRoute): void {
-  if (isCurrentHost(host)) changeRuntimeRoute(route)
-  else setRuntimeEndpoint({ ...route, runtimeKey: hostRuntimeKey(host.id) })
+  if (isOtherServer(host)) return
+  if (isCurrentHost(host)) return changeRuntimeRoute(route)
+  setRuntimeEndpoint({ ...route, runtimeKey: hostRuntimeKey(host.id) })
+  noteCurrentHost(host)
+}
+
+/**
+ * Somebody has saved another server in the place of the window's own. What shows here is not for that one, nor what is kept under their
+ * common id: the window stays where it is.
+ */
+export function isOtherServer(host: DesktopHost): boolean {
+  return getRuntimeKey() === hostRuntimeKey(host.id) && !isCurrentHost(host)
 }
 
 export function isConnectedThroughRelay(host: DesktopHost): boolean {

@@ -66,7 +66,7 @@ test('a change touches one server, whatever others have saved meanwhile or this 
     updateDesktopHost('b', { clientToken: 't' }),
   ])
   expect(shell.config.hosts).toEqual([
-    { ...host, id: 'c' },
+    { ...host, id: 'c', addedAt: expect.any(Number) },
     unreadable,
     { ...host, label: 'Study' },
     { ...host, id: 'b', clientToken: 't' },
@@ -155,6 +155,18 @@ test('a server that is saved already keeps its place and what the link does not 
   const relayOnly = { ...link, candidates: link.candidates.slice(1) }
   const made = describePairedHost(relayOnly, { token: 'new', serverName: 'desk', candidate: relayOnly.candidates[0]! }, [])
   expect(made).toEqual({ id: expect.any(String), label: 'desk', url: 'relay:abc', clientToken: 'new', relay })
+})
+
+test.each([
+  ['Home', 'Home (10.0.0.1:4780)'],
+  [' hOME', ' hOME (10.0.0.1:4780)'],
+  ['Study', 'Study'],
+])('a server that calls itself %j is saved as %j beside one with the name Home', (serverName, label) => {
+  const link = parseConnectLink(linkTo({ ...payload, candidates: [lan] }))!
+  const known = [{ id: 'a', label: 'Home', url: 'http://10.0.0.9' }]
+  const redeemed = { token: 't', serverName, candidate: link.candidates[0]! }
+  expect(describePairedHost(link, redeemed, [], known)?.label).toBe(label)
+  expect(describePairedHost({ ...link, label: serverName }, redeemed, [], known)?.label).toBe(label)
 })
 
 const server = { serverId: 'abc', label: 'home' }

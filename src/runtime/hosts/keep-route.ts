@@ -35,7 +35,7 @@ async function leaveRelay(host: DesktopHost, isRegular: boolean, signal: AbortSi
   const address = saved ?? (isRegular ? null : await findNewAddress(host))
   if (!address || signal.aborted || !isConnectedThroughRelay(host)) return
   connectDirectly(host, address)
-  if (!saved) await updateDesktopHost(host.id, { apiUrl: address })
+  if (!saved && (await findCurrentHost())) await updateDesktopHost(host.id, { apiUrl: address })
 }
 
 async function findNewAddress(host: DesktopHost): Promise<string | null> {

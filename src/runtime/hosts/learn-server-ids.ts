@@ -4,7 +4,7 @@ import { getApiBaseUrl, isSshForwarded, onRuntimeEndpointChanged, onRuntimeRoute
 import { runtimeFetch } from '../request'
 import { captureRuntime } from '../runtime-guard'
 import { relayOf } from './connect-link'
-import { findCurrentHost, isCurrentHost } from './current-host'
+import { findCurrentHost, isCurrentHost, noteCurrentHost } from './current-host'
 import { updateDesktopHost } from './desktop-hosts'
 import { hostServerId } from './host-addresses'
 import { readServerId } from './server-id'
@@ -33,7 +33,7 @@ export async function learnNewIdentity(): Promise<void> {
     const { serverId, candidates } = connectionCandidates.parse(await answer.json())
     const relay = relayOf(candidates.find(({ type }) => type === 'relay'))
     if (!isCurrentHost(host)) return
-    await updateDesktopHost(host.id, { serverId, relay })
+    await updateDesktopHost(host.id, { serverId, formerServerId: hostServerId(host), relay })
     if (relay || !host.relay || Date.now() > end) return
   }
 }
@@ -45,5 +45,7 @@ async function learnServerId(): Promise<void> {
   if (!host || hostServerId(host) || host.sshForwarded || isSshForwarded()) return
   const { ok } = await runtimeFetch('/auth/session', { signal: AbortSignal.timeout(longestAnswer) })
   const serverId = ok && runtime.isCurrent() ? await readServerId(getApiBaseUrl()) : undefined
-  if (serverId && runtime.isCurrent()) await updateDesktopHost(host.id, { serverId })
+  if (!serverId || !runtime.isCurrent()) return
+  noteCurrentHost({ ...host, serverId })
+  await updateDesktopHost(host.id, { serverId })
 }

@@ -2,7 +2,9 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { getRuntimeKey, setRuntimeEndpoint } from '../endpoint'
 import { runtimeState } from '../endpoint-state'
 import { connectToLastServer } from './connect-to-last-server'
-import { readDesktopHosts, updateDesktopHost } from './desktop-hosts'
+import { readDesktopHosts, removeDesktopHost, saveDesktopHost, updateDesktopHost } from './desktop-hosts'
+import { findOldest } from './host-addresses'
+import { withLocalInstance } from './instances'
 import { endNotices } from './phone-farewells'
 import { lastServerKey, noteLastServer, phoneKeeper } from './phone-keeper'
 import { installPhone, type SentByPhone } from './test-phone'
@@ -20,12 +22,18 @@ function playPhone(serverId: string, isAway = () => false): SentByPhone[] {
   return sent
 }
 
-/** Answers how to unlock it. */
-function lockPhone(): () => void {
-  const { SecureStorage } = (globalThis as unknown as { Capacitor: { Plugins: Record<string, { get: unknown }> } }).Capacitor.Plugins
-  const { get } = SecureStorage!
-  SecureStorage!.get = () => Promise.reject(new Error('Locked'))
-  return () => void (SecureStorage!.get = get)
+/** Answers how to unlock it. `only`: one secret alone can't be read, written or removed. */
+function lockPhone(only?: string): () => void {
+  type Method = (args: { key: string }) => Promise<unknown>
+  const { SecureStorage } = (globalThis as unknown as { Capacitor: { Plugins: Record<string, Record<string, Method>> } }).Capacitor.Plugins
+  const methods = { ...SecureStorage }
+  for (const [name, method] of Object.entries(methods)) {
+    SecureStorage![name] = async (args) => {
+      if (only === undefined || args.key === only) throw new Error('Locked')
+      return method(args)
+    }
+  }
+  return () => void Object.assign(SecureStorage!, methods)
 }
 
 const desk = { id: 'desk', label: 'Desk', url: 'http://desk.test', clientToken: 'secret', serverId: 'server-desk' }
@@ -119,20 +127,30 @@ test('whoever unlocks a phone that has begun by itself is signed in', async () =
   await vi.waitFor(() => expect(runtimeState().clientToken).toBe('secret'))
 })
 
-test('the server that was used last stands first, with its token', async () => {
+test('the server that was used last is shown first, and the oldest of those that claim to be the same one stays the oldest', async () => {
   playPhone('server-desk')
-  await phoneKeeper.writeHosts({ hosts: [{ id: 'open', label: 'Open', url: 'http://open.test' }, desk], ...choice })
-  noteLastServer('desk')
-  expect(await readDesktopHosts()).toMatchObject({ hosts: [{ id: 'desk', clientToken: 'secret' }, { id: 'open' }], defaultHostId: 'desk' })
+  for (const id of ['desk', 'open', 'claimed']) await saveDesktopHost({ ...desk, id })
+  for (const id of ['claimed', 'desk', 'claimed']) {
+    noteLastServer(id)
+    const { hosts } = await readDesktopHosts()
+    expect(withLocalInstance(hosts, '')[0]).toMatchObject({ id, clientToken: 'secret' })
+    expect(findOldest(hosts)?.id).toBe('desk')
+    await new Promise((resolve) => setTimeout(resolve, 2))
+  }
 })
 
-test('a server keeps its token when the phone is locked while something else about it is noted', async () => {
+test('one token that the phone keeps to itself is neither lost nor in the way of other servers', async () => {
   playPhone('server-desk')
-  const open = { id: 'open', label: 'Open', url: 'http://open.test' }
-  await phoneKeeper.writeHosts({ hosts: [desk, open], ...choice })
-  const unlock = lockPhone()
-  await expect(updateDesktopHost('desk', { label: 'Study' })).rejects.toThrow()
+  const study = { ...desk, id: 'study' }
+  await phoneKeeper.writeHosts({ hosts: [desk, study], ...choice })
+  const unlock = lockPhone('token.desk')
+  await updateDesktopHost('desk', { label: 'Den' })
+  await updateDesktopHost('study', { clientToken: 'newer' })
+  await removeDesktopHost('study')
+  await saveDesktopHost({ ...desk, id: 'attic' })
   unlock()
-  await updateDesktopHost('desk', { label: 'Study' })
-  expect((await readDesktopHosts()).hosts).toMatchObject([{ label: 'Study', clientToken: 'secret' }, open])
+  expect((await readDesktopHosts()).hosts).toMatchObject([
+    { id: 'attic', clientToken: 'secret' },
+    { id: 'desk', label: 'Den', clientToken: 'secret' },
+  ])
 })

@@ -31,27 +31,33 @@ function readEntries(): Entry[] {
 
 const tokenKey = (id: string) => `token.${id}`
 
-/** Servers whose tokens the system did not hand out, as while the phone is locked: they look as if they had none. */
-const withheld = new Set<string>()
-
-async function withToken(entry: Entry): Promise<Entry> {
-  const answer = await callPhone('SecureStorage', 'get', { key: tokenKey(entry.id) }).catch(() => null)
-  if (answer === null) withheld.add(entry.id)
-  else withheld.delete(entry.id)
-  return isRecord(answer) && typeof answer.value === 'string' ? { ...entry, clientToken: answer.value } : entry
+/** Undefined: there is none, or the system keeps it to itself, as while the phone is locked. */
+async function readToken(id: string): Promise<string | undefined> {
+  const answer = await callPhone('SecureStorage', 'get', { key: tokenKey(id) }).catch(() => null)
+  return isRecord(answer) && typeof answer.value === 'string' ? answer.value : undefined
 }
 
+async function withToken(entry: Entry): Promise<Entry> {
+  const clientToken = await readToken(entry.id)
+  return clientToken === undefined ? entry : { ...entry, clientToken }
+}
+
+/** Only what has changed is written. A server that seems to have no token keeps the one that the system keeps to itself. */
 async function keepToken({ id, clientToken }: Entry): Promise<void> {
-  if (typeof clientToken === 'string') await callPhone('SecureStorage', 'set', { key: tokenKey(id), value: clientToken })
-  else await callPhone('SecureStorage', 'remove', { key: tokenKey(id) })
+  if (typeof clientToken !== 'string' || clientToken === (await readToken(id))) return
+  await callPhone('SecureStorage', 'set', { key: tokenKey(id), value: clientToken })
+}
+
+/** What can't be removed stays, and opens nothing without its server. */
+async function forgetToken({ id }: Entry): Promise<void> {
+  await callPhone('SecureStorage', 'remove', { key: tokenKey(id) }).catch((error: unknown) => console.warn('A token stays:', error))
 }
 
 /** The next start begins with it, and it stands first in lists. */
 export function noteLastServer(id: string): void {
   localStorage.setItem(lastServerKey, id)
-  const entries = readEntries()
-  const last = entries.filter((entry) => entry.id === id)
-  if (last[0] !== entries[0]) localStorage.setItem(listKey, JSON.stringify([...last, ...entries.filter((entry) => entry.id !== id)]))
+  const entries = readEntries().map((entry) => (entry.id === id ? { ...entry, usedAt: Date.now() } : entry))
+  localStorage.setItem(listKey, JSON.stringify(entries))
 }
 
 type Answer = { status: number; data: unknown }
@@ -78,17 +84,15 @@ export const phoneKeeper: HostKeeper = {
 
   async writeHosts({ hosts }) {
     const entries = hosts as Entry[]
-    // A token that the page doesn't have would be lost for good, and with it the right to work with the server.
-    if (entries.some(({ id, clientToken }) => clientToken === undefined && withheld.has(id)))
-      throw new Error('The phone keeps a token to itself')
     const gone = await Promise.all(
       readEntries()
         .filter(({ id }) => !entries.some((entry) => entry.id === id))
         .map(withToken),
     )
-    // A server without its token would be lost: the list changes once all of them are safe.
-    await Promise.all([...entries, ...gone.map(({ id }) => ({ id }))].map(keepToken))
+    // A server without its token would be lost: the list changes once that is safe.
+    await Promise.all(entries.map(keepToken))
     localStorage.setItem(listKey, JSON.stringify(entries.map(({ clientToken: _secret, ...entry }) => entry)))
+    await Promise.all(gone.map(forgetToken))
     // Removed servers may be away: nobody waits for them.
     if (gone.length > 0) void endNotices(gone)
   },

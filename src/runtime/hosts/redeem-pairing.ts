@@ -6,10 +6,18 @@ import { isPhoneShell, operatingSystem } from '../platform'
 import { platformFetch } from '../platform-fetch'
 import { createRelayTunnelClient } from '../relay/relay-tunnel-client'
 import { joinServerPath } from '../server-address'
-import { type ConnectLinkPayload, relayOf } from './connect-link'
+import { type ConnectLinkPayload, readName, relayOf } from './connect-link'
 import type { DesktopHost } from './desktop-hosts'
 import { isProvenBy } from './doubles'
-import { hostApiUrl, hostDisplayLabel, hostServerId, listHostAddresses, normalizeHostUrl, relayDisplayAddress } from './host-addresses'
+import {
+  findOldest,
+  hostApiUrl,
+  hostDisplayLabel,
+  hostServerId,
+  listHostAddresses,
+  normalizeHostUrl,
+  relayDisplayAddress,
+} from './host-addresses'
 import { readServerId } from './server-id'
 
 // A device gets its own token for the secret of a link.
@@ -30,7 +38,7 @@ export async function classifyRedeemAnswer(answer: Response): Promise<RedeemAnsw
   const { data } = pairingRedeemed.safeParse(await answer.json().catch(() => null))
   const token = data?.clientToken.trim()
   if (!data || !token) return { kind: 'invalid-response' }
-  return { kind: 'success', token, serverName: data.server.label.trim(), ...(data.proof && { proof: data.proof }) }
+  return { kind: 'success', token, serverName: readName(data.server.label), ...(data.proof && { proof: data.proof }) }
 }
 
 export type Redemption =
@@ -131,11 +139,15 @@ function isFrom(host: DesktopHost, redeemed: Redeemed): boolean {
   return isKnownWay || isProvenBy(host, redeemed)
 }
 
-/** The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. */
+/**
+ * The saved server that a link leads to, with the new token. Null: the link names no way that could be kept. `hosts`: those that it may be,
+ * `named`: those whose names are taken.
+ */
 export function describePairedHost(
   link: ConnectLinkPayload,
   { token, serverName, candidate }: Redeemed,
   hosts: readonly DesktopHost[],
+  named = hosts,
 ): DesktopHost | null {
   const relay = relayOf(candidate.type === 'relay' ? candidate : link.candidates.find(({ type }) => type === 'relay'))
   const serverId = relay?.serverId ?? link.fingerprint
@@ -147,16 +159,20 @@ export function describePairedHost(
   const otherUrls = keepsAll ? addresses.map((way) => way.url).filter((address) => address !== apiUrl) : []
   const url = apiUrl ?? (relay && relayDisplayAddress(relay.serverId))
   if (!url) return null
-  // The oldest: people have worked with it.
-  const known = hosts.findLast((host) =>
-    hostServerId(host) ? hostServerId(host) === serverId : !relay && normalizeHostUrl(hostApiUrl(host)) === url,
+  const known = findOldest(
+    hosts.filter((host) =>
+      hostServerId(host) ? hostServerId(host) === serverId : !relay && !host.sshForwarded && normalizeHostUrl(hostApiUrl(host)) === url,
+    ),
   )
   // An earlier address is gone with the link that named it.
   const { apiUrl: _former, otherUrls: _others, ...kept } = known ?? {}
+  const address = hostDisplayLabel(url)
+  const name = link.label ?? known?.label ?? (serverName || address)
+  const isTaken = name !== known?.label && named.some(({ id, label }) => id !== known?.id && isSameName(label, name))
   return {
     ...kept,
     id: known?.id ?? randomId(),
-    label: link.label ?? known?.label ?? (serverName || hostDisplayLabel(url)),
+    label: isTaken ? `${name} (${address})` : name,
     url,
     ...(apiUrl && { apiUrl }),
     ...(otherUrls.length > 0 && { otherUrls }),
@@ -164,4 +180,10 @@ export function describePairedHost(
     ...(relay && { relay }),
     ...(serverId && !relay && { serverId }),
   }
+}
+
+/** For whoever reads them in a list. */
+function isSameName(one: string, other: string): boolean {
+  const [first, second] = [one, other].map((name) => name.normalize('NFKC').trim().toLowerCase())
+  return first === second
 }

@@ -11,12 +11,14 @@ type OtherServerProps = {
   except?: string
   /** The one that can't be used, and may have another address by now. */
   lost?: DesktopHost
+  /** Something else answers at the address that is known. */
+  hasMoved?: boolean
   /** Of the one to add. */
   link?: string
 }
 
 /** Begins with a saved server, or with one that is added here. */
-export function OtherServer({ except, lost, link }: OtherServerProps) {
+export function OtherServer({ except, lost, hasMoved, link }: OtherServerProps) {
   const { t } = useI18n()
   const [saved, setSaved] = useState<readonly DesktopHost[]>([])
   const [isUnread, setUnread] = useState(false)
@@ -67,7 +69,7 @@ export function OtherServer({ except, lost, link }: OtherServerProps) {
       <ServerForm
         key={link ?? lost?.id}
         host={link ? undefined : lost}
-        address={link}
+        address={link ?? (hasMoved ? '' : undefined)}
         isLost
         submitLabel={t('onboarding.remoteConnection.actions.connectAndRestart')}
         onSaved={({ id }) => begin(id)}

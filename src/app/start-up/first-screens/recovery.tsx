@@ -99,9 +99,8 @@ export function Recovery({
           {t('onboarding.restartFailed')}
         </p>
       )}
-      {/* What answers at a wrong address is no reason to keep that. */}
       {isChoosing && !isUpdating && (
-        <OtherServer except={hostId} lost={variant === 'remote-wrong-service' ? undefined : (host ?? undefined)} link={link} />
+        <OtherServer except={hostId} lost={host ?? undefined} hasMoved={variant === 'remote-wrong-service'} link={link} />
       )}
     </>
   )

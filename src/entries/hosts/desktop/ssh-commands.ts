@@ -86,7 +86,7 @@ export const sshCommands: Commands = {
   desktop_ssh_open: command(byId, ({ id }) => {
     const address = statuses.get(id)?.localUrl
     if (!address) throw new Error('This SSH instance is not connected')
-    openHostWindow('/', { apiBaseUrl: address })
+    openHostWindow('/', { apiBaseUrl: address, relayHostId: id })
     return null
   }),
 }
