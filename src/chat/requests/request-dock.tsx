@@ -1,6 +1,6 @@
 import { AnimatePresence } from 'motion/react'
 import { memo, useEffect, useState } from 'react'
-import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
+import { useIsChatCovered } from '../../sessions/chat-scope'
 import { hideAnnouncement } from '../../sync/requests/request-toasts'
 import { useSessionPermissions } from '../../sync/sync-hooks'
 import { FormDock } from './forms/form-dock'
@@ -26,7 +26,7 @@ export const RequestDock = memo(function RequestDock({ sessionId, directory, hid
   const form = permissions.length === 0 || forms[0]?.id === shownFormId ? forms[0] : undefined
   if (form?.id !== shownFormId) setShownFormId(form?.id)
 
-  const isCovered = useChatCoverStore((state) => state.isCovered)
+  const isCovered = useIsChatCovered()
   useEffect(() => {
     if (isCovered) return
     forms.forEach((request) => hideAnnouncement('form', request))
