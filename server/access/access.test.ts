@@ -10,6 +10,7 @@ import { windowHeader } from '../../src/contract/window-header'
 import { portTunnelPath } from '../../src/contract/browser-control'
 import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../../src/contract/devices'
 import { messageStreamPath } from '../../src/contract/opencode'
+import { signAddress } from '../../src/lib/signed-address'
 import { hashToken, proveToken } from '../../src/lib/token-proof'
 import { readEnvironment } from '../environment'
 import { type RunningServer, startServer } from '../start'
@@ -313,12 +314,15 @@ describe('signing out everywhere', () => {
     const { token } = (await visitor.ask<{ token: string }>('POST', '/auth/url-token')).body
     const { grant } = (await visitor.ask<{ grant: string }>('POST', '/api/fs/preview', { path: page })).body
     const stranger = visit()
+    const signature = signAddress(token, '/api/fs/raw', [['path', page]])
     const look = async () => {
-      const paths = [`/api/fs/raw?path=${encodeURIComponent(page)}&mv_url_token=${token}`, `/api/fs/preview/${grant}${page}`]
+      const paths = [`/api/fs/raw?path=${encodeURIComponent(page)}&mv_url_token=${signature}`, `/api/fs/preview/${grant}${page}`]
       return Promise.all(paths.map(async (path) => (await stranger.ask('GET', path).catch(() => ({ status: 200 }))).status))
     }
     expect(await look()).toEqual([200, 200])
     // Whoever was sent the address of a picture gets no further.
+    await expect(stranger.openSocket(`${messageStreamPath}?mv_url_token=${signature}`)).rejects.toThrow('401')
+    // Nor does what opens other streams open a port.
     await expect(stranger.openSocket(`${portTunnelPath}?port=9&mv_url_token=${token}`)).rejects.toThrow('401')
 
     const closed = once(socket, 'close')

@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { Client } from '../../src/contract/devices'
+import { urlTokenParameter } from '../../src/contract/url-token'
 import { windowHeader } from '../../src/contract/window-header'
-import { scopeOfAddress } from '../http/address-calls'
+import { needsSignature, scopeOfAddress } from '../http/address-calls'
 import { arrivalOf } from '../http/arrival'
 import type { Environment, Log } from '../services'
 import type { SettingsFile } from '../settings/settings-file'
@@ -127,7 +128,9 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
 
   function callerOfToken(request: Request, way: Way): Caller | null {
     const { pathname, searchParams } = new URL(request.url)
-    const caller = urlTokens.find(searchParams.get('mv_url_token') ?? '', scopeOfAddress(pathname))
+    const caller = needsSignature(pathname)
+      ? urlTokens.findSigner(pathname, searchParams)
+      : urlTokens.find(searchParams.get(urlTokenParameter) ?? '', scopeOfAddress(pathname))
     const isHere = caller && isValid(caller) && (caller.kind === 'client' || (caller.way === 'tunnel') === (way === 'tunnel'))
     return isHere && (caller.kind !== 'local' || way === 'machine') ? { ...caller, way } : null
   }
