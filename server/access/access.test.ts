@@ -69,9 +69,9 @@ async function addPasskey(madeBy?: string): Promise<string> {
 }
 
 /** The headers of a browser that has signed in by this passkey. */
-async function enterBy(passkey: string): Promise<Record<string, string>> {
+async function enterBy(passkeyId: string): Promise<Record<string, string>> {
   const { authority, environment } = server.services
-  const { cookie, windowKey } = await authority.signIns.begin(false, passkey)
+  const { cookie, windowKey } = await authority.signIns.begin(false, { passkeyId, deviceId: authority.passkeys.makerOf(passkeyId) })
   return { cookie: `morvalen_session_${environment.port}=${cookie}`, [windowHeader]: windowKey }
 }
 
@@ -417,6 +417,21 @@ describe('a device', () => {
     expect(await renewed.isIn()).toBe(true)
     await owner.ask('DELETE', `/api/client-auth/clients/${id}`)
     expect(await renewed.isIn()).toBe(false)
+  })
+
+  it('that is removed takes along whoever came by its passkey and then removed that', async () => {
+    const owner = await signIn()
+    const { client } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body
+    const passkey = await addPasskey(client.id)
+    const byPasskey = await enterBy(passkey)
+    expect((await visit().ask('DELETE', `/auth/passkey/${passkey}`, undefined, byPasskey)).status).toBe(204)
+    const made = await visit().ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' }, byPasskey)
+    const spare = visit('network', made.body.token)
+    expect(await spare.isIn()).toBe(true)
+
+    await owner.ask('DELETE', `/api/client-auth/clients/${client.id}`)
+    expect((await visit().ask('GET', '/api/version', undefined, byPasskey)).status).toBe(401)
+    expect(await spare.isIn()).toBe(false)
   })
 
   it('gets no token that outlives it by signing in where there is no password', async () => {
