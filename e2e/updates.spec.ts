@@ -69,6 +69,5 @@ test('a page whose files are gone is loaded anew, but not while a form is half t
   expect(await page.evaluate(() => Reflect.get(window, 'isSamePage'))).toBe(true)
   await expect(field).toHaveValue('/opt/opencode')
 
-  await field.clear()
-  await Promise.all([page.waitForEvent('load'), askForMissingFile()])
+  await Promise.all([page.waitForEvent('load'), field.clear()])
 })

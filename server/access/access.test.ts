@@ -10,6 +10,7 @@ import { windowHeader } from '../../src/contract/window-header'
 import { portTunnelPath } from '../../src/contract/browser-control'
 import type { Client, ClientCreated, PairingCreated, PairingRedeemed } from '../../src/contract/devices'
 import { messageStreamPath } from '../../src/contract/opencode'
+import { signAddress } from '../../src/lib/signed-address'
 import { hashToken, proveToken } from '../../src/lib/token-proof'
 import { readEnvironment } from '../environment'
 import { type RunningServer, startServer } from '../start'
@@ -68,9 +69,9 @@ async function addPasskey(madeBy?: string): Promise<string> {
 }
 
 /** The headers of a browser that has signed in by this passkey. */
-async function enterBy(passkey: string): Promise<Record<string, string>> {
+async function enterBy(passkeyId: string): Promise<Record<string, string>> {
   const { authority, environment } = server.services
-  const { cookie, windowKey } = await authority.signIns.begin(false, passkey)
+  const { cookie, windowKey } = await authority.signIns.begin(false, { passkeyId, deviceId: authority.passkeys.makerOf(passkeyId) })
   return { cookie: `morvalen_session_${environment.port}=${cookie}`, [windowHeader]: windowKey }
 }
 
@@ -313,12 +314,15 @@ describe('signing out everywhere', () => {
     const { token } = (await visitor.ask<{ token: string }>('POST', '/auth/url-token')).body
     const { grant } = (await visitor.ask<{ grant: string }>('POST', '/api/fs/preview', { path: page })).body
     const stranger = visit()
+    const signature = signAddress(token, '/api/fs/raw', [['path', page]])
     const look = async () => {
-      const paths = [`/api/fs/raw?path=${encodeURIComponent(page)}&mv_url_token=${token}`, `/api/fs/preview/${grant}${page}`]
+      const paths = [`/api/fs/raw?path=${encodeURIComponent(page)}&mv_url_token=${signature}`, `/api/fs/preview/${grant}${page}`]
       return Promise.all(paths.map(async (path) => (await stranger.ask('GET', path).catch(() => ({ status: 200 }))).status))
     }
     expect(await look()).toEqual([200, 200])
     // Whoever was sent the address of a picture gets no further.
+    await expect(stranger.openSocket(`${messageStreamPath}?mv_url_token=${signature}`)).rejects.toThrow('401')
+    // Nor does what opens other streams open a port.
     await expect(stranger.openSocket(`${portTunnelPath}?port=9&mv_url_token=${token}`)).rejects.toThrow('401')
 
     const closed = once(socket, 'close')
@@ -413,6 +417,21 @@ describe('a device', () => {
     expect(await renewed.isIn()).toBe(true)
     await owner.ask('DELETE', `/api/client-auth/clients/${id}`)
     expect(await renewed.isIn()).toBe(false)
+  })
+
+  it('that is removed takes along whoever came by its passkey and then removed that', async () => {
+    const owner = await signIn()
+    const { client } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body
+    const passkey = await addPasskey(client.id)
+    const byPasskey = await enterBy(passkey)
+    expect((await visit().ask('DELETE', `/auth/passkey/${passkey}`, undefined, byPasskey)).status).toBe(204)
+    const made = await visit().ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Spare' }, byPasskey)
+    const spare = visit('network', made.body.token)
+    expect(await spare.isIn()).toBe(true)
+
+    await owner.ask('DELETE', `/api/client-auth/clients/${client.id}`)
+    expect((await visit().ask('GET', '/api/version', undefined, byPasskey)).status).toBe(401)
+    expect(await spare.isIn()).toBe(false)
   })
 
   it('gets no token that outlives it by signing in where there is no password', async () => {

@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { Client } from '../../src/contract/devices'
+import { urlTokenParameter } from '../../src/contract/url-token'
 import { windowHeader } from '../../src/contract/window-header'
-import { scopeOfAddress } from '../http/address-calls'
+import { needsSignature, scopeOfAddress } from '../http/address-calls'
 import { arrivalOf } from '../http/arrival'
 import type { Environment, Log } from '../services'
 import type { SettingsFile } from '../settings/settings-file'
@@ -28,6 +29,8 @@ export type AccessControl = Authority & {
   passkeys: Passkeys
   /** The device that somebody came by, also with a passkey that it has made: what they make here ends with it. */
   deviceOf(holder: Holder): string | undefined
+  /** With what a device ends that they make here: with the passkey that they came by, or with the device behind that. */
+  makerFor(holder: Holder): string | undefined
   /** The one that others came by in the end. Whoever removes it is told whom it has invited. */
   firstDeviceOf(holder: Holder): string | undefined
   /** `ended`: of whoever makes it. */
@@ -75,8 +78,11 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
   const devices = new Devices(deviceFile, (id) => rights.end({ kind: 'client', id }))
   const passkeys = new Passkeys(passkeyFile, serverId)
 
-  const deviceOf = ({ kind, id }: Holder) =>
-    kind === 'client' ? id : kind === 'session' ? passkeys.makerOf(signIns.passkeyOf(id)) : undefined
+  const deviceOf = ({ kind, id }: Holder) => (kind === 'client' ? id : kind === 'session' ? signIns.originOf(id).deviceId : undefined)
+  const makerFor = (holder: Holder) => {
+    const { passkeyId } = holder.kind === 'session' ? signIns.originOf(holder.id) : {}
+    return passkeyId !== undefined && passkeys.has(passkeyId) ? passkeyId : deviceOf(holder)
+  }
   /** Devices and passkeys, each made by the next one. */
   function listMakers(last: string | undefined): string[] {
     const makers = new Set(last === undefined ? [] : [last])
@@ -89,7 +95,7 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
 
   /** Nobody stays by what a device or passkey has made for them. */
   async function endMadeBy(id: string, spared?: Holder): Promise<void> {
-    await signIns.end((one) => one.passkeyId === id && one.id !== spared?.id)
+    await signIns.end((one) => (one.passkeyId === id || one.deviceId === id) && one.id !== spared?.id)
     for (const passkey of await passkeys.remove(({ madeBy }) => madeBy === id)) await endMadeBy(passkey, spared)
     for (const device of devices.idsOf(({ madeBy }) => madeBy === id)) await revokeDevice(device)
   }
@@ -127,7 +133,9 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
 
   function callerOfToken(request: Request, way: Way): Caller | null {
     const { pathname, searchParams } = new URL(request.url)
-    const caller = urlTokens.find(searchParams.get('mv_url_token') ?? '', scopeOfAddress(pathname))
+    const caller = needsSignature(pathname)
+      ? urlTokens.findSigner(pathname, searchParams)
+      : urlTokens.find(searchParams.get(urlTokenParameter) ?? '', scopeOfAddress(pathname))
     const isHere = caller && isValid(caller) && (caller.kind === 'client' || (caller.way === 'tunnel') === (way === 'tunnel'))
     return isHere && (caller.kind !== 'local' || way === 'machine') ? { ...caller, way } : null
   }
@@ -179,6 +187,7 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     pairings: new Pairings(devices),
     passkeys,
     deviceOf,
+    makerFor,
     firstDeviceOf: (holder) => listMakers(deviceOf(holder)).findLast((id) => devices.isValid(id)),
     addDevice(device, ended) {
       const former = devices.idOf(device.dedupeKey)

@@ -34,9 +34,8 @@ export const devicesRoom: Room<'authority'> = ({ http }, services) => {
   http.post(path, async ({ req }) => {
     const wish = await readBody(req.raw, clientCreation, largestBody)
     const caller = callerOf(req.raw)
-    const passkey = caller.kind === 'session' ? access.signIns.passkeyOf(caller.id) : undefined
-    const madeBy = passkey ?? access.deviceOf(caller)
-    const { device, token } = await access.addDevice({ ...wish, isByPassword: caller.kind === 'session', madeBy }, caller.ended)
+    const origin = { isByPassword: caller.kind === 'session', madeBy: access.makerFor(caller) }
+    const { device, token } = await access.addDevice({ ...wish, ...origin }, caller.ended)
     services.log.info('access', `${describeVisitor(req.raw)} made a token for the device ${JSON.stringify(device.label)}`)
     return answerJson({ client: device, token })
   })

@@ -4,22 +4,23 @@ import { proveToken } from '../../src/lib/token-proof'
 import { arrivalOf } from '../http/arrival'
 import type { AccessControl } from './authority'
 import { hashSecret } from './secrets'
+import type { PasskeyOrigin } from './sign-ins'
 import { readSessionCookie, writeSessionCookie } from './session-cookie'
 
-/** What somebody gets who has proved themselves: a new cookie with its key, and a token where they ask for one. `passkeyId`: by which they came. */
+/** What somebody gets who has proved themselves: a new cookie with its key, and a token where they ask for one. */
 export async function letIn(
   context: Context,
   access: AccessControl,
   port: number,
   { trustDevice, ...wish }: ClientRequest & { trustDevice: boolean },
-  passkeyId?: string,
+  origin: PasskeyOrigin = {},
 ): Promise<SignedIn> {
-  const answer = wish.issueClientToken ? await giveToken(access, wish, passkeyId) : {}
+  const answer = wish.issueClientToken ? await giveToken(access, wish, origin.passkeyId) : {}
   // No cookies go through the relay.
   if (arrivalOf(context.req.raw).way === 'relay') return answer
   const former = readSessionCookie(context.req.raw, port)
   if (former) await access.signIns.end(({ hash }) => hash === hashSecret(former))
-  const { windowKey, ...cookie } = await access.signIns.begin(trustDevice, passkeyId)
+  const { windowKey, ...cookie } = await access.signIns.begin(trustDevice, origin)
   writeSessionCookie(context, port, cookie)
   return { ...answer, windowKey }
 }

@@ -54,7 +54,7 @@ export const passkeySignInRoom: Room<'authority'> = ({ http }, { authority: acce
     const passkey = await access.passkeys.finishSignIn(requestId, response)
     access.limits.succeed(arrival)
     log.info('access', `${describeVisitor(context.req.raw)} signed in by the passkey ${JSON.stringify(passkey.label)}`)
-    const answer = await letIn(context, access, environment.port, wish, passkey.id)
+    const answer = await letIn(context, access, environment.port, wish, { passkeyId: passkey.id, deviceId: passkey.madeBy })
     if (access.passkeys.list().some(({ id }) => id === passkey.id)) return context.json(answer, 200, { 'cache-control': 'no-store' })
     // It was removed meanwhile, and this caller came in after all others had been sent away.
     await access.removePasskey(passkey.id)

@@ -52,7 +52,11 @@ export class Passkeys {
     return this.file.value.filter(({ rpID }) => rpID === page?.rpID)
   }
 
-  makerOf(id: string | undefined): string | undefined {
+  has(id: string): boolean {
+    return this.file.value.some((one) => one.id === id)
+  }
+
+  makerOf(id: string): string | undefined {
     return this.file.value.find((one) => one.id === id)?.madeBy
   }
 

@@ -18,12 +18,17 @@ export const signInRecord = z.object({
   keyHash: z.string().optional(),
   /** Of the passkey by which somebody came, if any: it ends with that. */
   passkeyId: z.string().optional(),
+  /** The device that has made that passkey. Noted here, as the passkey may be gone before the sign-in. */
+  deviceId: z.string().optional(),
   /** Sign-ins of a tunnel's guests count there alone, and the others everywhere else. */
   isGuest: z.boolean(),
   createdAt: z.number(),
   expiresAt: z.number(),
 })
 export type SignIn = z.output<typeof signInRecord>
+
+/** By which passkey somebody came, and which device has made that. */
+export type PasskeyOrigin = Pick<SignIn, 'passkeyId' | 'deviceId'>
 
 export type SignInFile = { password: string | null; signIns: SignIn[] }
 
@@ -43,10 +48,14 @@ export class SignIns {
   }
 
   /** Answers the cookie's value, the key and for how long they hold; without a time the browser forgets the cookie when it is closed. */
-  async begin(isTrusted: boolean, passkeyId?: string, now = Date.now()): Promise<{ cookie: string; windowKey: string; maxAge?: number }> {
+  async begin(
+    isTrusted: boolean,
+    origin: PasskeyOrigin = {},
+    now = Date.now(),
+  ): Promise<{ cookie: string; windowKey: string; maxAge?: number }> {
     const lifetime = isTrusted ? month : 12 * hour
     const windowKey = makeSecret()
-    const { cookie } = await this.#add({ isGuest: false, keyHash: hashSecret(windowKey), passkeyId }, now + lifetime, now)
+    const { cookie } = await this.#add({ isGuest: false, keyHash: hashSecret(windowKey), ...origin }, now + lifetime, now)
     return { cookie, windowKey, ...(isTrusted && { maxAge: lifetime / 1000 }) }
   }
 
@@ -55,7 +64,7 @@ export class SignIns {
     return { ...(await this.#add({ isGuest: true }, now + lifetime, now)), maxAge: Math.floor(lifetime / 1000) }
   }
 
-  async #add(kind: Pick<SignIn, 'isGuest' | 'keyHash' | 'passkeyId'>, expiresAt: number, now: number): Promise<{ cookie: string }> {
+  async #add(kind: Pick<SignIn, 'isGuest' | 'keyHash'> & PasskeyOrigin, expiresAt: number, now: number): Promise<{ cookie: string }> {
     const cookie = makeSecret()
     const signIn = { id: randomUUID(), hash: hashSecret(cookie), ...kind, createdAt: now, expiresAt }
     await this.#change((all) => [...all, signIn]).catch(() => void this.#unwritten.push(signIn))
@@ -75,8 +84,8 @@ export class SignIns {
     return this.#all.some((one) => one.id === id && one.expiresAt > now)
   }
 
-  passkeyOf(id: string): string | undefined {
-    return this.#all.find((one) => one.id === id)?.passkeyId
+  originOf(id: string): PasskeyOrigin {
+    return this.#all.find((one) => one.id === id) ?? {}
   }
 
   guests(now = Date.now()): SignIn[] {

@@ -1,5 +1,7 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, timingSafeEqual } from 'node:crypto'
 import type { UrlToken } from '../../src/contract/access'
+import { urlTokenParameter } from '../../src/contract/url-token'
+import { nameOfToken, signAddress } from '../../src/lib/signed-address'
 import type { Caller } from './caller'
 
 const lifetime = 60 * 60_000
@@ -20,4 +22,17 @@ export class UrlTokens {
     const entry = this.#callers.get(token)
     return entry && entry.scope === scope && entry.expiresAt > now && !entry.caller.ended.aborted ? entry.caller : null
   }
+
+  /** Of an address that was signed with one of them. */
+  findSigner(path: string, query: URLSearchParams): Caller | null {
+    const shown = query.get(urlTokenParameter) ?? ''
+    const token = [...this.#callers.keys()].find((one) => shown.startsWith(`${nameOfToken(one)}.`))
+    const signed = [...query].filter(([name]) => name !== urlTokenParameter)
+    return token !== undefined && isSame(signAddress(token, path, signed), shown) ? this.find(token) : null
+  }
+}
+
+function isSame(expected: string, shown: string): boolean {
+  const [one, other] = [Buffer.from(expected), Buffer.from(shown)]
+  return one.length === other.length && timingSafeEqual(one, other)
 }

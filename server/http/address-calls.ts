@@ -7,10 +7,16 @@ import { terminalSocketPath, terminalTokenScope } from '../../src/contract/termi
  * Calls that pictures, frames and event streams load by their address alone. They can carry no header, so a URL token
  * in the query speaks for the caller. Web sockets need no line here: each of them may carry one.
  */
-const addressCalls = new Set(['/api/event', '/api/fs/raw', '/api/source-control/picture', '/api/linear/picture', proxiedStreamPath])
+const streams = new Set(['/api/event', proxiedStreamPath])
+const pictures = new Set(['/api/fs/raw', '/api/source-control/picture', '/api/linear/picture'])
 
 export function mayCarryUrlToken(path: string): boolean {
-  return addressCalls.has(path)
+  return streams.has(path) || needsSignature(path)
+}
+
+/** People copy these addresses, and agents read them: no token stands there, but its signature for this address alone. */
+export function needsSignature(path: string): boolean {
+  return pictures.has(path)
 }
 
 /** Frames without an origin of their own load these. The address holds a secret for them. */
@@ -18,7 +24,7 @@ export function holdsGrant(path: string): boolean {
   return path.startsWith('/api/fs/preview/') || path.startsWith(extensionFilesPath)
 }
 
-/** People copy the addresses of pictures and pass them on: the token in one must not open a shell, nor a port. */
+/** What opens most streams must not open a shell, nor a port. */
 export function scopeOfAddress(path: string): string | undefined {
   return path === terminalSocketPath || path === portTunnelPath ? terminalTokenScope : undefined
 }

@@ -8,6 +8,7 @@ import { request as sendRaw } from 'node:http'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { windowHeader } from '../../src/contract/window-header'
+import { signAddress } from '../../src/lib/signed-address'
 import { type AccessControl, openAuthority } from '../access/authority'
 import type { AllServices, Room } from '../services'
 import { createApp } from './app'
@@ -107,6 +108,8 @@ async function send(method: string, path: string, headers: Record<string, string
   return { status: response.statusCode as number, headers: response.headers, body: Buffer.concat(chunks) }
 }
 
+const signPicture = (token: string, query: object) => signAddress(token, '/api/fs/raw', Object.entries(query))
+
 describe('who may call', () => {
   it.each([
     ['127.0.0.1:4780', 200],
@@ -150,11 +153,23 @@ describe('who may call', () => {
     expect((await send('GET', '/open', headers)).status).toBe(200)
   })
 
-  it('shows pictures in pages of others only with a token that was given out here', async () => {
-    const load = (token: string) => send('GET', `/api/fs/raw?mv_url_token=${token}`, { 'sec-fetch-site': 'cross-site' })
+  it('shows pictures in pages of others only by an address that was signed for them with a token of this server', async () => {
     const { token } = authority.mintUrlToken(await callerHere())
-    expect([await load('guessed'), await load(token)].map(({ status }) => status)).toEqual([403, 200])
-    const policies = [await load(token), await send('GET', '/api/fs/raw', {})].map(({ headers }) => headers['cross-origin-resource-policy'])
+    const load = (query: object, right: string) =>
+      send('GET', `/api/fs/raw?${new URLSearchParams({ ...query, mv_url_token: right }).toString()}`, { 'sec-fetch-site': 'cross-site' })
+    const file = { path: '/my project/ä+b.png' }
+    const signature = signPicture(token, file)
+    const answers = [
+      await load(file, signature),
+      await load({ path: '/home/me/.ssh/id_ed25519' }, signature),
+      await load({ ...file, allowOutsideWorkspace: 'true' }, signature),
+      await load(file, signPicture('guessed', file)),
+      // What opens streams stands in no address that people copy.
+      await load(file, token),
+      await send('GET', `/api/event?mv_url_token=${signature}`, { 'sec-fetch-site': 'cross-site' }),
+    ]
+    expect(answers.map(({ status }) => status)).toEqual([200, 403, 403, 403, 403, 403])
+    const policies = [answers[0]!, await send('GET', '/api/fs/raw', {})].map(({ headers }) => headers['cross-origin-resource-policy'])
     expect(policies).toEqual(['cross-origin', 'same-origin'])
   })
 
@@ -298,7 +313,8 @@ describe('a right that ends', () => {
     expect(await Promise.all(ends)).toEqual([1008, 'cut', 'cut'])
 
     password = undefined
-    expect((await send('GET', `/api/fs/raw?mv_url_token=${token}`, { 'sec-fetch-site': 'cross-site' })).status).toBe(403)
+    const address = `/api/fs/raw?mv_url_token=${signPicture(token, {})}`
+    expect((await send('GET', address, { 'sec-fetch-site': 'cross-site' })).status).toBe(403)
     expect((await send('GET', '/api/list', {})).status).toBe(200)
   })
 })

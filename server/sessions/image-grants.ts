@@ -67,10 +67,11 @@ async function grantImage(workspace: Workspace, directory: string, source: strin
     try {
       const place = await resolveLinks(path)
       const isInside = await workspace.contains(place)
-      if (!(await isShowable(place, isInside))) return { status: 'error' }
-      if (isInside) return { status: 'ready', path: writePath(place) }
+      const content = await readVersion(place, isInside)
+      if (content === null) return { status: 'error' }
+      if (isInside) return { status: 'ready', path: writePath(place), content }
       const { grant, expiresAt } = outsideFileGrants.issue(place)
-      return { status: 'ready', path: writePath(place), outsideFileGrant: grant, expiresAt }
+      return { status: 'ready', path: writePath(place), content, outsideFileGrant: grant, expiresAt }
     } catch (error) {
       if (!isMissing(error)) return { status: 'error' }
     }
@@ -102,13 +103,17 @@ function pathOfFileUrl(url: string): string {
 
 const pictures = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
-/** Told by the first bytes: a name proves nothing. In the workspace, where every file can be read anyway, videos count too. */
-async function isShowable(place: string, isInside: boolean): Promise<boolean> {
-  const { handle } = await openRegularFile(place)
+/**
+ * Of a file that can be shown, else null. That is told by the first bytes: a name proves nothing. In the workspace, where every file can
+ * be read anyway, videos count too.
+ */
+async function readVersion(place: string, isInside: boolean): Promise<string | null> {
+  const { handle, stats } = await openRegularFile(place)
   try {
     const { buffer, bytesRead } = await handle.read(new Uint8Array(signatureLength), 0, signatureLength, 0)
     const firstBytes = buffer.subarray(0, bytesRead)
-    return pictures.has(mediaTypeOf('', firstBytes)) || (isInside && mediaTypeOf(basename(place), firstBytes).startsWith('video/'))
+    const isVideo = () => isInside && mediaTypeOf(basename(place), firstBytes).startsWith('video/')
+    return pictures.has(mediaTypeOf('', firstBytes)) || isVideo() ? `${stats.size}-${stats.mtimeMs}` : null
   } finally {
     await handle.close()
   }

@@ -86,8 +86,9 @@ export const tunnelRoom: Room<'tunnel' | 'authority'> = ({ http }, services) => 
     })
   })
 
-  http.post(`${path}/link`, ({ req }) => {
+  http.post(`${path}/link`, async ({ req }) => {
     tunnel.renewLink()
+    if (req.query('endsSessions') === 'true') await services.authority.signIns.end(({ isGuest }) => isGuest)
     const { connectUrl = '', bootstrapExpiresAt } = describeState(services, callerOf(req.raw))
     return answerJson({ connectUrl, bootstrapExpiresAt } satisfies TunnelLink)
   })

@@ -15,6 +15,8 @@ const imageGrant = z.object({
   source: z.string(),
   status: z.enum(['ready', 'missing', 'error']),
   path: z.string().optional(),
+  /** Changes with the file. Browsers never ask again for an address that a page shows already, so it belongs there. */
+  content: z.string().optional(),
   /** Opens exactly this file, where `path` alone would not. */
   outsideFileGrant: z.string().optional(),
   expiresAt: z.number().optional(),

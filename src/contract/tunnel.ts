@@ -88,7 +88,7 @@ export const tunnelStarted = tunnelState.extend({
 })
 export type TunnelStarted = z.output<typeof tunnelStarted>
 
-/** POST /link: a new link in place of the former one. Sessions go on. */
+/** POST /link: a new link in place of the former one. Sessions go on, unless the query has `endsSessions=true`. */
 export const tunnelLink = z.object({ connectUrl: z.string(), bootstrapExpiresAt: z.number().optional() })
 export type TunnelLink = z.output<typeof tunnelLink>
 

@@ -5,6 +5,7 @@ import { writeHostGlobal } from '../runtime/host-globals'
 import { isMiniChatWindow, isPhoneShell } from '../runtime/platform'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
 import { noteMissedFiles } from '../ui/missed-files'
+import { untilNothingIsTyped } from '../ui/typed-text'
 import { loadHostStandIn, loadViewStandIns } from './hosts/stand-in'
 import { reloadWhenOutdated } from './outdated-page'
 import { scheduleServiceWorkerRegistration } from './service-worker'
@@ -15,7 +16,7 @@ async function start(): Promise<void> {
   const surface = resolveAndStoreSurface()
   const apis = bootstrapRuntimeApis()
   writeHostGlobal('__MORVALEN_RUNTIME_APIS__', apis)
-  reloadOnSurfaceChange()
+  reloadOnSurfaceChange(untilNothingIsTyped)
   if (surface === 'desktop' || isPhoneShell() || isMiniChatWindow()) await findServer()
   if (isMiniChatWindow()) return (await import('./mini-chat')).startMiniChat(apis)
   // The server answers while the browser reads the views.

@@ -1,10 +1,8 @@
 import { reloadOnceForSignature } from '../ui/reload-once'
+import { untilNothingIsTyped } from '../ui/typed-text'
 
 /** Files that could not be fetched once. */
 const failed = new Set<string>()
-
-/** What a reload would take with it unasked: half-typed forms of the settings, and text in other dialogs. */
-const typedText = '[data-unsaved="true"], [role="dialog"] :is(input, textarea):read-write:not(:placeholder-shown, [data-settings-view] *)'
 
 const isThere = async (address: string, status: (code: number) => boolean) => {
   const answer = await fetch(address, { method: 'HEAD', cache: 'no-store' }).catch(() => null)
@@ -17,9 +15,9 @@ const canImport = (address: string) =>
     () => false,
   )
 
-function reload(failure: Error): void {
-  // Once that is done with, the next try comes here again.
-  if (!document.querySelector(typedText)) reloadOnceForSignature(failure)
+async function reload(failure: Error): Promise<void> {
+  await untilNothingIsTyped()
+  reloadOnceForSignature(failure)
 }
 
 /**

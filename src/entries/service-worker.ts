@@ -1,3 +1,5 @@
+import { untilNothingIsTyped } from '../ui/typed-text'
+
 /** Without one the page works all the same: it only hears nothing while it is closed. */
 function canRegisterServiceWorker(): boolean {
   return 'serviceWorker' in navigator && isSecureContext && /^https?:$/.test(location.protocol) && !isPrerendered()
@@ -28,7 +30,7 @@ async function register(): Promise<void> {
     const worker = new Workbox('/sw.js', { scope: '/', type: 'classic' })
     // A newer worker belongs to a newer page.
     worker.addEventListener('activated', ({ isUpdate, isExternal }) => {
-      if (isUpdate || isExternal) window.location.reload()
+      if (isUpdate || isExternal) void untilNothingIsTyped().then(() => window.location.reload())
     })
     await worker.register()
   } catch (error) {

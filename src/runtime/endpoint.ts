@@ -102,7 +102,8 @@ export function setRuntimeEndpoint(endpoint: RuntimeEndpoint): void {
   if (!isSameServer || tokenOf(endpoint) !== previous.clientToken) clearRuntimeUrlToken()
   changeRuntimeState({ runtimeKey })
   takeRoute({ ...endpoint, sshForwarded: endpoint.sshForwarded ?? (isSameServer && previous.sshForwarded) }, relayTunnel)
-  if (relayTunnel !== previous.relayTunnel) previous.relayTunnel?.close()
+  // What was saved in the last moment is still on its way.
+  if (relayTunnel !== previous.relayTunnel) previous.relayTunnel?.closeWhenIdle()
 
   announce('morvalen:runtime-changed', notice)
 }

@@ -1,3 +1,4 @@
+import { urlTokenParameter } from '../contract/url-token'
 import { runtimeState } from './endpoint-state'
 import { runtimeFetch } from './request'
 import { registerRuntimeReset } from './switch-reset'
@@ -20,8 +21,8 @@ export function canElementsLoad(): boolean {
 export async function loadableAddress(address: string): Promise<string> {
   if (canElementsLoad()) return address
   const url = new URL(address, globalThis.location?.href)
-  // Another token leads to the same file.
-  url.searchParams.delete('mv_url_token')
+  // Another signature leads to the same file.
+  url.searchParams.delete(urlTokenParameter)
   const path = url.pathname + url.search
   const known = held.get(path) ?? fetchFile(path)
   held.delete(path)

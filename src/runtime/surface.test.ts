@@ -69,7 +69,7 @@ test.each<[string, Page, string, string]>([
   expect(settingsClientKind()).toBe(clientKind)
 })
 
-test('a touch laptop loads the page again shortly after its window became narrow, unless told what to show', () => {
+test('a touch laptop loads the page again shortly after its window became narrow, unless told what to show', async () => {
   vi.useFakeTimers()
   for (const [address, reloads] of [
     ['', 1],
@@ -77,15 +77,39 @@ test('a touch laptop loads the page again shortly after its window became narrow
   ] as const) {
     const window = openPage({ touch: true, address })
     resolveAndStoreSurface()
-    const stop = reloadOnSurfaceChange()
+    const stop = reloadOnSurfaceChange(async () => {})
     window.innerWidth = 700
     for (const pause of [500, 799]) {
       window.dispatchEvent(new Event('resize'))
       vi.advanceTimersByTime(pause)
     }
     expect(window.location.reload).not.toHaveBeenCalled()
-    vi.advanceTimersByTime(1)
+    await vi.advanceTimersByTimeAsync(1)
     expect(window.location.reload).toHaveBeenCalledTimes(reloads)
+    stop()
+  }
+})
+
+test('nothing half typed goes with the page, and a device that is turned back keeps it', async () => {
+  vi.useFakeTimers()
+  for (const [width, reloads] of [
+    [700, 1],
+    [1200, 0],
+  ] as const) {
+    const window = openPage({ touch: true })
+    resolveAndStoreSurface()
+    let finish = () => {}
+    const stop = reloadOnSurfaceChange(() => new Promise((resolve) => (finish = resolve)))
+    window.innerWidth = 700
+    window.dispatchEvent(new Event('resize'))
+    await vi.advanceTimersByTimeAsync(5_000)
+    expect(window.location.reload).not.toHaveBeenCalled()
+    window.innerWidth = width
+    finish()
+    await vi.advanceTimersByTimeAsync(0)
+    expect(window.location.reload).toHaveBeenCalledTimes(reloads)
+    // Whoever is asked and stays goes on with what is shown.
+    expect(resolveSurface()).toBe('desktop')
     stop()
   }
 })

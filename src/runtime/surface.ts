@@ -58,22 +58,34 @@ function asSurface(value: unknown): Surface | null {
   return value === 'mobile' || value === 'desktop' ? value : null
 }
 
-/** Loads the page again when a browser window has come to need the other surface. Answers the function that stops it. */
-export function reloadOnSurfaceChange(): () => void {
+/**
+ * Loads the page again when a browser window has come to need the other surface, once `untilReady` has settled. Answers the function that
+ * stops it.
+ */
+export function reloadOnSurfaceChange(untilReady: () => Promise<void>): () => void {
   if (typeof window === 'undefined' || !isWebRuntime() || hasSurfaceQuery()) return () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
-  const compare = () => {
+  let isWaiting = false
+  let isStopped = false
+  const isOther = () => {
     const shown = readHostGlobal('__MORVALEN_SURFACE__')
-    if (!shown || shown === surfaceOfDevice()) return
-    writeHostGlobal('__MORVALEN_SURFACE__', undefined)
-    window.location.reload()
+    return Boolean(shown) && shown !== surfaceOfDevice()
+  }
+  const compare = async () => {
+    if (isWaiting || !isOther()) return
+    isWaiting = true
+    await untilReady()
+    isWaiting = false
+    // Somebody may have turned the device back.
+    if (!isStopped && isOther()) window.location.reload()
   }
   const onResize = () => {
     clearTimeout(timer)
-    timer = setTimeout(compare, reloadDelay)
+    timer = setTimeout(() => void compare(), reloadDelay)
   }
   window.addEventListener('resize', onResize)
   return () => {
+    isStopped = true
     clearTimeout(timer)
     window.removeEventListener('resize', onResize)
   }

@@ -20,8 +20,7 @@ describe('addresses of a server below a path', () => {
     ['api', (urls) => urls.api('api/x', { a: 1, b: undefined, c: 'd e' }), 'https://s.test/m/api/x?a=1&c=d+e'],
     ['api with a query of its own', (urls) => urls.api('/api/x?y=1', { z: null }), 'https://s.test/m/api/x?y=1'],
     ['health', (urls) => urls.health(), 'https://s.test/m/health'],
-    ['asset', (urls) => urls.authenticatedAsset('/api/icon', { size: 2 }), 'https://s.test/m/api/icon?size=2&mv_url_token=T'],
-    ['asset with another token', (urls) => urls.assetWithUrlToken('/api/icon', 'own'), 'https://s.test/m/api/icon?mv_url_token=own'],
+    ['asset', (urls) => urls.assetWithUrlToken('/api/icon', 'own', { size: 2 }), 'https://s.test/m/api/icon?size=2&mv_url_token=own'],
     ['raw file', (urls) => urls.rawFile('/a&b', { download: false }), 'https://s.test/m/api/fs/raw?path=%2Fa%26b'],
     [
       'raw file from outside',

@@ -1,4 +1,5 @@
 import { proxiedSocketPath, proxiedStreamPath } from '../contract/realtime-proxy'
+import { urlTokenParameter } from '../contract/url-token'
 import { runtimeState } from './endpoint-state'
 import { getRealtimeProxyOrigin } from './realtime-proxy'
 import { appendQuery, joinServerPath, pageOrigin, type Query, withoutTrailingSlash } from './server-address'
@@ -9,8 +10,7 @@ export type RuntimeUrlBuilder = {
   api(path: string, query?: Query): string
   auth(path: string, query?: Query): string
   health(query?: Query): string
-  /** For elements that load an address themselves. */
-  authenticatedAsset(path: string, query?: Query): string
+  /** For elements that load an address themselves: `signedAsset` knows the token. */
   assetWithUrlToken(path: string, token: string, query?: Query): string
   rawFile(path: string, options?: { download?: boolean; allowOutsideWorkspace?: boolean; outsideFileGrant?: string }): string
   sse(path: string, query?: Query): string
@@ -34,7 +34,6 @@ export function createRuntimeUrlBuilder(bases: Bases = {}): RuntimeUrlBuilder {
     api,
     auth: api,
     health: (query) => api('/health', query),
-    authenticatedAsset: (path, query) => assetWithUrlToken(path, currentRuntimeUrlToken(), query),
     assetWithUrlToken,
     rawFile: (path, { download, allowOutsideWorkspace, outsideFileGrant } = {}) =>
       api('/api/fs/raw', {
@@ -55,7 +54,7 @@ export function createRuntimeUrlBuilder(bases: Bases = {}): RuntimeUrlBuilder {
 }
 
 function withToken(address: string, token: string): string {
-  return appendQuery(address, { mv_url_token: token || undefined })
+  return appendQuery(address, { [urlTokenParameter]: token || undefined })
 }
 
 /** Sockets take no relative addresses everywhere, so a path becomes one of the page's own server. */

@@ -3,6 +3,7 @@ import { onRuntimeEndpointChanged } from '../runtime/endpoint'
 import { composerFieldSelector, focusComposerField } from '../shell/composer-fields'
 import { showChat } from '../shell/show-chat'
 import { useUIStore } from '../shell/ui-store'
+import { useChatCoverStore } from '../sync/activity/chat-cover-store'
 import { getChatDirectoryRoot, subscribeChatDirectories } from './directories/chat-directories'
 import { setCurrentSession } from './current-session'
 import { useSessionUiStore } from './session-ui-store'
@@ -31,6 +32,14 @@ export function useChatScope(): ChatScope {
   const sessionId = useSessionUiStore((state) => (pinned ? null : state.currentSessionId))
   const directory = useSessionUiStore((state) => (pinned ? null : state.currentSessionDirectory))
   return useMemo(() => pinned ?? { sessionId, directory }, [pinned, sessionId, directory])
+}
+
+/** Whether something lies over the chat that the component is part of. A panel below another one shows none. */
+export function useIsChatCovered(): boolean {
+  const isPinned = usePinnedChatScope() !== null
+  const isBelowSettings = useUIStore((state) => state.isSettingsDialogOpen)
+  const isMainCovered = useChatCoverStore((state) => state.isCovered)
+  return isPinned ? isBelowSettings : isMainCovered
 }
 
 // ---- what can be done from it

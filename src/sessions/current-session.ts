@@ -2,7 +2,7 @@ import { normalizeCandidatePath } from '../lib/paths'
 import { opencodeClient } from '../runtime/opencode/client'
 import { useSessionDisplayModeStore } from '../shell/session-display-mode-store'
 import { getMessageLoader } from '../sync/messages/message-loader'
-import { markSessionNotificationsViewed } from '../sync/activity/session-notification-store'
+import { noteWatchedChat } from '../sync/activity/session-notification-store'
 import { closeNewSessionDraft } from './drafts/close-draft'
 import { useDirectoryStore } from './directories/directory-store'
 import { findProjectForDirectory } from './projects/find-project'
@@ -40,7 +40,7 @@ export function setCurrentSession(sessionId: string | null, directory?: string |
   } catch (error) {
     console.warn('Failed to set OpenCode directory for session switch:', error)
   }
-  if (sessionId) markSessionNotificationsViewed(sessionId)
+  noteWatchedChat()
   // The transcript asks too, but only once it has been drawn: the server can work meanwhile.
   if (sessionId && known && reason !== 'submitted-draft') void getMessageLoader()?.ensure({ directory: known, sessionID: sessionId })
 }

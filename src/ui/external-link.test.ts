@@ -39,10 +39,9 @@ test('another application opens only when the person agrees, and without a quest
   appLinkQuestion.answer('cancel')
   expect(await declined).toBe(false)
 
-  const overtaken = openExternalLink('editor://open?file=a.ts')
-  const trusted = openExternalLink('editor://open?file=b.ts')
+  const trusted = openExternalLink('editor://open?file=a.ts')
   appLinkQuestion.answer('trust')
-  expect(await Promise.all([overtaken, trusted])).toEqual([false, true])
+  expect(await trusted).toBe(true)
 
   expect(await openExternalLink('editor://open?file=c.ts')).toBe(true)
   useAppLinkTrustStore.getState().removeTrustedScheme('editor')

@@ -14,6 +14,7 @@ import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { useMinuteClock } from '../../ui/use-ticker'
+import { readTunnelStatus, renewTunnelLink } from '../tunnel/tunnel-api'
 import { renameClient, revokeClient } from './client-auth-api'
 import { describeDevice } from './device-state'
 
@@ -31,6 +32,10 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
 
   const revoke = async () => {
     const invited = clients.filter((other) => other.invitedBy === id && !other.revokedAt).map((other) => other.label)
+    // Every device can read the link of the tunnel, and would come back by it.
+    const tunnel = isCaller ? null : await readTunnelStatus().catch(() => null)
+    const isTunnelOpen = tunnel?.active === true
+    let closesTunnel = isTunnelOpen
     const message = t(`settings.remoteInstances.clientAuth.revoke.${isCaller ? 'messageCaller' : 'message'}`)
     const isMeant = await confirmQuestion.ask({
       title: t('settings.remoteInstances.clientAuth.revoke.question', { label }),
@@ -40,12 +45,21 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
           : `${message} ${t('settings.remoteInstances.clientAuth.revoke.invited', { labels: formatList(invited) })}`,
       action: t('settings.remoteInstances.clientAuth.actions.revoke'),
       destructive: true,
+      ...(isTunnelOpen && {
+        option: {
+          label: t('settings.remoteInstances.clientAuth.revoke.closeTunnel'),
+          isOn: true,
+          choose: (isOn: boolean) => void (closesTunnel = isOn),
+        },
+      }),
     })
     if (!isMeant) return
     setBusy(true)
-    await revokeClient(id).then(onChange, (error: unknown) =>
-      toast.failure(t('settings.remoteInstances.clientAuth.revoke.failed', { label }), error),
-    )
+    const tellFailure = (text: string) => (error: unknown) => void toast.failure(text, error)
+    const renewLink = () => renewTunnelLink({ endsSessions: true }).catch(tellFailure(t('settings.morvalen.tunnel.toast.linkFailed')))
+    await revokeClient(id)
+      .then(() => (closesTunnel ? renewLink() : undefined))
+      .then(onChange, tellFailure(t('settings.remoteInstances.clientAuth.revoke.failed', { label })))
     setBusy(false)
   }
   const rename = async (event: FormEvent<HTMLFormElement>) => {

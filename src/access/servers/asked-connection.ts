@@ -15,13 +15,22 @@ export function readServerName(text: string): string | null {
   return link && describePlaces(link)
 }
 
+/** Of several links only the newest is asked about: a page could open hundreds. */
+let newest = new AbortController()
+
 export function askToConnect(server: string): Promise<boolean> {
-  return confirmQuestion.ask({
+  newest.abort()
+  newest = new AbortController()
+  const question = {
     title: t('mobile.connect.question', { server }),
     message: t('mobile.connect.questionDescription'),
     action: t('mobile.connect.action'),
-  })
+  }
+  return confirmQuestion.ask(question, newest.signal)
 }
+
+/** For whoever has answered elsewhere. */
+export const stopAskingToConnect = (): void => newest.abort()
 
 export async function offerServer(text: string): Promise<void> {
   const server = readServerName(text)

@@ -36,7 +36,7 @@ export function RunningTunnel({ status, onChange }: { status: TunnelStatus; onCh
         message: t('settings.morvalen.tunnel.renew.message'),
         action: t('settings.morvalen.tunnel.actions.renewLink'),
       }))
-    if (isMeant) await run(renewTunnelLink, 'linkFailed')
+    if (isMeant) await run(() => renewTunnelLink(), 'linkFailed')
   }
   const stop = async () => {
     const isMeant = await confirmQuestion.ask({

@@ -55,9 +55,9 @@ export function isOwnWay({ active, url = '' }: TunnelStatus): boolean {
   return active && originOf(url) === originOf(getApiBaseUrl() || pageOrigin())
 }
 
-/** The link before it lets in nobody any more. */
-export function renewTunnelLink(): Promise<TunnelLink> {
-  return callServer(`${tunnel}/link`, tunnelLink, { method: 'POST' })
+/** The link before it lets in nobody any more. `endsSessions`: nor do those stay who came by it. */
+export function renewTunnelLink({ endsSessions }: { endsSessions?: boolean } = {}): Promise<TunnelLink> {
+  return callServer(`${tunnel}/link`, tunnelLink, { method: 'POST', query: { endsSessions } })
 }
 
 const inTurn = oneAtATime()

@@ -3,22 +3,22 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
-import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
+import { noteWatchedChat } from '../../sync/activity/session-notification-store'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import { announceForm, announcePermission } from '../../sync/requests/request-toasts'
 import { listAncestors } from '../../sync/session-family'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { useCoveringZone } from '../panels/zones/zone-view'
 
-/** Says whether something hides the whole chat: a panel that has no room beside it, and on phones pages and the list of sessions, too. */
-export function CoverOfChat({ isPhone }: { isPhone: boolean }) {
+/** Says whether something hides the chat: a panel that has no room beside it, a page, the settings, and on phones the list of sessions. */
+export function CoverOfChat() {
   const isBelowPanel = useCoveringZone(usePanelDirectory()) !== null
-  const isBelowPage = useUIStore((state) => getOpenMainSurface(state) !== null || state.isSettingsDialogOpen || state.isSessionSwitcherOpen)
-  const isCovered = isBelowPanel || (isPhone && isBelowPage)
+  const isBelowPage = useUIStore((state) => getOpenMainSurface(state) !== null || state.isSettingsDialogOpen)
+  const isBelowList = useUIStore((state) => state.isMobile && state.isSessionSwitcherOpen)
+  const isCovered = isBelowPanel || isBelowPage || isBelowList
   useEffect(() => {
     useChatCoverStore.setState({ isCovered })
-    const { currentSessionId } = useSessionUiStore.getState()
-    if (!isCovered && currentSessionId && document.hasFocus()) markSessionNotificationsViewed(currentSessionId)
+    if (!isCovered) noteWatchedChat()
   }, [isCovered])
   // This loads late: until now the chat was taken for one that is in sight.
   useEffect(announceWhatWaits, [])

@@ -1,4 +1,3 @@
-import { useUIStore } from '../../shell/ui-store'
 import { useAppActiveHeartbeat } from '../effects/active-heartbeat'
 import { useRoutingEvents } from '../effects/routing-events'
 import { useFileOpenRequests } from '../panels/use-file-open-requests'
@@ -14,7 +13,7 @@ export function LateFollowers() {
   return (
     <FireworksProvider>
       <ReachedGoal />
-      <CoverOfChat isPhone={useUIStore((state) => state.isMobile)} />
+      <CoverOfChat />
     </FireworksProvider>
   )
 }

@@ -10,7 +10,7 @@ import { surfaceLabel } from './rail/rail-surfaces'
 import { chooseMadeBodies, listSurfaceBodies, noteMadeBodies, type SurfaceBody } from './surfaces/surface-bodies'
 import { ViewedChat } from './surfaces/viewed-chat'
 import { ContextZoneContainer } from './zones/context-zone-container'
-import { useZoneViews } from './zones/zone-view'
+import { useCoveringZone, useZoneViews } from './zones/zone-view'
 
 const FileSurface = lateView(() => import('./surfaces/file-surface').then((module) => module.FileSurface))
 
@@ -25,6 +25,7 @@ export function ContextPanel() {
 function useMadeBodies(): SurfaceBody[] {
   const directory = usePanelDirectory()
   const views = useZoneViews(directory)
+  const coveringZone = useCoveringZone(directory)
   const panels = useUIStore((state) => state.contextPanelByDirectory)
   const zones = useUIStore((state) => state.contextSurfaceZones)
   const surfaces = useContextSurfaceViews((state) => state.surfaces)
@@ -32,8 +33,8 @@ function useMadeBodies(): SurfaceBody[] {
   const [made, setMade] = useState<ReadonlySet<string>>(new Set())
 
   const bodies = useMemo(
-    () => listSurfaceBodies({ directory, panels, zones, views, surfaces }),
-    [directory, panels, zones, views, surfaces],
+    () => listSurfaceBodies({ directory, panels, zones, views, coveringZone, surfaces }),
+    [directory, panels, zones, views, coveringZone, surfaces],
   )
   const chosen = chooseMadeBodies(bodies, made, woken)
   const noted = noteMadeBodies(made, chosen)

@@ -8,10 +8,9 @@ import { setCurrentSession } from '../../sessions/current-session'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { openNewSessionDraft, wishOfNewSession } from '../../sessions/drafts/session-draft'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { returnToChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
-import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
+import { noteWatchedChat } from '../../sync/activity/session-notification-store'
 import { toast } from '../../ui/toast'
 
 // Hosts, notifications and other parts of the page open sessions by events on the window.
@@ -27,10 +26,7 @@ const listeners: Record<string, (detail: Detail) => void> = {
     const draft = { directory: '', projectId: null, ...miniChatWindowArgs() }
     invokeDesktopCommand('desktop_open_draft_mini_chat_window', draft).catch(() => {})
   },
-  focus: () => {
-    const { currentSessionId } = useSessionUiStore.getState()
-    if (currentSessionId) markSessionNotificationsViewed(currentSessionId)
-  },
+  focus: noteWatchedChat,
 }
 
 function readText(value: unknown): string | null {

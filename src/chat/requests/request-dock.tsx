@@ -1,6 +1,6 @@
 import { AnimatePresence } from 'motion/react'
 import { memo, useEffect, useMemo, useState } from 'react'
-import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
+import { useIsChatCovered } from '../../sessions/chat-scope'
 import { hideAnnouncement } from '../../sync/requests/request-toasts'
 import { useWantedRequestStore } from '../../sync/requests/wanted-request-store'
 import { useSessionPermissions } from '../../sync/sync-hooks'
@@ -29,7 +29,7 @@ export const RequestDock = memo(function RequestDock({ sessionId, directory, hid
   const form = isFormFirst || forms[0]?.id === wantedId ? forms[0] : undefined
   if (form?.id !== shownFormId) setShownFormId(form?.id)
 
-  const isCovered = useChatCoverStore((state) => state.isCovered)
+  const isCovered = useIsChatCovered()
   useEffect(() => {
     if (isCovered) return
     forms.forEach((request) => hideAnnouncement('form', request))

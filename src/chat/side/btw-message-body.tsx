@@ -1,7 +1,7 @@
 import { useIsPresent } from 'motion/react'
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { AppSurfaceContext, PinnedChatScopeContext } from '../../sessions/chat-scope'
+import { AppSurfaceContext, PinnedChatScopeContext, useIsChatCovered } from '../../sessions/chat-scope'
 import { useSessionIdle } from '../../sessions/metadata/session-assist'
 import { useMessageStreamStore } from '../../sync/messages/message-stream-store'
 import { useSyncContext } from '../../sync/sync-context'
@@ -29,7 +29,7 @@ export function BtwMessageBody({ sessionRef, boundaryMessageID }: { sessionRef: 
   const { btwSessionId: sessionId, directory } = sessionRef
   const scope = useMemo(() => ({ sessionId, directory }), [sessionId, directory])
   const { records, isWorking, streamingId } = useBtwSessionView(sessionId, directory, boundaryMessageID)
-  useViewedSession(directory, sessionId)
+  useViewedSession(directory, sessionId, useIsChatCovered())
   const body = useRef<HTMLDivElement>(null)
   const available = useAvailablePopoverHeight(body, usePanelFloats(), wantedHeight)
   const sticks = useRef(true)

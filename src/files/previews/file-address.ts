@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { loadableAddress } from '../../runtime/loadable-address'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { getRuntimeUrls } from '../../runtime/urls'
+import { signedAsset } from '../../runtime/signed-asset'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { accessTo } from '../../kit/files/files-api'
 
@@ -25,7 +25,7 @@ export function useFileAddress({ path, directory, version }: AddressedFile): { a
     const build = async () => {
       if (!isWanted || !runtime.isCurrent()) return
       const query = { path, ...accessTo(path, directory), content: content || undefined }
-      const own = getRuntimeUrls().authenticatedAsset('/api/fs/raw', query)
+      const own = signedAsset('/api/fs/raw', query)
       const address = await loadableAddress(own).catch(() => own)
       if (isWanted && runtime.isCurrent()) setKnown({ key, address })
     }

@@ -3,7 +3,6 @@ import { gitSuccessSchema } from '../../contract/git'
 import type { GitAuthor } from '../../contract/git-changes'
 import { randomId } from '../../lib/random-id'
 import { callServer, ServerCallError } from '../../runtime/call-server'
-import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { createQuestion } from '../../ui/dialogs/question'
 
@@ -45,8 +44,6 @@ export async function changeRepository<Schema extends z.ZodType>(path: string, s
 
 /** Null: the user would rather not say. `AuthorDialog` shows it. */
 export const authorQuestion = createQuestion<object, GitAuthor | null>(null)
-
-onRuntimeEndpointChanged(() => authorQuestion.answer(null))
 
 /** Who commits in all repositories of the server's machine that name nobody themselves. Answers whether git knows it now. */
 export async function askForAuthor(directory: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { type FormEvent, useId, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
+import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { authorQuestion } from '../api/change-repository'
@@ -8,21 +9,21 @@ import { authorQuestion } from '../api/change-repository'
 /** Asks for the name that git wants for its commits. The window has one. */
 export function AuthorDialog() {
   const { t } = useI18n()
-  const isAsked = authorQuestion.useRequest() !== null
+  const request = authorQuestion.useRequest()
   return (
-    <Dialog open={isAsked} onOpenChange={(isOpen) => !isOpen && authorQuestion.answer(null)}>
+    <Dialog open={request !== null} onOpenChange={(isOpen) => !isOpen && authorQuestion.answer(null)}>
       <DialogContent className="max-w-md">
         <DialogHeader>
           <DialogTitle>{t('gitView.author.title')}</DialogTitle>
           <DialogDescription>{t('gitView.author.description')}</DialogDescription>
         </DialogHeader>
-        <AuthorForm />
+        <AuthorForm request={request} />
       </DialogContent>
     </Dialog>
   )
 }
 
-function AuthorForm() {
+function AuthorForm({ request }: { request: object | null }) {
   const { t } = useI18n()
   const [name, setName] = useState('')
   const [email, setEmail] = useState('')
@@ -65,9 +66,9 @@ function AuthorForm() {
         <Button type="button" variant="outline" size="sm" onClick={() => authorQuestion.answer(null)}>
           {t('dialog.common.actions.cancel')}
         </Button>
-        <Button type="submit" size="sm" disabled={!name.trim() || !email.trim()}>
+        <ConfirmingButton question={request} type="submit" disabled={!name.trim() || !email.trim()}>
           {t('gitView.author.save')}
-        </Button>
+        </ConfirmingButton>
       </DialogFooter>
     </form>
   )

@@ -2,6 +2,7 @@ import { useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { Button } from '../../ui/button'
+import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { useLastShown } from '../../ui/use-last-shown'
 import { unsavedFileQuestion } from './unsaved-files'
@@ -28,15 +29,15 @@ export function UnsavedFilesDialog() {
           <DialogDescription>{describe()}</DialogDescription>
         </DialogHeader>
         <DialogFooter>
-          <Button variant="outline" size="sm" className="me-auto" onClick={() => answer('discard')}>
+          <ConfirmingButton question={asked} variant="outline" className="me-auto" onClick={() => answer('discard')}>
             {t('filesView.unsaved.discard')}
-          </Button>
+          </ConfirmingButton>
           <Button ref={cancelRef} variant="outline" size="sm" onClick={() => answer('keep-open')}>
             {t('dialog.common.actions.cancel')}
           </Button>
-          <Button ref={saveRef} size="sm" onClick={() => answer('save')}>
+          <ConfirmingButton ref={saveRef} question={asked} onClick={() => answer('save')}>
             {t('filesView.unsaved.saveChanges')}
-          </Button>
+          </ConfirmingButton>
         </DialogFooter>
       </DialogContent>
     </Dialog>

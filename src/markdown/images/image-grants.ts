@@ -2,9 +2,9 @@ import { imageGrantAnswer } from '../../contract/image-grants'
 import { runtimeFetch } from '../../runtime/request'
 import { getRuntimeUrls, type RuntimeUrlBuilder } from '../../runtime/urls'
 
-/** Where the image of a message lies, and what opens it when that is outside the workspace. */
+/** Where the image of a message lies, and what opens it when that is outside the workspace. Another `content` needs another address. */
 export type MarkdownImageGrant =
-  | { status: 'ready'; path: string; outsideFileGrant?: string; expiresAt?: number }
+  | { status: 'ready'; path: string; content?: string; outsideFileGrant?: string; expiresAt?: number }
   | { status: 'missing' }
   | { status: 'error' }
 
@@ -56,8 +56,8 @@ async function askServer(
   if (!response.ok) throw new Error(`Unable to prepare images (${response.status})`)
   const { results } = imageGrantAnswer.parse(await response.json())
   const grants = new Map<string, MarkdownImageGrant>(sources.map((source) => [source, { status: 'error' }]))
-  for (const { source, status, path, outsideFileGrant, expiresAt } of results) {
-    if (status === 'ready' && path) grants.set(source, { status, path, outsideFileGrant, expiresAt })
+  for (const { source, status, path, content, outsideFileGrant, expiresAt } of results) {
+    if (status === 'ready' && path) grants.set(source, { status, path, content, outsideFileGrant, expiresAt })
     else grants.set(source, { status: status === 'missing' ? status : 'error' })
   }
   return grants

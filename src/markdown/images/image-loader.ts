@@ -2,8 +2,8 @@ import { type RefObject, useEffect, useRef } from 'react'
 import { getApiBaseUrl } from '../../runtime/endpoint'
 import { loadableAddress } from '../../runtime/loadable-address'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { signedAsset } from '../../runtime/signed-asset'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
-import { getRuntimeUrls } from '../../runtime/urls'
 import { type MarkdownImageGrants, requestMarkdownImageGrants } from './image-grants'
 import { layoutMarkdownImageRow } from './image-row'
 import { isImageData, isLocalSource, isVideoFile } from './media-sources'
@@ -58,10 +58,8 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     const grant = (await askForGrants(force)).get(source)
     if (grant?.status !== 'ready') throw new Error('Image is not available')
     await ensureRealtimeAuthToken(apiBaseUrl)
-    const { path, outsideFileGrant } = grant
-    return loadableAddress(
-      getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path, directory: directory || undefined, outsideFileGrant }),
-    )
+    const { path, outsideFileGrant, content } = grant
+    return loadableAddress(signedAsset('/api/fs/raw', { path, directory: directory || undefined, outsideFileGrant, content }))
   }
 
   /** One request for all images of the text. */

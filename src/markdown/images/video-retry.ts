@@ -1,5 +1,7 @@
+import { urlTokenParameter } from '../../contract/url-token'
 import { getApiBaseUrl } from '../../runtime/endpoint'
 import { loadableAddress } from '../../runtime/loadable-address'
+import { signedAsset } from '../../runtime/signed-asset'
 import { ensureRuntimeUrlToken } from '../../runtime/url-token'
 import { loadedVideoName } from './image-loader'
 import { isExternalSource } from './media-sources'
@@ -24,11 +26,11 @@ async function retry(video: HTMLVideoElement): Promise<void> {
   if (retried.has(video) || !isRuntimeFile(source)) return showName(video, source)
   retried.add(video)
   try {
-    const token = await ensureRuntimeUrlToken(getApiBaseUrl())
+    await ensureRuntimeUrlToken(getApiBaseUrl())
     if (!video.isConnected) return
-    const url = new URL(source, location.href)
-    url.searchParams.set('mv_url_token', token)
-    video.src = await loadableAddress(url.href)
+    const { searchParams } = new URL(source, location.href)
+    searchParams.delete(urlTokenParameter)
+    video.src = await loadableAddress(signedAsset('/api/fs/raw', searchParams))
   } catch {
     if (video.isConnected) showName(video, source)
   }

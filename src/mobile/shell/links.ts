@@ -1,5 +1,5 @@
 import { isWindowLocked } from '../../access/gate/session-lock'
-import { askToConnect, connectAsAgreed, readServerName } from '../../access/servers/asked-connection'
+import { askToConnect, connectAsAgreed, readServerName, stopAskingToConnect } from '../../access/servers/asked-connection'
 import { goToServer } from '../../access/servers/go-to-server'
 import { useOfferedLink } from '../../access/servers/offered-server'
 import { translateNow as t } from '../../i18n/translate-now'
@@ -18,7 +18,6 @@ import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { useSettingsPages, type SettingsPageSlug } from '../../shell/settings-pages'
 import { returnToChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
-import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { followOpenedLinks } from './opened-links'
 import { parsePhoneLink, type PhoneLink } from './phone-link'
@@ -82,12 +81,13 @@ async function offerServer(text: string): Promise<void> {
   const server = readServerName(text)
   if (server === null) return
   // Where the question can't be seen, or is covered before there is an answer, the screen in its place offers the link.
-  useOfferedLink.setState({ link: text })
+  const offer = { link: text }
+  useOfferedLink.setState(offer, true)
   if (getRuntimeKey() === disconnectedRuntimeKey || isWindowLocked()) return
-  const stop = useOfferedLink.subscribe((offered) => offered.link !== text && confirmQuestion.answer(false))
+  const stop = useOfferedLink.subscribe((offered) => offered !== offer && stopAskingToConnect())
   const isMeant = await askToConnect(server)
   stop()
-  if (useOfferedLink.getState().link === text) useOfferedLink.setState({ link: null })
+  if (useOfferedLink.getState() === offer) useOfferedLink.setState({ link: null })
   if (isMeant) await connectAsAgreed(text, server)
 }
 

@@ -373,6 +373,20 @@ test('a way that is no longer taken closes after its last request', async () => 
   await expect(client.fetch('/missing')).rejects.toThrow('relay tunnel closed')
 })
 
+test('what is sent in the last moment gets through, also right after a sleep', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  const client = connect()
+  await client.fetch('/missing')
+  page.dispatchEvent(new Event('morvalen:system-resume'))
+  const last = client.fetch('/prompt', { method: 'POST', body: 'saved' })
+  client.closeWhenIdle()
+  expect((await last).status).toBe(204)
+  expect(prompts.splice(0)).toEqual(['saved'])
+  await vi.waitFor(() => expect(client.isClosed).toBe(true))
+  vi.unstubAllGlobals()
+})
+
 test('a silent connection is given up', async () => {
   let isDead = false
   const wire = (url: string) => openTestSocket(url, { down: (message) => (isDead ? [] : [message]) })

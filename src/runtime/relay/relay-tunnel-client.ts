@@ -10,6 +10,8 @@ import { TunnelSocket } from './tunnel-socket'
 const longestRefusal = 30_000
 /** A living connection mostly answers sooner. */
 const timeToAnswer = 700
+/** The relay has few places: one that nobody takes any more is left after this time, whatever is still under way. */
+const longestRetirement = 60_000
 
 /** Somebody who needs the channel, which is not there yet. */
 type Waiter = { resolve(channel: TunnelChannel): void; reject(error: unknown): void }
@@ -33,6 +35,7 @@ export class RelayTunnelClient implements RelayTunnel {
   #isClosed = false
   /** Nobody is to come any more. */
   #isRetired = false
+  #retirement: ReturnType<typeof setTimeout> | undefined
 
   constructor(readonly options: RelayClientOptions) {
     const stops = [
@@ -78,6 +81,7 @@ export class RelayTunnelClient implements RelayTunnel {
     this.#isClosed = true
     clearTimeout(this.#pause)
     clearTimeout(this.#doubt)
+    clearTimeout(this.#retirement)
     this.#stopListening()
     const reason = new Error('relay tunnel closed')
     this.#channel = null
@@ -88,11 +92,19 @@ export class RelayTunnelClient implements RelayTunnel {
   }
 
   closeWhenIdle(): void {
+    if (this.#isClosed) return
     this.#isRetired = true
-    // Whoever asks in this moment gets a stream first.
+    clearTimeout(this.#retirement)
+    this.#retirement = setTimeout(() => this.close(), longestRetirement)
+    this.#closeSoon()
+  }
+
+  #closeSoon(): void {
+    const close = () => this.#waiting.size === 0 && this.close()
+    // Whoever asks in this moment, or has just been served, gets a stream first.
     setTimeout(() => {
-      if (this.#channel) this.#channel.whenIdle(() => this.close())
-      else if (this.#waiting.size === 0) this.close()
+      if (this.#channel) this.#channel.whenIdle(close)
+      else close()
     })
   }
 
@@ -156,8 +168,6 @@ export class RelayTunnelClient implements RelayTunnel {
     this.#failures = 0
     this.#setStatus({ state: 'connected' })
     this.#serveWaiting()
-    // Those who waited take the channel only when it is their turn.
-    if (this.#isRetired) setTimeout(() => channel.whenIdle(() => this.close()))
   }
 
   #serveWaiting(): void {
@@ -166,6 +176,7 @@ export class RelayTunnelClient implements RelayTunnel {
     const waiting = [...this.#waiting]
     this.#waiting.clear()
     for (const { resolve } of waiting) resolve(channel)
+    if (this.#isRetired) this.#closeSoon()
   }
 
   #noteFailed({ error, isError, closeCode }: ConnectionFailure): void {

@@ -4,8 +4,8 @@ import { originOf, type SourceControlContext } from '../../contract/source-contr
 import { parseUrl } from '../../lib/parse-url'
 import { loadableAddress } from '../../runtime/loadable-address'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { signedAsset } from '../../runtime/signed-asset'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
-import { getRuntimeUrls } from '../../runtime/urls'
 
 type Place = SourceControlContext | { provider: 'linear'; workspaceId: string }
 
@@ -30,10 +30,9 @@ export function findHostPicture(source: string, place: Place): string | null {
 }
 
 function pictureCall(place: Place, url: string): string {
-  const urls = getRuntimeUrls()
-  if (place.provider === 'linear') return urls.authenticatedAsset('/api/linear/picture', { workspaceId: place.workspaceId, url })
+  if (place.provider === 'linear') return signedAsset('/api/linear/picture', { workspaceId: place.workspaceId, url })
   const { provider, instance, accountId } = place
-  return urls.authenticatedAsset('/api/source-control/picture', { provider, instance, accountId, url })
+  return signedAsset('/api/source-control/picture', { provider, instance, accountId, url })
 }
 
 async function loadPicture(place: Place, url: string): Promise<HTMLImageElement> {

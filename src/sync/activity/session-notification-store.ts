@@ -3,6 +3,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { reportViewedTurn } from './report-viewed-turn'
+import { neighbour } from '../neighbours'
 import { listAncestors } from '../session-family'
 import {
   buildUnseenIndex,
@@ -13,6 +14,7 @@ import {
   type TurnNotice,
   type UnseenIndex,
 } from './turn-notices'
+import { isSessionWatched } from './viewed-sessions'
 
 export type SessionNotificationState = NoticeBook & {
   /** How many ends of turns the user has not seen yet. */
@@ -40,6 +42,12 @@ export function markSessionNotificationsViewed(sessionId: string): void {
     ({ session }) => session === sessionId,
   )
   if (newest) reportViewedTurn(newest)
+}
+
+/** The same for the session of the window's chat, if that is before the user's eyes: nothing covers it, and the window has the focus. */
+export function noteWatchedChat(): void {
+  const open = neighbour('currentSession')?.()
+  if (open && isSessionWatched(open.directory, open.sessionId)) markSessionNotificationsViewed(open.sessionId)
 }
 
 /** Answers the notices that were not viewed before. */

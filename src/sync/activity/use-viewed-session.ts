@@ -5,11 +5,11 @@ import { setExternalSessionView } from './viewed-sessions'
 /** The mark of a session that is looked at runs out by itself, in case this window dies. */
 const repeatTime = 10_000
 
-/** For a panel that shows another session than the window's: while the window is looked at, so is that session. */
-export function useViewedSession(directory: string, sessionId: string): void {
+/** For whoever shows another session than the window's: while the window is looked at and nothing covers it, so is that session. */
+export function useViewedSession(directory: string, sessionId: string, isCovered: boolean): void {
   useEffect(() => {
     const report = () => {
-      const isViewed = document.visibilityState === 'visible' && document.hasFocus()
+      const isViewed = !isCovered && document.visibilityState === 'visible' && document.hasFocus()
       if (isViewed) markSessionNotificationsViewed(sessionId)
       setExternalSessionView(directory, sessionId, isViewed)
     }
@@ -25,5 +25,5 @@ export function useViewedSession(directory: string, sessionId: string): void {
       document.removeEventListener('visibilitychange', report)
       setExternalSessionView(directory, sessionId, false)
     }
-  }, [directory, sessionId])
+  }, [directory, sessionId, isCovered])
 }

@@ -2,6 +2,7 @@ import { useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { appLinkQuestion, appLinkScheme } from '../app-links'
 import { Button } from '../button'
+import { ConfirmingButton } from './confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
 import { useLastShown } from '../use-last-shown'
 
@@ -31,12 +32,12 @@ export function AppLinkConfirmDialog() {
           <Button ref={cancelRef} variant="ghost" size="sm" onClick={() => appLinkQuestion.answer('cancel')}>
             {t('chat.appLink.confirm.cancel')}
           </Button>
-          <Button variant="outline" size="sm" onClick={() => appLinkQuestion.answer('trust')}>
+          <ConfirmingButton question={request} variant="outline" onClick={() => appLinkQuestion.answer('trust')}>
             {t('chat.appLink.confirm.trustAndOpen')}
-          </Button>
-          <Button size="sm" onClick={() => appLinkQuestion.answer('open')}>
+          </ConfirmingButton>
+          <ConfirmingButton question={request} onClick={() => appLinkQuestion.answer('open')}>
             {t('chat.appLink.confirm.open')}
-          </Button>
+          </ConfirmingButton>
         </DialogFooter>
       </DialogContent>
     </Dialog>

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
 import { lateView } from '../late-view'
 import { confirmQuestion } from './confirm-question'
+import { ConfirmingButton } from './confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
 import { useLastShown } from '../use-last-shown'
 
@@ -52,16 +53,25 @@ export function WindowConfirmDialog() {
         {shown?.option && <ConfirmOption {...shown.option} />}
         <DialogFooter>
           {shown?.instead && (
-            <Button variant="ghost" size="sm" className="sm:me-auto" onClick={() => (confirmQuestion.answer(false), shown.instead?.run())}>
+            <ConfirmingButton
+              question={shown}
+              variant="ghost"
+              className="sm:me-auto"
+              onClick={() => (confirmQuestion.answer(false), shown.instead?.run())}
+            >
               {shown.instead.label}
-            </Button>
+            </ConfirmingButton>
           )}
           <Button ref={declineRef} variant="outline" size="sm" onClick={() => confirmQuestion.answer(false)}>
             {shown?.decline ?? t('dialog.common.actions.cancel')}
           </Button>
-          <Button variant={shown?.destructive ? 'destructive' : 'default'} size="sm" onClick={() => confirmQuestion.answer(true)}>
+          <ConfirmingButton
+            question={shown}
+            variant={shown?.destructive ? 'destructive' : 'default'}
+            onClick={() => confirmQuestion.answer(true)}
+          >
             {shown?.action}
-          </Button>
+          </ConfirmingButton>
         </DialogFooter>
       </DialogContent>
     </Dialog>

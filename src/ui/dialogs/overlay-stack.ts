@@ -1,5 +1,5 @@
 import { pause } from '../../lib/pause'
-import { isAnybodyAsked } from './question'
+import { declineQuestions, isAnybodyAsked } from './question'
 
 // What lies open above the page, the topmost last. A phone's back gesture closes that one before it leaves the page.
 
@@ -42,6 +42,7 @@ const closingTime = 200
  * let itself be closed, such as a dialog that is saving, closes in its own time.
  */
 export async function closeOverlays(): Promise<boolean> {
+  declineQuestions()
   for (const overlay of openOverlays.toReversed()) {
     const isOpen = () => openOverlays.includes(overlay)
     if (!isOpen()) continue

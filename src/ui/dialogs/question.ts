@@ -1,40 +1,76 @@
 import { useSyncExternalStore } from 'react'
+import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 
 export type Question<Request, Decision> = {
-  /** Answers when somebody decided. A newer request takes the place of an open one, which then gets the cautious answer. */
-  ask: (request: Request) => Promise<Decision>
+  /** Answers when somebody decided. What the window asks already comes first. Whoever no longer wants to know calls it off by `signal`. */
+  ask: (request: Request, signal?: AbortSignal) => Promise<Decision>
+  /** Decides what is on the screen, if it is of this kind. */
   answer: (decision: Decision) => void
-  /** The open request, for the one dialog of the window that shows it. */
+  /** What is on the screen, for the one dialog of the window that shows it. */
   useRequest: () => Request | null
 }
 
-let askedQuestions = 0
+type Asked = { kind: object; request: unknown; decline: () => void }
+
+/** How long the dialog of an answered question takes to go, in milliseconds. */
+const fadingTime = 200
+
+/** All that the window asks, of every kind: no question lies down over another one, under a pointer that is on its way. */
+let asked: readonly Asked[] = []
+let shown: Asked | null = null
+const listeners = new Set<() => void>()
+
+function show(next: Asked | null): void {
+  shown = next
+  for (const listener of listeners) listener()
+}
+
+function remove(settled: Asked): void {
+  asked = asked.filter((other) => other !== settled)
+  if (settled !== shown) return
+  show(null)
+  if (asked.length > 0) setTimeout(() => !shown && asked[0] && show(asked[0]), fadingTime)
+}
 
 /** Whether some question of the window waits for its answer. */
-export const isAnybodyAsked = (): boolean => askedQuestions > 0
+export const isAnybodyAsked = (): boolean => asked.length > 0
 
-/** Something that code outside the views asks a person through a dialog of the window. */
+/** Gives each question its cautious answer, also those that nobody has seen yet. */
+export function declineQuestions(): void {
+  for (const { decline } of asked) decline()
+}
+
+// What was asked about one server must not happen on the next one.
+onRuntimeEndpointChanged(declineQuestions)
+
+/** Something that code outside the views asks a person through a dialog of the window. `cautious` is the answer of whoever closes it. */
 export function createQuestion<Request, Decision>(cautious: Decision): Question<Request, Decision> {
-  let pending: { request: Request; resolve: (decision: Decision) => void } | null = null
-  const listeners = new Set<() => void>()
-
-  const settle = (decision: Decision, next: typeof pending) => {
-    const settled = pending
-    pending = next
-    askedQuestions += Number(next !== null) - Number(settled !== null)
-    for (const listener of listeners) listener()
-    settled?.resolve(decision)
-  }
+  type Own = Asked & { request: Request; settle: (decision: Decision) => void }
+  const kind = {}
+  const findShown = () => (shown?.kind === kind ? (shown as Own) : null)
   return {
-    ask: (request) => new Promise((resolve) => settle(cautious, { request, resolve })),
-    answer: (decision) => settle(decision, null),
+    ask: (request, signal) =>
+      new Promise((resolve) => {
+        if (signal?.aborted) return resolve(cautious)
+        const settle = (decision: Decision) => {
+          signal?.removeEventListener('abort', decline)
+          remove(own)
+          resolve(decision)
+        }
+        const decline = () => settle(cautious)
+        const own: Own = { kind, request, decline, settle }
+        signal?.addEventListener('abort', decline)
+        asked = [...asked, own]
+        if (asked.length === 1) show(own)
+      }),
+    answer: (decision) => findShown()?.settle(decision),
     useRequest: () =>
       useSyncExternalStore(
         (listener) => {
           listeners.add(listener)
           return () => listeners.delete(listener)
         },
-        () => pending?.request ?? null,
+        () => findShown()?.request ?? null,
       ),
   }
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { Button } from '../button'
+import { ConfirmingButton } from './confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
 import { sharedTrustQuestion } from './shared-trust'
 import { useLastShown } from '../use-last-shown'
@@ -33,9 +34,9 @@ export function SharedTrustDialog() {
           <Button variant="ghost" size="sm" onClick={() => sharedTrustQuestion.answer('skip')}>
             {t('projects.sharedTrust.skip')}
           </Button>
-          <Button size="sm" onClick={() => sharedTrustQuestion.answer('trust')}>
+          <ConfirmingButton question={request} onClick={() => sharedTrustQuestion.answer('trust')}>
             {t('projects.sharedTrust.trust')}
-          </Button>
+          </ConfirmingButton>
         </DialogFooter>
       </DialogContent>
     </Dialog>

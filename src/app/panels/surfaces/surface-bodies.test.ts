@@ -3,7 +3,7 @@ import type { ContextPanels } from '../../../shell/context-panel/context-panel'
 import { createContextPanel } from '../../../shell/context-panel/context-panel'
 import { openTab } from '../../../shell/context-panel/context-panel-changes'
 import type { ContextSurface, SurfaceBodies } from '../../../shell/context-panel/context-surface-views'
-import type { ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
+import type { ContextSurfaceMode, ContextSurfaceZones, ContextZone } from '../../../shell/context-panel/context-surfaces'
 import { viewZone } from '../zones/zone-view'
 import { chooseMadeBodies, listSurfaceBodies, noteMadeBodies } from './surface-bodies'
 
@@ -13,13 +13,13 @@ function surface(bodies: SurfaceBodies): ContextSurface {
 
 const surfaces = { browser: surface('each-tab'), file: surface('shared'), chat: surface('while-shown') }
 
-/** A window that shows one folder after the other. Answers the views that are made in each, the one on screen marked. */
-function openWindow(panels: ContextPanels) {
+/** A window that shows one folder after the other. Answers the views that are made in each, those on screen marked. */
+function openWindow(panels: ContextPanels, zones: ContextSurfaceZones = {}) {
   let made: ReadonlySet<string> = new Set()
-  return (directory: string, woken: string[] = []) => {
-    const view = (zone: 'left' | 'right' | 'bottom') => viewZone(panels[directory], {}, surfaces, zone)
+  return (directory: string, woken: string[] = [], coveringZone: ContextZone | null = null) => {
+    const view = (zone: ContextZone) => viewZone(panels[directory], zones, surfaces, zone)
     const views = { left: view('left'), right: view('right'), bottom: view('bottom') }
-    const bodies = chooseMadeBodies(listSurfaceBodies({ directory, panels, zones: {}, views, surfaces }), made, new Set(woken))
+    const bodies = chooseMadeBodies(listSurfaceBodies({ directory, panels, zones, views, coveringZone, surfaces }), made, new Set(woken))
     made = noteMadeBodies(made, bodies)
     return bodies.map(({ key, visible }) => key.replace('\0', ' ') + (visible ? '*' : ''))
   }
@@ -84,4 +84,14 @@ test('of the pages that agents have used, the last five stay', () => {
   const left = ['/a browser:3', '/a browser:4', '/a browser:5', '/a browser:6', '/a browser:7', '/a browser:own*']
   expect(show('/a', woken)).toEqual(left)
   expect(show('/a', woken)).toEqual(left)
+})
+
+test('what lies below another panel is not seen', () => {
+  const panels: ContextPanels = {}
+  const show = openWindow(panels, { chat: 'left' })
+  open(panels, '/a', 'browser', 'one')
+  panels['/a'] = openTab(panels['/a']!, { mode: 'chat', targetPath: 'session:x', dedupeKey: 'session:x' }, { chat: 'left' })
+  expect(show('/a')).toEqual(['/a browser:one*', '/a chat:session:x*'])
+  expect(show('/a', [], 'bottom')).toEqual(['/a browser:one*', '/a chat:session:x*'])
+  expect(show('/a', [], 'right')).toEqual(['/a browser:one*'])
 })

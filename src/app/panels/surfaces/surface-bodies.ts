@@ -8,7 +8,7 @@ import {
   type ContextSurfaceZones,
   type ContextZone,
 } from '../../../shell/context-panel/context-surfaces'
-import type { ZoneView } from '../zones/zone-view'
+import { isBelowOther, type ZoneView } from '../zones/zone-view'
 
 /** One view of a surface: what it shows, and where. */
 export type SurfaceBody = {
@@ -28,12 +28,14 @@ type Layout = {
   panels: ContextPanels
   zones: ContextSurfaceZones
   views: Record<ContextZone, ZoneView>
+  /** The zone that lies over the chat. */
+  coveringZone: ContextZone | null
   surfaces: { readonly [Mode in ContextSurfaceMode]?: ContextSurface }
 }
 
 /** Every view that the open tabs may have, in an order that doesn't change when tabs are sorted. */
 export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
-  const { directory, panels, zones, views, surfaces } = layout
+  const { directory, panels, zones, views, coveringZone, surfaces } = layout
   const directoryKey = contextPanelDirectoryKey(directory)
   const tabs = panels[directoryKey]?.tabs ?? []
 
@@ -42,7 +44,7 @@ export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
     if (!surface) return []
     const zone = zoneOfSurface(zones, mode)
     const { isOpen, activeTab } = views[zone]
-    const front = isOpen && activeTab?.mode === mode ? activeTab : null
+    const front = isOpen && !isBelowOther(zone, coveringZone) && activeTab?.mode === mode ? activeTab : null
     const ofMode = tabs.filter((tab) => tab.mode === mode)
     if (surface.bodies === 'shared') {
       const tab = front ?? newestTab(ofMode)!

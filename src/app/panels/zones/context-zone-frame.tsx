@@ -14,7 +14,7 @@ import { surfaceLabel } from '../rail/rail-surfaces'
 import { leastChatWidth } from './side-zone-space'
 import { setZoneElement } from './zone-elements-store'
 import { handleZoneKeys } from './zone-keys'
-import { useCoveringZone, useZoneViews } from './zone-view'
+import { isBelowOther, useCoveringZone, useZoneViews } from './zone-view'
 
 /** What the chat keeps above the panel below it. */
 const leastChatHeight = 160
@@ -26,7 +26,9 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
   const directory = usePanelDirectory()
   const views = useZoneViews(directory)
   const { activeTab, isOpen, isExpanded, ...view } = views[zone]
-  const isOverChat = useCoveringZone(directory) === zone
+  const coveringZone = useCoveringZone(directory)
+  const isOverChat = coveringZone === zone
+  const isHidden = isBelowOther(zone, coveringZone)
   const across = views[zone === 'left' ? 'right' : 'left']
   // The zone keeps its size while it closes.
   const size = useLastShown(isOpen ? view.size : null) ?? 0
@@ -52,11 +54,12 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
       data-context-panel-open={isOpen}
       data-expanded={isExpanded || undefined}
       data-away={isAway || undefined}
+      data-hidden={isHidden || undefined}
       className="mv-zone"
       style={style}
       onKeyDown={(event) => handleZoneKeys(event, directory, zone)}
     >
-      <div className="mv-zone-content" inert={!isOpen}>
+      <div className="mv-zone-content" inert={!isOpen || isHidden}>
         {isOverChat && activeTab && <h1 className="sr-only">{surfaceLabel(activeTab.mode, t)}</h1>}
         {size > 0 && <ContextZoneHeader zone={zone} directory={directory} view={views[zone]} />}
         <div ref={setBody} className="relative min-h-0 grow outline-none" />

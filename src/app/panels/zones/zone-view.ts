@@ -91,5 +91,13 @@ export function readCoveringZone(directory: string): ContextZone | null {
 
 function findCoveringZone(view: (zone: ContextZone) => ZoneView, isRowNarrow: boolean): ContextZone | null {
   const covers = (zone: ContextZone) => view(zone).isOpen && (view(zone).isExpanded || (isRowNarrow && zone !== 'bottom'))
-  return contextZones.find(covers) ?? null
+  return zonesFromAbove.find(covers) ?? null
+}
+
+/** As panels.css lays one over the other. */
+const zonesFromAbove: readonly ContextZone[] = ['right', 'left', 'bottom']
+
+/** Whether another panel hides the zone. The one below the chat covers that alone. */
+export function isBelowOther(zone: ContextZone, coveringZone: ContextZone | null): boolean {
+  return coveringZone !== null && coveringZone !== 'bottom' && coveringZone !== zone
 }

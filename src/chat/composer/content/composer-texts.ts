@@ -10,6 +10,7 @@ import {
   writeDraft,
 } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
+import { holdReloads } from '../../../ui/typed-text'
 import type { GoalWish, InputMode } from '../../sending/send-types'
 import { readText, removeText, writeText } from '../../../runtime/browser-storage'
 
@@ -64,6 +65,8 @@ const listeners = new Set<() => void>()
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 
 const isKeeping = () => useUIStore.getState().persistDraftMessages
+holdReloads(() => !isKeeping() && [...slots.values()].some(({ value }) => writtenText(value).trim() !== ''))
+
 const ownTextKey = (identity: DraftIdentity) => `morvalen.tabDraft.${draftKey(identity)}`
 const longTextOwner = (identity: DraftIdentity) => `text:${draftKey(identity)}`
 

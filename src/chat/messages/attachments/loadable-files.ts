@@ -1,13 +1,14 @@
 import { useEffect, useMemo, useState } from 'react'
 import { canElementsLoad, loadableAddress } from '../../../runtime/loadable-address'
+import { signedAsset } from '../../../runtime/signed-asset'
 import { ensureRealtimeAuthToken, hasFreshUrlToken } from '../../../runtime/url-token'
-import { getRuntimeUrls } from '../../../runtime/urls'
 import { fileUrlPath } from '../message-parts'
 import type { SentFile } from './sent-files'
 
 /** No browser opens a picture of the agent's machine, but this server does. */
 const isOnServer = ({ isImage, url }: SentFile) => isImage && url.startsWith('file://')
-const addressOf = ({ url }: SentFile) => getRuntimeUrls().authenticatedAsset('/api/fs/raw', { path: fileUrlPath(url) })
+/** By the time of another message the file may hold another picture, which the browser only sees at another address. */
+const addressOf = ({ url, messageID }: SentFile) => signedAsset('/api/fs/raw', { path: fileUrlPath(url), content: messageID })
 
 /** The files with addresses under which their pictures can be shown. `renewAddresses`: for when one fails, since they run out. */
 export function useLoadableFiles(files: SentFile[]): { files: SentFile[]; renewAddresses(): void } {

@@ -23,6 +23,8 @@ export const remoteInstances = {
   'settings.remoteInstances.clientAuth.revoke.messageCaller':
     'This is the device you are using. The window loses its connection at once, and from afar there is no way back: only somebody at the server can add it again.',
   'settings.remoteInstances.clientAuth.revoke.invited': 'What it has let in stays: {labels}.',
+  'settings.remoteInstances.clientAuth.revoke.closeTunnel':
+    'It may know the link of the tunnel: make a new one, and sign out who came by it',
   'settings.remoteInstances.clientAuth.revoke.failed': '{label} could not be removed',
   'settings.remoteInstances.clientAuth.relayConflict.title': 'Another server has the same identity at the relay',
   'settings.remoteInstances.clientAuth.relayConflict.description':
