@@ -51,7 +51,7 @@ test('one button publishes a branch, and then brings it down and up', async ({ p
   expect(existsSync(join(project, 'theirs.txt'))).toBe(true)
 })
 
-test('a branch that follows another one asks where its commits go', async ({ page, workspace }) => {
+test('a branch that was begun from another one gets a place of its own', async ({ page, workspace }) => {
   const { project } = workspace
   const remote = await openGit(page, workspace)
   await sync(page).click()
@@ -59,13 +59,9 @@ test('a branch that follows another one asks where its commits go', async ({ pag
   const main = await git(remote, 'rev-parse', 'main')
   await git(project, 'switch', '--create=idea', '--track', 'origin/main')
   await commit(project, 'idea.txt', 'idea\n')
-  await expect(sync(page)).toHaveText('Sync…↑1')
+  await expect(sync(page)).toHaveText('Publish')
   await sync(page).click()
-  const dialog = page.getByRole('dialog', { name: 'Sync “idea”' })
-  await expect(dialog).toContainText('It is created.')
-  expect(await findBarriers(page)).toEqual([])
-  await dialog.getByRole('button', { name: 'Sync' }).click()
-  await expect(notice(page)).toHaveText('Pushed “idea” to origin/idea')
+  await expect(notice(page)).toHaveText('Published “idea” as origin/idea')
   await expect(sync(page)).toHaveText('Sync')
   expect([await git(remote, 'rev-parse', 'main'), await git(remote, 'rev-parse', 'idea')]).toEqual([
     main,
@@ -77,6 +73,36 @@ test('a branch that follows another one asks where its commits go', async ({ pag
   await page.getByRole('textbox', { name: 'Commit message' }).fill('Better')
   await page.getByRole('button', { name: 'Commit and push to origin/idea' }).click()
   await expect.poll(() => git(remote, 'log', '-1', '--format=%s', 'idea')).toBe('Better')
+})
+
+test('among several remotes the user chooses once where new branches go, and again after a refusal', async ({ page, workspace }) => {
+  const { home, project } = workspace
+  const remote = await openGit(page, workspace)
+  await writeFile(join(remote, 'hooks/pre-receive'), '#!/bin/sh\necho Only members may push here.\nexit 1\n', { mode: 0o755 })
+  const fork = join(home, 'fork.git')
+  await git(home, 'init', '--bare', 'fork.git')
+  await git(project, 'remote', 'add', 'fork', fork)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(sync(page)).toHaveText('Publish…')
+  await sync(page).click()
+  const dialog = page.getByRole('dialog', { name: 'Push “main”' })
+  const choice = dialog.getByRole('combobox', { name: 'Send commits to: Remote' })
+  await choice.click()
+  await page.getByRole('option', { name: 'origin' }).click()
+  expect(await findBarriers(page)).toEqual([])
+  await dialog.getByRole('button', { name: 'Publish' }).click()
+  await expect(notice(page)).toContainText('Only members may push here.')
+  await notice(page).getByRole('button', { name: 'Publish to…' }).click()
+  await expect(choice).toHaveText('fork')
+  await dialog.getByRole('button', { name: 'Publish' }).click()
+  await expect(notice(page)).toHaveText('Published “main” as fork/main')
+
+  await git(project, 'switch', '--create=idea')
+  await commit(project, 'idea.txt', 'idea\n')
+  await expect(sync(page)).toHaveText('Publish→ fork')
+  await sync(page).click()
+  await expect(notice(page)).toHaveText('Published “idea” as fork/idea')
+  expect(await git(fork, 'rev-parse', 'idea')).toBe(await git(project, 'rev-parse', 'idea'))
 })
 
 test('a fork gets the news of its original, and its branches go where git was told', async ({ page, workspace }) => {

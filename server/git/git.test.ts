@@ -75,6 +75,7 @@ test('the status names every change from the top of the repository, and runs not
     tracking: 'origin/main',
     ahead: 1,
     behind: 0,
+    pushPlace: { remote: 'origin', branch: 'main', distance: { ahead: 1, behind: 0 } },
     isClean: false,
     files: [
       { path: 'a.txt', index: ' ', working_dir: 'M' },
@@ -229,7 +230,6 @@ test('a branch that was never pushed has no upstream to rely on, and begins at t
     branchName: 'next',
     startRef: 'remotes/origin/main',
     setUpstream: true,
-    upstreamRemote: 'origin',
     upstreamBranch: 'next',
   }
   const {

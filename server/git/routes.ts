@@ -74,7 +74,11 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
     const checkout = await checkoutOf(context)
     const reading = readStatus(checkout)
     // Whether they are known already is found out while git compares the files.
-    const relations = remember(checkout, 'relations', async () => readRelations(checkout, await reading))
+    const relations = services.bindings
+      .read(checkout)
+      .then(({ revision, remotes }) =>
+        remember(checkout, `relations ${revision}`, async () => readRelations(checkout, await reading, remotes)),
+      )
     const [status, known, waiting, refs] = await Promise.all([reading, relations, findWaitingStash(checkout), readRefsStamp(checkout)])
     const stash = { waitingStash: waiting?.commit, stashHindrance: waiting?.hindrance }
     return answerJson({ ...status, ...known, ...stash, waitingPick: findWaitingPick(checkout, status.current), refs })

@@ -55,6 +55,8 @@ export class AccountBook implements HostAccounts {
 
   /** The hosts whose command-line tool is signed in. */
   readonly #foundClis = new Set<string>()
+  /** Whose the last token of such a tool is. It may hand out another user's at any time. */
+  readonly #cliUsers = new Map<string, { token: string; user: HostUser }>()
 
   private constructor(
     private readonly environment: Environment,
@@ -133,7 +135,8 @@ export class AccountBook implements HostAccounts {
   /** Undefined: nobody is signed in with it. */
   cliOf(instance: SourceControlInstance): { isUsed: boolean } | undefined {
     const key = instanceKey(instance)
-    return this.#foundClis.has(key) ? { isUsed: !this.unusedClis.value.includes(key) } : undefined
+    const isKnown = this.#foundClis.has(key) || this.list(instance).some(({ source }) => source === 'cli')
+    return isKnown ? { isUsed: !this.unusedClis.value.includes(key) } : undefined
   }
 
   async useCli(instance: SourceControlInstance, isUsed: boolean): Promise<void> {
@@ -142,22 +145,57 @@ export class AccountBook implements HostAccounts {
     await this.#followCli(instance)
   }
 
-  /** Whoever is signed in with the host's command-line tool has an account here for as long as that is so. */
+  /** Null: the host takes the token no more. */
+  async #readCliUser(instance: SourceControlInstance, token: string): Promise<HostUser | null> {
+    const known = this.#cliUsers.get(instanceKey(instance))
+    if (known?.token === token) return known.user
+    const user = await this.apiOf(instance).readUser(token)
+    if (user) this.#cliUsers.set(instanceKey(instance), { token, user })
+    return user
+  }
+
+  /**
+   * Whoever is signed in with the host's command-line tool has an account here until somebody else is. A tool that names nobody may only
+   * have lost sight of its keys for a moment.
+   */
   async #followCli(instance: SourceControlInstance): Promise<void> {
+    const key = instanceKey(instance)
     const token = await readCliToken(instance)
-    if (token) this.#foundClis.add(instanceKey(instance))
-    else this.#foundClis.delete(instanceKey(instance))
-    const user = token && this.cliOf(instance)?.isUsed ? await this.apiOf(instance).readUser(token) : null
+    if (token) this.#foundClis.add(key)
+    else this.#foundClis.delete(key)
     const held = this.list(instance).find(({ source }) => source === 'cli')
-    if (held && held.id !== user?.id) await this.remove({ ...instance, accountId: held.id })
-    if (!user) return
+    if (!this.cliOf(instance)?.isUsed) {
+      if (held) await this.remove({ ...instance, accountId: held.id })
+      return
+    }
+    // Asked anew each time: the token may have ended.
+    this.#cliUsers.delete(key)
+    const user = token ? await this.#readCliUser(instance, token) : null
+    if (user) await this.#putCliAccount(instance, user)
+    else if (held) await this.#update({ ...instance, accountId: held.id }, { status: 'invalid' })
+  }
+
+  /** In the place of the tool's former user, also as the account in use. */
+  async #putCliAccount(instance: SourceControlInstance, user: HostUser): Promise<void> {
+    let former: PlainAccount | undefined
     await this.file.change((all) => {
-      const others = all.filter(isAt(instance))
+      const isHere = isAt(instance)
+      const position = all.findIndex((stored) => isHere(stored) && stored.account.source === 'cli')
+      former = all[position]?.account
+      const isCurrent = former?.current ?? !all.some((stored) => isHere(stored) && stored.account.current)
       // Signed in here as well, the same user needs no tool.
-      if (others.some(({ account }) => account.id === user.id)) return all
-      const isFirst = !others.some(({ account }) => account.current)
-      return [...all, { ...instance, token: '', account: { id: user.id, status: 'valid', current: isFirst, source: 'cli', user } }]
+      if (all.some((stored) => isHere(stored) && stored.account.id === user.id && stored.account.source !== 'cli')) {
+        if (!former) return all
+        const others = all.toSpliced(position, 1)
+        const put = (stored: StoredAccount) => ({ ...stored, account: { ...stored.account, current: stored.account.id === user.id } })
+        return isCurrent ? others.map((stored) => (isHere(stored) ? put(stored) : stored)) : others
+      }
+      const account: PlainAccount = { id: user.id, status: 'valid', current: isCurrent, source: 'cli', user }
+      const added: StoredAccount = { ...instance, token: '', account }
+      if (position < 0) return [...all, added]
+      return JSON.stringify(former) === JSON.stringify(account) ? all : all.with(position, added)
     })
+    if (former && former.id !== user.id) await forgetSignIn(this.environment.dataDirectory, { ...instance, accountId: former.id })
   }
 
   async #update({ accountId, ...instance }: AccountRef, change: Partial<PlainAccount>): Promise<void> {
@@ -216,11 +254,7 @@ export class AccountBook implements HostAccounts {
   async tokenOf(ref: AccountRef): Promise<string> {
     const stored = this.#find(ref)
     if (!stored) throw goneAccount()
-    if (stored.account.source === 'cli') {
-      const token = await readCliToken(ref)
-      if (!token) throw goneAccount()
-      return token
-    }
+    if (stored.account.source === 'cli') return this.#cliTokenOf(ref, stored.account)
     if (!stored.refreshToken || !stored.expiresAt || stored.expiresAt - renewedBefore > Date.now()) return stored.token
     // A refresh token is good for one use.
     const key = `${instanceKey(ref)} ${ref.accountId}`
@@ -229,13 +263,28 @@ export class AccountBook implements HostAccounts {
     return renewal
   }
 
+  /** Nothing goes out under another name than the one that the user sees. */
+  async #cliTokenOf({ accountId, ...instance }: AccountRef, { user }: PlainAccount): Promise<string> {
+    const token = await readCliToken(instance)
+    const owner = token && (await this.#readCliUser(instance, token))
+    if (token && owner && owner.id === accountId) return token
+    await this.#followCli(instance)
+    const host = originOf(instance).replace(/^https?:\/\//, '')
+    if (!owner) throw endedSignIn(`The command-line tool of ${host} isn’t signed in any more. Sign in there again.`)
+    throw new HttpFailure(
+      409,
+      `The command-line tool of ${host} works for ${owner.username} by now, not for ${user.username}. Try again.`,
+      {
+        code: 'ACCOUNT_UNAVAILABLE',
+      },
+    )
+  }
+
   async #renew(ref: AccountRef, refreshToken: string): Promise<string> {
     const grant = await this.apiOf(ref).renew(refreshToken)
     if (typeof grant === 'string') {
       await this.#update(ref, { status: 'invalid' })
-      throw new HttpFailure(409, `The sign-in at ${ref.instance} has expired. Sign in again in the settings.`, {
-        code: 'AUTHENTICATION_REQUIRED',
-      })
+      throw endedSignIn(`The sign-in at ${ref.instance} has expired. Sign in again in the settings.`)
     }
     const keep = (all: StoredAccount[]) =>
       all.map((stored) => (stored.refreshToken === refreshToken ? { ...stored, expiresAt: undefined, ...grant } : stored))
@@ -248,6 +297,8 @@ export class AccountBook implements HostAccounts {
     return this.file.value.find((stored) => isAt(instance)(stored) && stored.account.id === accountId)
   }
 }
+
+const endedSignIn = (reason: string) => new HttpFailure(409, reason, { code: 'AUTHENTICATION_REQUIRED' })
 
 function goneAccount(): HttpFailure {
   return new HttpFailure(404, 'This account has been removed.', { code: 'ACCOUNT_UNAVAILABLE' })

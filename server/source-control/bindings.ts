@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import { z } from 'zod'
 import type { GitRemote } from '../../src/contract/git-network'
 import {
+  accountRefSchema,
   instanceKey,
   originOf,
   transportSchema,
@@ -19,7 +20,7 @@ import { parseUrl } from '../../src/lib/parse-url'
 import type { Checkout } from '../git/checkout'
 import { addressesOf, hostOf, neverAsks } from '../git/network/remotes'
 import { remember } from '../git/remember'
-import { tryGit } from '../git/run/run-git'
+import { tryAskGit, tryGit } from '../git/run/run-git'
 import { HttpFailure } from '../http/failure'
 import { JsonFile } from '../storage/json-file'
 import type { HostAccounts } from './accounts'
@@ -29,7 +30,10 @@ import { readRepositoryContext, repositoryIdOf } from './repository-context'
 const bindingSchema = z.object({
   revision: z.number(),
   root: z.string(),
-  remotes: z.record(z.string(), z.object({ choice: transportSchema, fetch: z.string(), push: z.string() })),
+  remotes: z.record(
+    z.string(),
+    z.object({ choice: transportSchema, account: accountRefSchema.optional(), fetch: z.string(), push: z.string() }),
+  ),
   auxiliary: z.record(z.string(), z.object({ displayUrl: z.string(), choice: transportSchema })),
 })
 
@@ -59,7 +63,15 @@ export type StoredBinding = {
   auxiliary: Record<string, { displayUrl: string; choice: Transport }>
 }
 
-export type BoundTransport = { choice: Transport; fetch: string; push: string }
+export type BoundTransport = {
+  choice: Transport
+  /** Who writes comments and pull requests there, however git signs in. */
+  account?: AccountRef
+  fetch: string
+  push: string
+}
+
+const noteName = 'morvalen.binding'
 
 export class BindingBook implements RepositoryBindings {
   private constructor(
@@ -69,20 +81,23 @@ export class BindingBook implements RepositoryBindings {
 
   static async open(dataDirectory: string, accounts: HostAccounts): Promise<BindingBook> {
     const path = join(dataDirectory, 'repository-bindings.json')
-    return new BindingBook(
-      accounts,
-      await JsonFile.open<Record<string, StoredBinding>>(path, {}, z.record(z.string(), bindingSchema).parse),
-    )
+    const file = await JsonFile.open<Record<string, StoredBinding>>(path, {}, z.record(z.string(), bindingSchema).parse)
+    void noteBindings(file.value)
+    return new BindingBook(accounts, file)
   }
 
   /** Every folder in the sidebar asks. */
   async read(checkout: Checkout): Promise<BindingRead> {
+    await this.#adopt(checkout)
     return this.#describe(await remember(checkout, 'repository context', () => readRepositoryContext(checkout)), checkout)
   }
 
   async transportOf(checkout: Checkout, remote: string): Promise<Transport> {
-    const bound = boundOf(this.#find(checkout), remote)
-    const found = (await readRepositoryContext(checkout)).remotes.find(({ name }) => name === remote)
+    await this.#adopt(checkout)
+    const { remotes } = await readRepositoryContext(checkout)
+    const found = remotes.find(({ name }) => name === remote)
+    const held = this.#find(checkout)
+    const bound = found ? this.#choiceFor(held, found, remotes) : boundOf(held, remote)
     if (!bound) return this.transportAt(checkout.root, found ? addressesOf(found) : [])
     const readiness = found && this.#readinessOf(bound, found)
     if (readiness === 'ready') return bound.choice
@@ -95,16 +110,13 @@ export class BindingBook implements RepositoryBindings {
     kind: AuxiliaryEndpoint['kind'],
     { displayUrl, fingerprint }: AuxiliaryEndpoint['endpoint'],
   ): Promise<Transport> {
+    await this.#adopt(checkout)
     const held = this.#find(checkout)
     const chosen = held.auxiliary[`${kind} ${fingerprint}`]
     if (chosen && this.#isGone(chosen)) throw unavailable(`The account or key that ${displayUrl} was reached with has been removed.`)
     if (chosen) return chosen.choice
-    const place = placeOf(displayUrl)
-    const siblings = (await readRepositoryContext(checkout)).remotes.flatMap((remote) => {
-      const bound = boundOf(held, remote.name)
-      return bound && this.#readinessOf(bound, remote) === 'ready' && placeOf(remote.fetch.displayUrl) === place ? bound.choice : []
-    })
-    return siblings[0] ?? this.transportAt(checkout.root, [displayUrl])
+    const { remotes } = await readRepositoryContext(checkout)
+    return this.#choiceAt(held, [displayUrl], remotes)?.choice ?? this.transportAt(checkout.root, [displayUrl])
   }
 
   async transportAt(folder: string, addresses: readonly string[]): Promise<Transport> {
@@ -115,6 +127,7 @@ export class BindingBook implements RepositoryBindings {
   }
 
   async change(checkout: Checkout, expected: ExpectedBinding, update: (held: StoredBinding) => StoredBinding): Promise<BindingRead> {
+    await this.#adopt(checkout)
     const context = await readRepositoryContext(checkout)
     const id = context.repositoryId
     await this.file.change((all) => {
@@ -122,6 +135,7 @@ export class BindingBook implements RepositoryBindings {
       if (expected.expectedRepositoryId !== id || expected.expectedRevision !== held.revision) throw changedBinding()
       return { ...all, [id]: { ...update(held), revision: held.revision + 1, root: mainFolderOf(checkout) } }
     })
+    await noteBinding(checkout.root, id)
     return this.#describe(context, checkout)
   }
 
@@ -144,10 +158,44 @@ export class BindingBook implements RepositoryBindings {
   /** The folders of the repositories that somebody has bound to this account. */
   repositoriesOf(account: AccountRef): string[] {
     const isIt = (other: AccountRef) => instanceKey(other) === instanceKey(account) && other.accountId === account.accountId
-    const isReachedAsIt = ({ choice }: Bindable) => choice.transport === 'https' && isIt(choice.credentialAccount)
+    const isReachedAsIt = ({ choice, account: writer }: Bindable) =>
+      (writer !== undefined && isIt(writer)) || (choice.transport === 'https' && isIt(choice.credentialAccount))
     return Object.values(this.file.value).flatMap((held) =>
       choicesOf(held).some(isReachedAsIt) && existsSync(held.root) ? [held.root] : [],
     )
+  }
+
+  /** A folder that was renamed, moved or copied has brought git's settings along, which name what was chosen for it. */
+  async #adopt(checkout: Checkout): Promise<void> {
+    const id = repositoryIdOf(checkout)
+    if (Object.hasOwn(this.file.value, id)) return
+    const noted = await remember(checkout, 'noted binding', () => readNote(checkout.root))
+    const held = Object.hasOwn(this.file.value, noted) ? this.file.value[noted] : undefined
+    if (!held) return
+    const { remotes } = await readRepositoryContext(checkout)
+    // Another address may be that of another project.
+    const isSame = ([name, { fetch, push }]: [string, BoundTransport]) =>
+      remotes.some((remote) => remote.name === name && remote.fetch.fingerprint === fetch && remote.push.fingerprint === push)
+    const own = { ...held, root: mainFolderOf(checkout), remotes: Object.fromEntries(Object.entries(held.remotes).filter(isSame)) }
+    await this.file.change((all) => (Object.hasOwn(all, id) ? all : { ...all, [id]: own }))
+    await noteBinding(checkout.root, id)
+  }
+
+  /** What was chosen for a remote. One that came later, or has another name by now, goes with those at its host. */
+  #choiceFor(held: StoredBinding, remote: GitRemote, remotes: readonly GitRemote[]): BoundTransport | undefined {
+    const own = boundOf(held, remote.name)
+    if (own) return own
+    const found = this.#choiceAt(held, addressesOf(remote), remotes)
+    return found && { ...found, fetch: remote.fetch.fingerprint, push: remote.push.fingerprint }
+  }
+
+  #choiceAt(held: StoredBinding, addresses: readonly string[], remotes: readonly GitRemote[]): BoundTransport | undefined {
+    const [place, ...others] = new Set(addresses.map(placeOf))
+    const siblings = remotes.flatMap((remote) => {
+      const bound = boundOf(held, remote.name)
+      return bound && this.#readinessOf(bound, remote) === 'ready' && placeOf(remote.fetch.displayUrl) === place ? bound : []
+    })
+    return others.length === 0 ? siblings[0] : undefined
   }
 
   #find(checkout: Checkout): StoredBinding {
@@ -156,7 +204,8 @@ export class BindingBook implements RepositoryBindings {
 
   #describe(repository: RepositoryContext, checkout: Checkout): BindingRead {
     const held = this.#find(checkout)
-    const remotes = repository.remotes.map((remote) => this.#describeRemote(remote, boundOf(held, remote.name)))
+    const choices = new Map(repository.remotes.map((remote) => [remote.name, this.#choiceFor(held, remote, repository.remotes)]))
+    const remotes = repository.remotes.map((remote) => this.#describeRemote(remote, choices.get(remote.name)))
     const auxiliary = Object.entries(held.auxiliary).map(([key, { displayUrl, choice }]): AuxiliaryEndpoint => {
       const [kind, fingerprint = ''] = key.split(' ') as [AuxiliaryEndpoint['kind'], string?]
       const readiness = this.#isGone({ choice }) ? 'confirmation-required' : 'ready'
@@ -164,16 +213,21 @@ export class BindingBook implements RepositoryBindings {
     })
     const isReady = [...remotes, ...auxiliary].every(({ readiness }) => readiness === 'ready')
     const hosted = listHostedRepositories(repository.remotes, this.accounts.instances()).map((found) => {
-      return { ...found, accountId: this.#accountFor(found, boundOf(held, found.remote)) }
+      return { ...found, ...this.#accountFor(found, choices.get(found.remote)) }
     })
     return { repository, revision: held.revision, state: isReady ? 'bound' : 'needs-attention', remotes, auxiliary, hosted }
   }
 
-  /** The one that the remote is reached as, if any is. */
-  #accountFor(instance: SourceControlInstance, bound: BoundTransport | undefined): string | null {
-    const chosen = bound?.choice.transport === 'https' ? bound.choice.credentialAccount : null
-    const isUsable = chosen && instanceKey(chosen) === instanceKey(instance) && this.accounts.isValid(chosen)
-    return (isUsable ? chosen : this.accounts.inUseAt(originOf(instance)))?.accountId ?? null
+  /** That of the identity that was chosen there, else the one in use. Nobody else takes the place of a chosen one that has ended. */
+  #accountFor(
+    instance: SourceControlInstance,
+    bound: BoundTransport | undefined,
+  ): Pick<BindingRead['hosted'][number], 'accountId' | 'isBound'> {
+    const chosen = bound?.account ?? (bound?.choice.transport === 'https' ? bound.choice.credentialAccount : undefined)
+    if (!chosen || instanceKey(chosen) !== instanceKey(instance)) {
+      return { accountId: this.accounts.inUseAt(originOf(instance))?.accountId ?? null }
+    }
+    return { accountId: this.accounts.isValid(chosen) ? chosen.accountId : null, isBound: true }
   }
 
   #describeRemote(remote: GitRemote, bound: BoundTransport | undefined): BindingRemote {
@@ -183,12 +237,30 @@ export class BindingBook implements RepositoryBindings {
 
   #readinessOf(bound: BoundTransport, { fetch, push }: GitRemote): BindingRemote['readiness'] {
     if (this.#isGone(bound)) return 'confirmation-required'
+    // Git signs in there by itself, wherever that is.
+    if (bound.choice.transport === 'system') return 'ready'
     return bound.fetch === fetch.fingerprint && bound.push === push.fingerprint ? 'ready' : 'config-changed'
   }
 
   /** An account is the same when its user signs in again. Keys stay for as long as a repository needs them. */
   #isGone({ choice }: Bindable): boolean {
     return choice.transport === 'https' && !this.accounts.has(choice.credentialAccount)
+  }
+}
+
+async function readNote(folder: string): Promise<string> {
+  return (await tryAskGit(folder, ['config', '--get', noteName])).output.trim()
+}
+
+/** A repository that can't be written to goes without. */
+async function noteBinding(folder: string, id: string): Promise<void> {
+  if ((await readNote(folder)) !== id) await tryGit(folder, ['config', noteName, id])
+}
+
+/** Those that were bound before there were such notes. */
+async function noteBindings(all: Readonly<Record<string, StoredBinding>>): Promise<void> {
+  for (const [id, { root }] of Object.entries(all)) {
+    if (existsSync(root)) await noteBinding(root, id).catch(() => {})
   }
 }
 
@@ -220,7 +292,7 @@ function mainFolderOf({ sharedData }: Checkout): string {
   return basename(sharedData) === '.git' ? dirname(sharedData) : sharedData
 }
 
-type Bindable = { choice: Transport }
+type Bindable = { choice: Transport; account?: AccountRef }
 
 function choicesOf({ remotes, auxiliary }: StoredBinding): Bindable[] {
   return [...Object.values(remotes), ...Object.values(auxiliary)]

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
@@ -125,13 +125,47 @@ test('who is signed in with the host’s command-line tool has an account until 
   expect(await readStatus(github)).toMatchObject({ accounts: [{ status: 'valid' }] })
 })
 
+test('nothing goes out as somebody else when the command-line tool has changed its user', async () => {
+  const put = (user: string | null) => room.put({ token: user ? `token-${user}\n` : '' })
+  put('ada')
+  room.put({ 'bin/gh': `#!/bin/sh\n[ -s ${room.disk}/token ] && cat ${room.disk}/token\n` })
+  chmodSync(join(room.disk, 'bin/gh'), 0o755)
+  vi.stubEnv('PATH', `${join(room.disk, 'bin')}${delimiter}${process.env.PATH}`)
+  const { accounts } = room.services
+  const ada = { ...github, accountId: '1' }
+  const listed = () => summaryOf({ accounts: accounts.list(github) } as AuthStatus)
+
+  expect(summaryOf(await readStatus(github))).toEqual(['ada valid current'])
+  // A locked keyring names nobody for a while.
+  put(null)
+  await expect(accounts.gitVariables(ada)).rejects.toMatchObject({ fields: { code: 'AUTHENTICATION_REQUIRED' } })
+  expect(await readStatus(github)).toMatchObject({ cli: { isUsed: true }, accounts: [{ status: 'invalid', current: true }] })
+  put('ada')
+  expect(summaryOf(await readStatus(github))).toEqual(['ada valid current'])
+
+  await giveToken(gitlab(), 'token-ada')
+  put('ben')
+  await expect(accounts.gitVariables(ada)).rejects.toMatchObject({ fields: { code: 'ACCOUNT_UNAVAILABLE' } })
+  expect(listed()).toEqual(['ben valid current'])
+  expect(await accounts.gitVariables({ ...github, accountId: '2' })).toHaveProperty('MORVALEN_SIGN_IN')
+
+  // Whoever has an account of their own here takes over with that one.
+  await giveToken(github, 'token-ada')
+  await accounts.activate({ ...github, accountId: '2' })
+  put('ada')
+  expect(summaryOf(await readStatus(github))).toEqual(['ada valid current'])
+})
+
 test('a token in the environment goes to its own host only', async () => {
   // So does the real one, whichever host it is asked for.
   room.put({ 'bin/glab': '#!/bin/sh\necho $GITLAB_TOKEN\n' })
   chmodSync(join(room.disk, 'bin/glab'), 0o755)
   vi.stubEnv('PATH', `${join(room.disk, 'bin')}${delimiter}${process.env.PATH}`)
   vi.stubEnv('GITLAB_TOKEN', 'token-ada')
-  const findUsers = async () => [await readStatus(gitlabInstance), await readStatus(gitlab())].map(({ accounts }) => accounts.length)
+  const findUsers = async () =>
+    [await readStatus(gitlabInstance), await readStatus(gitlab())].map(({ accounts }) => {
+      return accounts.filter(({ status }) => status === 'valid').length
+    })
   expect(await findUsers()).toEqual([1, 0])
   vi.stubEnv('GITLAB_HOST', host.address)
   expect(await findUsers()).toEqual([0, 1])
@@ -251,4 +285,50 @@ test('git signs in as the account a remote is bound to, at its host only', async
   // The same user has the same id.
   await giveToken(gitlab(), 'token-ada')
   expect(await bindings.transportOf(checkout, 'origin')).toEqual(bound.choice)
+})
+
+test('a repository writes as the account of its identity, however git signs in, and keeps it under another path', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=first')
+  room.git(room.project, 'remote', 'add', 'origin', 'git@github.com:harbor/quay.git')
+  for (const name of ['ada', 'ben']) await giveToken(github, `token-${name}`)
+  const { bindings } = room.services
+  const ada = { ...github, accountId: '1' }
+  const describe = async (folder: string) => {
+    const { hosted, remotes } = await bindings.read(await requireCheckout(folder))
+    const signIns = new Map(remotes.map(({ name, credentialId }) => [name, credentialId ?? 'machine']))
+    return hosted.map(({ remote, accountId, isBound }) => `${remote}: ${signIns.get(remote)}, ${accountId}${isBound ? ' bound' : ''}`)
+  }
+  expect(await describe(room.project)).toEqual(['origin: machine, 2'])
+
+  const checkout = await requireCheckout(room.project)
+  const { repository, revision, remotes } = await bindings.read(checkout)
+  const [origin] = remotes
+  const bound = {
+    choice: { transport: 'ssh', sshCredentialId: 'key' },
+    account: ada,
+    fetch: origin!.fetch.fingerprint,
+    push: origin!.push.fingerprint,
+  } as const
+  const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
+  await bindings.change(checkout, expected, (held) => ({ ...held, remotes: { origin: bound } }))
+  // One that came later goes with the others at its host.
+  room.git(room.project, 'remote', 'add', 'fork', 'git@github.com:ada/quay.git')
+  room.git(room.project, 'remote', 'add', 'elsewhere', 'git@gitlab.com:ada/quay.git')
+  const both = ['origin: key, 1 bound', 'fork: key, 1 bound']
+  expect((await describe(room.project)).sort()).toEqual(['elsewhere: machine, null', ...both.toReversed()])
+
+  const moved = join(room.disk, 'moved')
+  renameSync(room.project, moved)
+  expect(await describe(moved)).toEqual(expect.arrayContaining(both))
+  expect(await bindings.transportOf(await requireCheckout(moved), 'fork')).toEqual(bound.choice)
+  room.git(moved, 'remote', 'set-url', 'origin', 'git@github.com:other/thing.git')
+  const copy = join(room.disk, 'copy')
+  cpSync(moved, copy, { recursive: true })
+  expect(await describe(copy)).toContain('origin: machine, 2')
+
+  host.refusedTokens.add('token-ada')
+  await readStatus(github)
+  // Nobody else takes its place.
+  expect(await describe(moved)).toContain('origin: key, null bound')
 })

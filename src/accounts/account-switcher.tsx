@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { findUsualRepository, githubInstance, originOf } from '../contract/source-control'
 import { useI18n } from '../i18n/i18n-provider'
 import { explainFailure } from '../sessions/describe-failure'
+import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
 import { Icon } from '../ui/icons/icon'
 import {
@@ -24,7 +25,8 @@ export function AccountSwitcher({ directory }: { directory: string }) {
   const [isBusy, setBusy] = useState(false)
   const hosted = read ? findUsualRepository(read.hosted) : undefined
   const host = findHost(hosts, hosted ?? githubInstance)
-  const account = host?.accounts.find(({ id }) => id === hosted?.accountId) ?? host?.accounts.find(({ current }) => current)
+  const account =
+    host?.accounts.find(({ id }) => id === hosted?.accountId) ?? host?.accounts.find(({ current }) => current && !hosted?.isBound)
   if (!host || !account) return null
   const label = t('header.account', { account: accountLabel(host, account) })
   const picture = account.user.avatarUrl ? (
@@ -45,6 +47,11 @@ export function AccountSwitcher({ directory }: { directory: string }) {
     )
   const use = async (accountId: string) => {
     if (accountId === account.id) return
+    if (hosted?.isBound) {
+      useUIStore.getState().showContextSurface(directory, 'git')
+      toast.info(t('header.accountOfIdentity'), { description: t('header.accountOfIdentityHint', { account: account.user.username }) })
+      return
+    }
     setBusy(true)
     const { provider, instance } = host
     await callAboutAccounts(host, '/activate', { method: 'POST', body: { provider, instance, accountId } }).catch((error: unknown) =>

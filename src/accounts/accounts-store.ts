@@ -10,7 +10,7 @@ import {
   type HostAccount,
   type SourceControlInstance,
 } from '../contract/source-control'
-import { callServer } from '../runtime/call-server'
+import { callServer, ServerCallError } from '../runtime/call-server'
 import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -70,6 +70,21 @@ export function checkEndedSignIn(): void {
   if (Date.now() - lastCheck < checkedFor) return
   lastCheck = Date.now()
   void loadAccounts()
+}
+
+/** After a call to a host that has failed: who is signed in there may be out of date. */
+export function checkRefusedAccount(error: unknown): void {
+  const code = error instanceof ServerCallError ? error.code : undefined
+  if (code === 'AUTHENTICATION_REQUIRED') checkEndedSignIn()
+  // The server has looked already.
+  if (code === 'ACCOUNT_UNAVAILABLE') void looks.share('hosts', lookForHosts)
+}
+
+/** The account that counts at a host now. Null: nobody is signed in. */
+export async function findAccountInUse(instance: SourceControlInstance): Promise<string | null> {
+  await looks.share('hosts', lookForHosts)
+  const found = findHost(useAccountsStore.getState().hosts, instance)?.accounts.find(({ current }) => current)
+  return found?.status === 'valid' ? found.id : null
 }
 
 /** Asks again when something has changed meanwhile. */

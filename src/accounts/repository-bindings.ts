@@ -1,6 +1,12 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { bindingReadSchema, type BindingRead } from '../contract/source-control'
+import {
+  bindingReadSchema,
+  instanceKey,
+  type BindingRead,
+  type HostRepository,
+  type SourceControlInstance,
+} from '../contract/source-control'
 import { callServer } from '../runtime/call-server'
 import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
@@ -63,6 +69,14 @@ async function loadBinding(directory: string): Promise<void> {
 export function peekBinding(directory: string): BindingRead | undefined {
   const { bindings, repositories } = useBindingsStore.getState()
   return bindings[repositories[originalOfFolder(directory)] ?? '']
+}
+
+/** Who works with a repository at a host, as far as some view has asked for a folder of it. Null: whoever is in use there. */
+export function peekAccountOf({ provider, instance, owner, repo }: SourceControlInstance & HostRepository): string | null {
+  const isIt = (other: BindingRead['hosted'][number]) =>
+    instanceKey(other) === instanceKey({ provider, instance }) && other.owner === owner && other.repo === repo
+  const hosted = Object.values(useBindingsStore.getState().bindings).flatMap((binding) => binding.hosted)
+  return hosted.find((one) => isIt(one) && one.isBound)?.accountId ?? null
 }
 
 /** What was read stays beside a failure. `isRepository`: only then is there something to ask for. */

@@ -25,8 +25,8 @@ export const createWorktreeRequestSchema = z.object({
   startRef: z.string().optional(),
   /** Runs in the new folder, in a shell. */
   startCommand: z.string().optional(),
+  /** The new branch follows the one that it will be pushed to, where that is known. */
   setUpstream: z.literal(true).optional(),
-  upstreamRemote: z.string().optional(),
   upstreamBranch: z.string().optional(),
   /** The checkout goes on after the answer. */
   returnAfterDirectoryCreated: z.literal(true).optional(),

@@ -52,8 +52,17 @@ export const gitStatusSchema = z.object({
   tracking: z.string().nullable(),
   ahead: z.number(),
   behind: z.number(),
-  /** Where a branch goes that was never pushed, among several remotes, when git has been told. */
-  pushRemote: z.string().optional(),
+  /** Where the commits of this branch go, whatever it follows. Missing: the user has to choose. */
+  pushPlace: z
+    .object({
+      remote: z.string(),
+      branch: z.string(),
+      /** Missing: the remote has no such branch yet. */
+      distance: z.object({ ahead: z.number(), behind: z.number() }).optional(),
+      /** With the next push. What the branch follows now is none, or only what it was begun from. */
+      isToBeFollowed: z.literal(true).optional(),
+    })
+    .optional(),
   /** Against the main branch of the repository that this one is a fork of, unless the branch follows that. */
   upstreamComparison: z.object({ remote: z.string(), branch: z.string(), ahead: z.number(), behind: z.number() }).optional(),
   isClean: z.boolean(),

@@ -162,7 +162,7 @@ export const bindingRemoteSchema = z.strictObject({
   readiness: z.enum(['ready', 'confirmation-required', 'config-changed']),
   /** Of "managed" ones: the id of an account for web addresses, of a key for ssh. */
   credentialId: z.string().optional(),
-  /** Nobody has chosen anything for it. */
+  /** Nobody has chosen anything for it, or for others at its host. */
   inherited: z.literal(true).optional(),
 })
 export type BindingRemote = z.output<typeof bindingRemoteSchema>
@@ -185,13 +185,22 @@ export const bindingReadSchema = z.strictObject({
   remotes: z.array(bindingRemoteSchema),
   auxiliary: z.array(auxiliaryEndpointSchema).max(256),
   /** What lies behind the remotes at known hosts, that of "origin" first. Without an account nobody is signed in there. */
-  hosted: z.array(z.strictObject({ ...instanceFields, ...repositoryFields, remote: z.string(), accountId: z.string().nullable() })),
+  hosted: z.array(
+    z.strictObject({
+      ...instanceFields,
+      ...repositoryFields,
+      remote: z.string(),
+      accountId: z.string().nullable(),
+      /** By the identity that was chosen for the repository: the account in use doesn't count there. */
+      isBound: z.literal(true).optional(),
+    }),
+  ),
 })
 export type BindingRead = z.output<typeof bindingReadSchema>
 
 /** The repository that counts where nothing names a remote. */
 export function findUsualRepository(hosted: BindingRead['hosted']): BindingRead['hosted'][number] | undefined {
-  return hosted.find(({ accountId }) => accountId !== null) ?? hosted[0]
+  return hosted.find(({ accountId, isBound }) => accountId !== null || isBound) ?? hosted[0]
 }
 
 /** What the user has seen. A change of anything else is refused with the code "BINDING_CHANGED". */

@@ -15,5 +15,6 @@ shortcutActionRegistry.register('new_chat_worktree', () => {
 
 registerWindowDialog(() => import('./changes/changed-files-badge').then((module) => module.ChangedFilesBadge))
 registerWindowDialog(() => import('./identities/author-dialog').then((module) => module.AuthorDialog))
+registerWindowDialog(() => import('./sync/sync-targets-dialog').then((module) => module.SyncTargetsDialog))
 registerContextSurface('git', { load: () => import('./view/git-view').then((module) => module.GitView) })
 registerSettingsPage('git', () => import('./identities/settings/git-settings').then((module) => module.gitSettings))

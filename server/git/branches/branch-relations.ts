@@ -1,25 +1,44 @@
 import type { GitStatus } from '../../../src/contract/git'
+import type { BindingRead } from '../../../src/contract/source-control'
 import type { Checkout } from '../checkout'
-import { listRemoteNames } from '../network/remotes'
 import { askGit, tryAskGit } from '../run/run-git'
+import { findPushPlace } from './push-place'
 
-type Relations = Pick<GitStatus, 'pushRemote' | 'upstreamComparison'>
+type Relations = Pick<GitStatus, 'pushPlace' | 'upstreamComparison'>
 
-/** How a branch stands to remotes that it doesn't follow. With a single one there is nothing to tell. */
-export async function readRelations({ root }: Checkout, { current, commit, tracking }: GitStatus): Promise<Relations> {
-  const remotes = await listRemoteNames(root)
-  if (remotes.length < 2 || !commit || current === 'HEAD') return {}
-  const [pushRemote, upstreamComparison] = await Promise.all([
-    tracking ? undefined : readPushRemote(root, current),
-    remotes.includes('upstream') ? compareWithUpstream(root, commit, tracking) : undefined,
+/** How a branch stands to the remotes. */
+export async function readRelations(
+  checkout: Checkout,
+  { current, commit, tracking }: GitStatus,
+  remotes: BindingRead['remotes'],
+): Promise<Relations> {
+  if (remotes.length === 0 || current === 'HEAD') return {}
+  const hasOriginal = commit && remotes.length > 1 && remotes.some(({ name }) => name === 'upstream')
+  const [pushPlace, upstreamComparison] = await Promise.all([
+    readPushPlace(checkout, current, commit, remotes),
+    hasOriginal ? compareWithUpstream(checkout.root, commit, tracking) : undefined,
   ])
-  return { ...(pushRemote && { pushRemote }), ...(upstreamComparison && { upstreamComparison }) }
+  return { ...(pushPlace && { pushPlace }), ...(upstreamComparison && { upstreamComparison }) }
 }
 
-/** Where git itself would push the branch, when somebody has told it. */
-async function readPushRemote(root: string, branch: string): Promise<string | undefined> {
-  const { output } = await tryAskGit(root, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`])
-  return output.split('\n')[0] || undefined
+async function readPushPlace(
+  checkout: Checkout,
+  current: string,
+  commit: string | null,
+  remotes: BindingRead['remotes'],
+): Promise<GitStatus['pushPlace']> {
+  const place = await findPushPlace(checkout, remotes, current)
+  if (!place) return undefined
+  const { remote, branch, follows } = place
+  const distance = commit && (await countDistance(checkout.root, commit, `refs/remotes/${remote}/${branch}`))
+  return { remote, branch, ...(distance && { distance }), ...(follows === 'nothing' && { isToBeFollowed: true }) }
+}
+
+/** Undefined: there is no such branch. */
+async function countDistance(root: string, commit: string, ref: string): Promise<{ ahead: number; behind: number } | undefined> {
+  const { isFine, output } = await tryAskGit(root, ['rev-list', '--left-right', '--count', `${commit}...${ref}`, '--'])
+  const [ahead = 0, behind = 0] = output.trim().split('\t').map(Number)
+  return isFine ? { ahead, behind } : undefined
 }
 
 /**
@@ -38,7 +57,6 @@ async function compareWithUpstream(root: string, commit: string, tracking: strin
   // Git learns which branch is the main one only when it clones.
   const branch = known.get('HEAD') || ['main', 'master'].find((name) => known.has(name))
   if (!branch || tracking === `upstream/${branch}`) return undefined
-  const { isFine, output } = await tryAskGit(root, ['rev-list', '--left-right', '--count', `${commit}...${place}/${branch}`])
-  const [ahead = 0, behind = 0] = output.trim().split('\t').map(Number)
-  return isFine ? { remote: 'upstream', branch, ahead, behind } : undefined
+  const distance = await countDistance(root, commit, `${place}/${branch}`)
+  return distance && { remote: 'upstream', branch, ...distance }
 }

@@ -34,7 +34,7 @@ export async function chooseIdentity(
       const isReachedAlike = (other: GitRemote) =>
         hostOf(other.fetch.displayUrl) === hostOf(found.fetch.displayUrl) && !findMisfit(transport, addressesOf(other))
       const reached = identity ? repository.remotes.filter(isReachedAlike) : []
-      const remotes = Object.fromEntries(reached.map((other) => [other.name, boundTo(transport, other)]))
+      const remotes = Object.fromEntries(reached.map((other) => [other.name, boundTo(transport, other, identity)]))
       released = Object.keys(held.remotes).filter((name) => name !== found.name && !remotes[name])
       return { ...held, remotes }
     })
@@ -45,11 +45,10 @@ export async function chooseIdentity(
   return released
 }
 
-/** How a single remote is reached. Nobody commits as somebody else by that. */
+/** How a single remote is reached, also when others at its host are reached otherwise. Nobody commits as somebody else by that. */
 export function bindRemote(services: Bindings, checkout: Checkout, identity: GitIdentity | null, remote: SeenRemote): Promise<BindingRead> {
   return bind(services, checkout, identity, remote, (held, transport, { found }) => {
-    const { [found.name]: _former, ...others } = held.remotes
-    return { ...held, remotes: identity ? { ...others, [found.name]: boundTo(transport, found) } : others }
+    return { ...held, remotes: { ...held.remotes, [found.name]: boundTo(transport, found, identity) } }
   })
 }
 
@@ -133,8 +132,8 @@ function canSignIn({ accounts, sshKeys }: Pick<Bindings, 'accounts' | 'sshKeys'>
   return transport.transport !== 'ssh' || sshKeys.has(transport.sshCredentialId)
 }
 
-function boundTo(choice: Transport, { fetch, push }: GitRemote): StoredBinding['remotes'][string] {
-  return { choice, fetch: fetch.fingerprint, push: push.fingerprint }
+function boundTo(choice: Transport, { fetch, push }: GitRemote, identity: GitIdentity | null): StoredBinding['remotes'][string] {
+  return { choice, ...(identity?.account && { account: identity.account }), fetch: fetch.fingerprint, push: push.fingerprint }
 }
 
 function findMisfit(transport: Transport, addresses: readonly string[]) {

@@ -285,7 +285,7 @@ test.each([
   })
 })
 
-test('among several remotes a branch goes where git was told, and a fork is compared with its original', async () => {
+test('a fork is compared with its original', async () => {
   share()
   theyPush('b.txt', 'theirs\n')
   git(room.project, 'remote', 'add', 'upstream', remote)
@@ -294,9 +294,6 @@ test('among several remotes a branch goes where git was told, and a fork is comp
   commit(room.project, 'a.txt', 'mine\n')
   const status = async () => (await room.call<GitStatus>('GET', '/api/git/status', here())).body
   expect(await status()).toMatchObject({ tracking: null, upstreamComparison: { remote: 'upstream', branch: 'main', ahead: 1, behind: 1 } })
-  expect((await status()).pushRemote).toBeUndefined()
-  git(room.project, 'config', 'branch.idea.remote', 'upstream')
-  expect((await status()).pushRemote).toBe('upstream')
 })
 
 test('worktrees that fetch side by side do not get into each other’s way', async () => {

@@ -2,6 +2,7 @@ import type { CreatedWorktree } from '../../../src/contract/git'
 import type { CreateWorktreeRequest } from '../../../src/contract/git-worktrees'
 import { HttpFailure } from '../../http/failure'
 import { freeBranchName, readBranches, requireBranchName } from '../branches/branches'
+import { findPushPlace } from '../branches/push-place'
 import type { Checkout } from '../checkout'
 import { credentialVariables, type Credentials } from '../network/remote-credentials'
 import { listRemoteNames, neverAsks } from '../network/remotes'
@@ -39,13 +40,13 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
 
   if (request.mode === 'new') {
     const branch = freeBranchName(await requireBranchName(root, request.branchName || request.worktreeName), all)
-    const { setUpstream, upstreamRemote: remote, upstreamBranch } = request
+    const { setUpstream, upstreamBranch } = request
     // A branch that had to take another name must not follow the one that has its name.
     const followed = !upstreamBranch || upstreamBranch === request.branchName ? branch : await requireBranchName(root, upstreamBranch)
-    const hasUpstream = setUpstream && remote && (await listRemoteNames(root)).includes(remote)
+    const place = setUpstream && (await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, branch))
     const from = named === 'HEAD' ? current : named.replace(/^refs\/heads\//, '')
     const createdFrom = remoteBranch || all.includes(from) ? from : undefined
-    return { ...fetched, branch, start, createdFrom, upstream: hasUpstream ? { remote, branch: followed } : undefined }
+    return { ...fetched, branch, start, createdFrom, upstream: place ? { remote: place.remote, branch: followed } : undefined }
   }
 
   const branch = await requireBranchName(root, remoteBranch?.branch ?? named)

@@ -1,10 +1,11 @@
-import { instanceKey, type AccountRef } from '../../../src/contract/source-control'
+import { instanceKey, type AccountRef, type BindingRead } from '../../../src/contract/source-control'
 import type { BranchPulls, BranchPullStatus, ItemState, ItemStates, TrackedItem } from '../../../src/contract/trackers'
 import { groupBy } from '../../../src/lib/collections'
+import { readBeginning } from '../../git/branches/push-place'
 import { findCheckout, type Checkout } from '../../git/checkout'
 import { HttpFailure } from '../../http/failure'
 import type { RepositoryBindings } from '../bindings'
-import { findBranchPlace, readBeginning, readBranchPlaces, repositoryKey, type BranchPlaces, type LocalBranchPlace } from './branch-places'
+import { findBranchPlace, repositoryKey, type LocalBranchPlace } from './branch-places'
 import { CollectedReads, type Held } from './collected-reads'
 import type { BranchPullFound, Hosting } from './hosting'
 
@@ -46,7 +47,7 @@ export class Statuses {
 
   async readBranches(branches: readonly { directory: string | null; branch: string }[], isFresh: boolean): Promise<BranchPulls> {
     const checkouts = new Map<string, Promise<Checkout | null>>()
-    const repositories = new Map<string, Promise<BranchPlaces>>()
+    const bindings = new Map<string, Promise<BindingRead>>()
     const nowhere = { place: null, host: null }
     const places = await Promise.all(
       branches.map(async ({ directory, branch }) => {
@@ -59,11 +60,11 @@ export class Statuses {
         const checkout = await checkouts.get(directory)
         if (!checkout) return nowhere
         const { sharedData } = checkout
-        if (!repositories.has(sharedData)) repositories.set(sharedData, readBranchPlaces(this.bindings, checkout))
+        if (!bindings.has(sharedData)) bindings.set(sharedData, this.bindings.read(checkout))
         // A repository that git can't read must not spoil the answer for the others.
-        const found = await repositories
+        const found = await bindings
           .get(sharedData)!
-          .then((all) => findBranchPlace(checkout, all, branch))
+          .then((binding) => findBranchPlace(checkout, binding, branch))
           .catch(() => nowhere)
         return found.place ? { place: { ...found.place, checkout, branch } } : found
       }),

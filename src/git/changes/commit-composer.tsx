@@ -13,6 +13,7 @@ import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
 import { hasSameIndex } from '../state/same-index'
 import { CommitAndPushButton } from '../sync/commit-and-push-button'
+import { isAllPushed } from '../sync/sync-plan'
 import { stopAmending } from './amend'
 import { filesToCommit, isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
@@ -164,7 +165,7 @@ function AmendNotice({ directory, status, commit }: { directory: string; status:
   useEffect(() => {
     if (isGone) stopAmending(directory)
   }, [isGone, directory])
-  const isPushed = status.tracking !== null && status.ahead === 0
+  const isPushed = isAllPushed(status)
   return (
     <div className="flex items-center gap-2 rounded-md bg-muted ps-2 text-muted-foreground">
       <p className="min-w-0 flex-1 py-1.5">

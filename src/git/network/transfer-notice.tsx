@@ -7,7 +7,9 @@ import { IconButton } from '../../ui/icon-button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { askToTrustHostsOf } from '../identities/trust-host'
-import { replaceOnRemote, syncBranch } from '../sync/run-sync'
+import { useGitStore } from '../state/git-store'
+import { publishElsewhere, replaceOnRemote, syncBranch } from '../sync/run-sync'
+import { writableOf } from '../sync/sync-plan'
 import { cancelShownTransfer, closeShownTransfer, runTransfer } from './run-transfer'
 import { describeFailure, describeRunning, describeSuccess, placeOf } from './transfer-texts'
 import { useTransfersStore, type ShownTransfer } from './transfers-store'
@@ -118,6 +120,7 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
               {t('gitView.context.configure')}
             </Button>
           )}
+          <OtherRemote directory={directory} transfer={transfer} />
           <WayOut directory={directory} transfer={transfer} />
           <IconButton icon="close" label={t('gitView.transfer.close')} className="size-6" onClick={() => closeShownTransfer(directory)} />
         </>
@@ -128,6 +131,20 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
       {hasMerged && <p>{t('gitView.transfer.merged', { branch: target.branch, from: placeOf(target.from) })}</p>}
       {advice && <p>{isPartRefused ? t('gitView.transfer.advice.partRefused') : t(`gitView.transfer.advice.${advice}`)}</p>}
     </PanelNotice>
+  )
+}
+
+/** Whoever may not push to a project has a copy of it that takes the branch. */
+function OtherRemote({ directory, transfer: { target, error } }: { directory: string; transfer: Transfer }) {
+  const { t } = useI18n()
+  const hasOthers = useTransfersStore((state) => writableOf(state.remotes.get(directory) ?? []).length > 1)
+  const current = useGitStore((state) => state.directories.get(directory)?.status?.current)
+  const isRefused = error?.code === 'AUTHENTICATION_REQUIRED' || error?.code === 'FAILED'
+  if (target.operation !== 'push' || target.branch !== current || !isRefused || !hasOthers) return null
+  return (
+    <Button size="xs" variant="outline" onClick={() => void publishElsewhere(directory, target.to.remote)}>
+      {t(target.configureUpstream ? 'gitView.publish.elsewhere' : 'gitView.sync.pushElsewhere')}
+    </Button>
   )
 }
 

@@ -11,7 +11,8 @@ import { removeGitRemote } from '../network/transfers-api'
 import { useTransfersStore } from '../network/transfers-store'
 import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
-import { withEndpoint, type Place, type SyncTargets } from './sync-plan'
+import { askForTargets } from './ask-for-targets'
+import { isToBeFollowed, withEndpoint, type Place, type SyncTargets } from './sync-plan'
 
 const remotesOf = (directory: string) => useTransfersStore.getState().remotes.get(normalizePath(directory)) ?? []
 const statusOf = (directory: string) => useGitStore.getState().directories.get(normalizePath(directory))?.status
@@ -36,14 +37,14 @@ export async function pullBranch(directory: string, branch: string, place: Place
 
 /**
  * Up to the last commit that the window shows, or to one that was just made; `before` is the status without it. A branch that follows
- * nothing yet follows what it is pushed to. Answers whether it is there.
+ * nothing of its own yet follows what it is pushed to. Answers whether it is there.
  */
 export async function pushBranch(directory: string, place: Place, made?: string, before = statusOf(directory)): Promise<boolean> {
   const to = withEndpoint(place, 'push', remotesOf(directory))
   const describe = (status = before): TransferTarget | null => {
     const commit = made ?? status?.commit
     if (!status || !commit || !to) return null
-    return { operation: 'push', branch: status.current, commit, to, ...(!status.tracking && { configureUpstream: true }) }
+    return { operation: 'push', branch: status.current, commit, to, ...(isToBeFollowed(status) && { configureUpstream: true }) }
   }
   const target = describe()
   if (!target) return false
@@ -58,6 +59,12 @@ export async function pushBranch(directory: string, place: Place, made?: string,
   if (!isTransferring(normalizePath(directory))) return runTransfer(directory, target)
   toast.warning(translateNow('gitView.publish.commitKept'))
   return false
+}
+
+/** Asks first where the branch goes. */
+export async function publishElsewhere(directory: string, refusedBy?: string): Promise<void> {
+  const chosen = await askForTargets(directory, { action: 'push', refusedBy })
+  if (chosen) await pushBranch(directory, chosen.to)
 }
 
 export function fetchRemote(directory: string, { name, fetch }: GitRemote): Promise<boolean> {

@@ -7,7 +7,6 @@ import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
-import { LateDialog } from '../../ui/late-view'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -21,9 +20,10 @@ import { placeOf } from '../network/transfer-texts'
 import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { useGitStore } from '../state/git-store'
 import { hasSameIndex } from '../state/same-index'
-import { fetchRemote, pullBranch, pushBranch, removeRemote, syncBranch } from './run-sync'
-import { findTracked, type SyncPlan, type SyncTargets } from './sync-plan'
-import { loadTargetsDialog, rememberTargets, useSyncPlan } from './use-sync-plan'
+import { askForTargets } from './ask-for-targets'
+import { fetchRemote, publishElsewhere, pullBranch, pushBranch, removeRemote, syncBranch } from './run-sync'
+import { findTracked, writableOf, type SyncPlan } from './sync-plan'
+import { useSyncPlan } from './use-sync-plan'
 
 /** Brings the branch up and down. The button names what it will do. */
 export function SyncControl({ directory: path }: { directory: string }) {
@@ -40,9 +40,9 @@ function Branch({ directory, status }: { directory: string; status: GitStatus })
   const to = plan?.targets?.to
   const sent = useGitStore((state) => to && state.directories.get(directory)?.branches?.branches[`remotes/${placeOf(to)}`]?.commit)
   if (!remotes || !plan) return null
-  // Git counts from the branch that it follows, and its commits may go to another one.
-  const ahead = sent === status.commit ? 0 : status.ahead
-  return <Control {...{ directory, remotes, plan }} status={{ ...status, ahead }} />
+  // Another place may have been chosen than the one that was counted from.
+  const ahead = sent === status.commit ? 0 : plan.ahead
+  return <Control {...{ directory, status, remotes }} plan={{ ...plan, ahead }} />
 }
 
 type ControlProps = { directory: string; status: GitStatus; remotes: GitRemote[]; plan: SyncPlan }
@@ -55,20 +55,18 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
   const isBusy = isUnderWay(shown)
   const isDone = shown?.transfer?.state === 'succeeded'
   const [isTold, setTold] = useState(false)
-  const [asked, setAsked] = useState<'push' | 'sync' | null>(null)
-  const { current, ahead, behind } = status
-  const { action, targets, problem } = plan
-  const tooltip = useTooltip({ status, remotes, plan })
+  const { current } = status
+  const { action, targets, problem, ahead, behind } = plan
+  const tooltip = useTooltip({ status, plan })
 
-  const push = () => (targets ? void pushBranch(directory, targets.to) : setAsked('push'))
+  const push = () => void (targets ? pushBranch(directory, targets.to) : publishElsewhere(directory))
+  const askAndSync = async () => {
+    const chosen = await askForTargets(directory, { action: 'sync' })
+    if (chosen) await syncBranch(directory, current, chosen)
+  }
   const act = () => {
     if (action === 'publish') push()
-    else if (targets) void syncBranch(directory, current, targets)
-    else setAsked('sync')
-  }
-  const choose = (chosen: SyncTargets) => {
-    rememberTargets(directory, status, chosen)
-    void (chosen.from ? syncBranch(directory, current, chosen) : pushBranch(directory, chosen.to))
+    else void (targets ? syncBranch(directory, current, targets) : askAndSync())
   }
   const tell = () => {
     setTold(true)
@@ -121,24 +119,17 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
           </Button>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" className="max-h-80 w-[min(22.5rem,calc(100vw-2rem))]">
-          <SyncMenu {...{ directory, status, remotes, plan }} onPush={push} onAsk={() => setAsked('sync')} />
+          <SyncMenu {...{ directory, status, remotes, plan }} onPush={push} onAsk={() => void askAndSync()} />
         </DropdownMenuContent>
       </DropdownMenu>
-      {asked && (
-        <LateDialog
-          load={loadTargetsDialog}
-          props={{ directory, action: asked, status, remotes, onChoose: choose, onClose: () => setAsked(null) }}
-          onFailure={() => setAsked(null)}
-        />
-      )}
     </div>
   )
 }
 
-function useTooltip({ status, remotes, plan }: Omit<ControlProps, 'directory'>): string {
+function useTooltip({ status, plan }: Pick<ControlProps, 'status' | 'plan'>): string {
   const { t } = useI18n()
-  const { current, tracking, ahead, behind } = status
-  const { action, targets, problem } = plan
+  const { current, tracking } = status
+  const { action, targets, problem, ahead, behind } = plan
   if (problem === 'uncommitted') return t('gitView.sync.commitOrStashTooltip')
   if (problem) return t(`gitView.publish.${problem}`)
   if (action === 'publish') {
@@ -146,7 +137,6 @@ function useTooltip({ status, remotes, plan }: Omit<ControlProps, 'directory'>):
       ? t('gitView.publish.tooltip', { branch: current, to: placeOf(targets.to) })
       : t('gitView.publish.asks', { branch: current })
   }
-  if (!targets && !findTracked(tracking, remotes)) return t('gitView.sync.noRemoteTooltip')
   if (!targets) return t('gitView.sync.asks', { branch: current, tracking: tracking ?? '' })
   const places = { from: placeOf(targets.from ?? targets.to), to: placeOf(targets.to) }
   const pulls = behind === 0 ? 'gitView.sync.pullsNews' : byCount(behind, 'gitView.sync.pullsSingle', 'gitView.sync.pulls')
@@ -158,15 +148,17 @@ type SyncMenuProps = ControlProps & { onPush: () => void; onAsk: () => void }
 
 function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuProps) {
   const { t } = useI18n()
-  const { current, tracking, ahead } = status
-  const { targets, problem } = plan
+  const { current, tracking, pushPlace } = status
+  const { action, targets, problem, ahead } = plan
+  const isNew = action === 'publish'
   const tracked = findTracked(tracking, remotes)
   const isDetached = problem === 'detached'
   const isReadOnly = problem === 'readOnly'
   const to = targets ? placeOf(targets.to) : ''
-  const isElsewhere = targets && tracking !== to
+  const isElsewhere = pushPlace && placeOf(pushPlace) !== to
+  const hasOthers = writableOf(remotes).length > 1
   const pushText = () => {
-    if (!tracking) return `${t('gitView.publish.title')}${targets ? '' : '…'}`
+    if (isNew) return `${t('gitView.publish.title')}${targets ? '' : '…'}`
     if (!targets) return t('gitView.sync.pushAsks')
     if (ahead === 0) return t('gitView.sync.nothingToPush', { to })
     return t(byCount(ahead, 'gitView.sync.pushSingle', 'gitView.sync.push'), { count: ahead, to })
@@ -175,12 +167,18 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
   return (
     <>
       <DropdownMenuItem
-        disabled={isDetached || isReadOnly || problem === 'noCommits' || Boolean(tracking && ahead === 0 && !isElsewhere)}
+        disabled={isDetached || isReadOnly || problem === 'noCommits' || Boolean(!isNew && targets && ahead === 0 && !isElsewhere)}
         onClick={onPush}
       >
         <Icon name="arrow-up" />
         <span className="min-w-0 truncate">{pushText()}</span>
       </DropdownMenuItem>
+      {targets && hasOthers && problem !== 'noCommits' && (
+        <DropdownMenuItem onClick={() => void publishElsewhere(directory)}>
+          <Icon name="upload-2" />
+          {t(isNew ? 'gitView.publish.elsewhere' : 'gitView.sync.pushElsewhere')}
+        </DropdownMenuItem>
+      )}
       {tracked && (
         <DropdownMenuItem
           disabled={isDetached || hasUncommittedChanges(status)}
@@ -195,7 +193,7 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
           </span>
         </DropdownMenuItem>
       )}
-      {tracking && !isDetached && (
+      {!isNew && !isDetached && (
         <DropdownMenuItem disabled={isReadOnly || problem === 'uncommitted'} onClick={onAsk}>
           <Icon name="refresh" />
           {t('gitView.sync.chooseTargets')}

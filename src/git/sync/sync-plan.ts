@@ -13,6 +13,9 @@ export type SyncPlan = {
   /** Null: the user has to choose. */
   targets: SyncTargets | null
   problem?: 'detached' | 'noCommits' | 'noRemotes' | 'readOnly' | 'uncommitted'
+  /** Between the branch and its targets. */
+  ahead: number
+  behind: number
 }
 
 export function findTracked(tracking: string | null, remotes: readonly GitRemote[]): Place | null {
@@ -25,34 +28,43 @@ export function findTracked(tracking: string | null, remotes: readonly GitRemote
   return remote ? { remote, branch: tracking.slice(remote.length + 1) } : null
 }
 
-export function planSync(status: GitStatus, remotes: readonly GitRemote[], chosen?: SyncTargets): SyncPlan {
-  const { current, tracking, commit, behind } = status
-  const action = tracking ? 'sync' : 'publish'
-  if (current === 'HEAD') return { action, targets: null, problem: 'detached' }
-  if (remotes.length === 0) return { action: 'publish', targets: null, problem: 'noRemotes' }
-  if (!commit && !tracking) return { action, targets: null, problem: 'noCommits' }
-  const writable = remotes.filter(({ isReadOnly }) => !isReadOnly)
-  if (writable.length === 0) return { action, targets: null, problem: 'readOnly' }
-  const isInTheWay = tracking && behind > 0 && hasUncommittedChanges(status)
-  const wanted = chosen ?? findTargets(status, remotes, writable)
-  const isRefused = remotes.some(({ name, isReadOnly }) => isReadOnly && name === wanted?.to.remote)
-  return { action, targets: isRefused ? null : wanted, ...(isInTheWay && { problem: 'uncommitted' }) }
+export const writableOf = (remotes: readonly GitRemote[]) => remotes.filter(({ isReadOnly }) => !isReadOnly)
+
+/** A push sets what the branch follows, unless that is a branch of its own already. */
+export const isToBeFollowed = ({ pushPlace }: GitStatus) => !pushPlace || pushPlace.isToBeFollowed === true
+
+/** Everything that was committed here can also be found where the branch is pushed. */
+export const isAllPushed = ({ pushPlace }: GitStatus) => pushPlace?.distance?.ahead === 0
+
+type Source = { place: Place; behind: number }
+
+/** Where the others' commits of this branch come from. Null: it is new to its remote, or merely follows what it was begun from. */
+function findSource({ pushPlace, tracking, behind }: GitStatus, remotes: readonly GitRemote[]): Source | null {
+  if (!pushPlace) return null
+  const { remote, branch, distance } = pushPlace
+  const tracked = findTracked(tracking, remotes)
+  if (tracked?.branch === branch) return { place: tracked, behind }
+  return distance ? { place: { remote, branch }, behind: distance.behind } : null
 }
 
-/** A branch that was begun from another one follows that, and its commits don't belong there: only the same name is meant. */
-function findTargets(
-  { current, tracking, pushRemote }: GitStatus,
-  remotes: readonly GitRemote[],
-  writable: readonly GitRemote[],
-): SyncTargets | null {
-  if (!tracking) {
-    const signedIn = writable.filter(({ hasIdentity }) => hasIdentity)
-    const preferred = pushRemote ?? (signedIn.length === 1 ? signedIn[0]!.name : 'origin')
-    const remote = writable.length === 1 ? writable[0] : writable.find(({ name }) => name === preferred)
-    return remote ? { to: { remote: remote.name, branch: current } } : null
-  }
-  const tracked = findTracked(tracking, remotes)
-  return tracked?.branch === current ? { from: tracked, to: tracked } : null
+export function planSync(status: GitStatus, remotes: readonly GitRemote[], chosen?: SyncTargets): SyncPlan {
+  const { current, commit, pushPlace } = status
+  const isThere = (place: Place | undefined) => !place || remotes.some(({ name }) => name === place.remote)
+  // A remote may have been removed since.
+  const wish = chosen && isThere(chosen.to) && isThere(chosen.from) ? chosen : undefined
+  const source = findSource(status, remotes)
+  const action = source || wish?.from ? 'sync' : 'publish'
+  const distance = { ahead: source ? (pushPlace?.distance?.ahead ?? status.ahead) : 0, behind: source?.behind ?? 0 }
+  const stop = (problem: SyncPlan['problem']): SyncPlan => ({ action, targets: null, problem, ...distance })
+  if (current === 'HEAD') return stop('detached')
+  if (remotes.length === 0) return stop('noRemotes')
+  if (!commit && !source) return stop('noCommits')
+  if (writableOf(remotes).length === 0) return stop('readOnly')
+  const to = pushPlace && { remote: pushPlace.remote, branch: pushPlace.branch }
+  const wanted = wish ?? (to ? { ...(source && { from: source.place }), to } : null)
+  const isRefused = remotes.some(({ name, isReadOnly }) => isReadOnly && name === wanted?.to.remote)
+  const isInTheWay = distance.behind > 0 && hasUncommittedChanges(status)
+  return { action, targets: isRefused ? null : wanted, ...(isInTheWay && { problem: 'uncommitted' }), ...distance }
 }
 
 /** With the address as it is shown now. */

@@ -8,35 +8,42 @@ import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
-import { findTracked, type SyncTargets } from './sync-plan'
-
-type SyncTargetsDialogProps = {
-  directory: string
-  action: 'push' | 'sync'
-  status: GitStatus
-  remotes: readonly GitRemote[]
-  onChoose: (targets: SyncTargets) => void
-  onClose: () => void
-}
+import { useTransfersStore } from '../network/transfers-store'
+import { targetsQuestion, type TargetsRequest } from './ask-for-targets'
+import { findTracked, isToBeFollowed, planSync, writableOf } from './sync-plan'
 
 /** Where commits go, and for a sync where they come from, when that can't be told from the branch. */
-export function SyncTargetsDialog({ directory, action, status, remotes, onChoose, onClose }: SyncTargetsDialogProps) {
+export function SyncTargetsDialog() {
+  const request = targetsQuestion.useRequest()
+  const status = useGitStore((state) => (request ? state.directories.get(request.directory)?.status : undefined))
+  const remotes = useTransfersStore((state) => (request ? state.remotes.get(request.directory) : undefined))
+  // A newer question begins anew.
+  return request && status && remotes ? <TargetsForm key={JSON.stringify(request)} {...{ ...request, status, remotes }} /> : null
+}
+
+type TargetsFormProps = TargetsRequest & { status: GitStatus; remotes: readonly GitRemote[] }
+
+const close = () => targetsQuestion.answer(null)
+
+function TargetsForm({ directory, action, refusedBy, status, remotes }: TargetsFormProps) {
   const { t } = useI18n()
-  const { current } = status
+  const { current, pushPlace } = status
   const [branch] = useState(current)
-  const [tracked] = useState(() => findTracked(status.tracking, remotes))
-  const writable = remotes.filter(({ isReadOnly }) => !isReadOnly)
-  const [only] = writable.length === 1 ? writable : []
-  const [fromRemote, setFromRemote] = useState(tracked?.remote ?? '')
-  const [fromBranch, setFromBranch] = useState(tracked?.branch ?? '')
-  const [toRemote, setToRemote] = useState(writable.find(({ name }) => name === tracked?.remote)?.name ?? only?.name ?? '')
-  const [toBranch, setToBranch] = useState(branch)
+  const [source] = useState(() => planSync(status, remotes).targets?.from ?? findTracked(status.tracking, remotes))
+  const [usual] = useState(() => {
+    const possible = writableOf(remotes).filter(({ name }) => name !== refusedBy)
+    return possible.find(({ name }) => name === pushPlace?.remote) ?? (possible.length === 1 ? possible[0] : undefined)
+  })
+  const [fromRemote, setFromRemote] = useState(source?.remote ?? '')
+  const [fromBranch, setFromBranch] = useState(source?.branch ?? '')
+  const [toRemote, setToRemote] = useState(usual?.name ?? '')
+  const [toBranch, setToBranch] = useState((usual && usual.name === pushPlace?.remote && pushPlace.branch) || branch)
   const all = useGitStore((state) => state.directories.get(directory)?.branches?.all)
   useEffect(() => void fetchBranches(directory), [directory])
   // Another branch was checked out meanwhile.
   useEffect(() => {
-    if (current !== branch) onClose()
-  }, [current, branch, onClose])
+    if (current !== branch) close()
+  }, [current, branch])
 
   const branchesOf = (remote: string) => {
     const start = `remotes/${remote}/`
@@ -50,16 +57,15 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (!canSubmit) return
-    onChoose({
+    targetsQuestion.answer({
       ...(action === 'sync' && { from: { remote: fromRemote, branch: fromBranch } }),
       to: { remote: toRemote, branch: destination },
     })
-    onClose()
   }
   const suggestions = useId()
-  const verb = !status.tracking ? 'gitView.publish.title' : action === 'sync' ? 'gitView.sync.sync' : 'gitView.publish.push'
+  const verb = action === 'sync' ? 'gitView.sync.sync' : isToBeFollowed(status) ? 'gitView.publish.title' : 'gitView.publish.push'
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
+    <Dialog open onOpenChange={(open) => !open && close()}>
       <DialogContent className="max-h-[85dvh] overflow-y-auto">
         <DialogHeader>
           <DialogTitle>{t(action === 'sync' ? 'gitView.publish.syncTitle' : 'gitView.publish.pushTitle', { branch })}</DialogTitle>
@@ -118,7 +124,7 @@ export function SyncTargetsDialog({ directory, action, status, remotes, onChoose
             </datalist>
           </Group>
           <DialogFooter>
-            <Button size="sm" variant="outline" onClick={onClose}>
+            <Button size="sm" variant="outline" onClick={close}>
               {t('gitView.common.cancel')}
             </Button>
             <Button size="sm" type="submit" disabled={!canSubmit}>

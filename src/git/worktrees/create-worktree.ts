@@ -84,12 +84,11 @@ function describeBranch({ current, branches }: GitBranches): BranchState {
   return { current, tracking, trackedRemote, ahead }
 }
 
-/** `own`: the branch of the project's folder. A new one will be pushed to the remote that this one follows. */
+/** `own`: the branch of the project's folder. Where it follows one of a remote, a new one will be pushed, too. */
 export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: BranchState | null): CreateWorktreeRequest {
   const mode = options.pull ? 'existing' : (options.mode ?? 'new')
   const clean = (name: string | undefined) => normalizeBranchName(name ?? '') || undefined
   const branchName = clean(options.branchName ?? (mode === 'new' ? options.preferredName : undefined))
-  const upstreamRemote = own?.trackedRemote
   return {
     mode,
     worktreeName: clean(options.worktreeName ?? options.preferredName),
@@ -103,7 +102,7 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: 
         ?.map((command) => command.trim())
         .filter(Boolean)
         .join(' && ') || undefined,
-    ...(mode === 'new' && upstreamRemote && branchName && { setUpstream: true, upstreamRemote, upstreamBranch: branchName }),
+    ...(mode === 'new' && own?.trackedRemote && branchName && { setUpstream: true, upstreamBranch: branchName }),
     ...(options.returnAfterDirectoryCreated && { returnAfterDirectoryCreated: true }),
   }
 }

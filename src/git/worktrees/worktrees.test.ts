@@ -12,7 +12,7 @@ test.each([
   ['follows a local branch', { ...root, tracking: 'feature/new', trackedRemote: undefined }, undefined, undefined],
 ])('where a worktree begins when the main checkout %s', (_name, status, startRef, expected) => {
   const request = buildWorktreeCreateRequest({ preferredName: 'my idea', startRef }, status)
-  expect([request.startRef, request.branchName, request.upstreamRemote]).toEqual([expected, 'my-idea', status.trackedRemote])
+  expect([request.startRef, request.branchName, request.setUpstream]).toEqual([expected, 'my-idea', status.trackedRemote && true])
 })
 
 test('only a worktree with nothing of its own goes without a question', () => {

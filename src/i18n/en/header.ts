@@ -19,6 +19,8 @@ export const header = {
   'header.services.remoteUpdate.checking': 'Looking for a newer version of this server…',
   'header.services.remoteUpdate.upToDate': 'This server is up to date.',
   'header.account': 'Signed in as {account}',
+  'header.accountOfIdentity': 'This repository has an identity of its own',
+  'header.accountOfIdentityHint': 'Its account stays {account} until you choose another identity in Git.',
   'header.services.local': 'Local',
   'header.services.openWithCurrent': 'Server: {current}',
 } as const

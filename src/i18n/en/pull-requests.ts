@@ -30,6 +30,7 @@ export const pullRequests = {
   'gitView.pr.toast.titleRequired': 'Write a title.',
   'gitView.pr.toast.baseMustDifferFromHead': 'Choose another branch than its own.',
   'gitView.pr.toast.gitBusy': 'Another transfer is running. Try again when it has ended.',
+  'gitView.pr.toast.otherHost': '{remote} holds no copy of {repository}. Choose another remote.',
   'gitView.pr.toast.prCreated': '{reference} is created',
   'gitView.pr.toast.createPrFailed': 'The {provider, select, gitlab {merge} other {pull}} request was not created',
   'gitView.pr.actions.sendToAgent': 'Add to your message',

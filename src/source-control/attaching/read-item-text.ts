@@ -1,4 +1,7 @@
 import { pullChecksSchema, pullDiffSchema, trackerDetailSchema } from '../../contract/trackers'
+import { findAccountInUse } from '../../accounts/accounts-store'
+import { peekAccountOf } from '../../accounts/repository-bindings'
+import { ServerCallError } from '../../runtime/call-server'
 import type { HostedItem, LinkedItem } from '../../sync/comment-draft-storage'
 import { readFromHost } from '../data/references'
 import { readLinearIssue } from '../linear/linear-issues'
@@ -21,7 +24,20 @@ async function readItemText(item: LinkedItem): Promise<string> {
   return item.kind === 'linear' ? writeLinearIssue(await readLinearIssue(item.workspaceId, item.identifier)) : readHostedItem(item)
 }
 
-async function readHostedItem({ kind, number, context, withDiff }: HostedItem): Promise<string> {
+/** The account that it was attached with may have been removed since: then whoever works with the repository now reads it. */
+async function readHostedItem(item: HostedItem): Promise<string> {
+  try {
+    return await readAs(item)
+  } catch (error) {
+    if (!(error instanceof ServerCallError) || error.code !== 'ACCOUNT_UNAVAILABLE') throw error
+    const { context } = item
+    const accountId = peekAccountOf(context) ?? (await findAccountInUse(context))
+    if (accountId === null || accountId === context.accountId) throw error
+    return readAs({ ...item, context: { ...context, accountId } })
+  }
+}
+
+async function readAs({ kind, number, context, withDiff }: HostedItem): Promise<string> {
   const query = { number: String(number) }
   const [detail, diff] = await Promise.all([
     readFromHost('reference', trackerDetailSchema, context, { kind, ...query }),

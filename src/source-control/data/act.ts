@@ -4,6 +4,7 @@ import type { SourceControlContext } from '../../contract/source-control'
 import { actResultSchema, type ActRequest, type ActResult } from '../../contract/tracker-actions'
 import { pause } from '../../lib/pause'
 import { randomId } from '../../lib/random-id'
+import { checkRefusedAccount } from '../../accounts/accounts-store'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
@@ -54,6 +55,7 @@ export async function act(context: SourceControlContext, action: HostAction): Pr
     } catch (error) {
       const isRefused = error instanceof ServerCallError && error.status >= 400 && error.status < 500
       if (isRefused) noteKey(change, null)
+      checkRefusedAccount(error)
       const wait = pauses[tries]
       if (isRefused || wait === undefined || !runtime.isCurrent()) {
         toldAsFailed.add(idempotencyKey)

@@ -1,5 +1,5 @@
 import type { z } from 'zod'
-import { checkEndedSignIn } from '../../accounts/accounts-store'
+import { checkRefusedAccount } from '../../accounts/accounts-store'
 import type { SourceControlContext } from '../../contract/source-control'
 import {
   pullChecksSchema,
@@ -13,7 +13,7 @@ import {
   type RepositoryReference,
   type TrackerDetail,
 } from '../../contract/trackers'
-import { callServer, ServerCallError } from '../../runtime/call-server'
+import { callServer } from '../../runtime/call-server'
 import { createLoadCache } from './load-cache'
 import { createPagedLists } from './paged-lists'
 
@@ -30,9 +30,7 @@ export function readFromHost<Schema extends z.ZodType>(
 ): Promise<z.output<Schema>> {
   const fields = { ...context, ...query, fresh: isFresh ? '1' : undefined }
   const answer = callServer(`/api/source-control/${path}`, schema, { query: fields })
-  answer.catch((error: Error) => {
-    if (error instanceof ServerCallError && error.code === 'AUTHENTICATION_REQUIRED') checkEndedSignIn()
-  })
+  answer.catch(checkRefusedAccount)
   return answer
 }
 

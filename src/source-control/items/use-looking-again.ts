@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import type { TrackerDetail } from '../../contract/trackers'
 import { useGitStore } from '../../git/state/git-store'
+import { isAllPushed } from '../../git/sync/sync-plan'
 import { normalizePath } from '../../lib/paths'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import type { Loaded } from '../data/load-cache'
@@ -24,7 +25,7 @@ export function useLookingAgain(
   const isOpenPull = pull !== null
   const pushedSha = useGitStore(({ directories }) => {
     const status = directories.get(normalizePath(directory))?.status
-    return status?.ahead === 0 && status.tracking?.endsWith(`/${pull?.head}`) ? status.commit : null
+    return status && isAllPushed(status) && status.pushPlace?.branch === pull?.head ? status.commit : null
   })
   const followPush = useEffectEvent(() => {
     if (pushedSha && pushedSha !== pull?.headSha) void reload()

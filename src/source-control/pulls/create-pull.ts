@@ -1,5 +1,7 @@
-import type { HostRepository, SourceControlContext } from '../../contract/source-control'
+import { peekBinding } from '../../accounts/repository-bindings'
+import { instanceKey, type HostRepository, type SourceControlContext } from '../../contract/source-control'
 import { isTransferring, loadRemotes } from '../../git/network/run-transfer'
+import { askForTargets } from '../../git/sync/ask-for-targets'
 import { pushBranch } from '../../git/sync/run-sync'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
@@ -9,7 +11,7 @@ import { branchKey, pullLabel, useBranchPulls } from '../../shell/branch-pulls'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { act } from '../data/act'
-import { isSameRepository, placeOfItem } from '../data/host-place'
+import { contextOf, isSameRepository, placeOfItem } from '../data/host-place'
 import { findBranchPull, refreshBranchPulls } from './follow-branch-pulls'
 import { forgetPullTexts } from './pull-texts'
 
@@ -29,6 +31,19 @@ export type NewPull = {
   isDraft: boolean
   /** The branch, or some of its commits, are only here. */
   needsPush: boolean
+}
+
+export type PullPlace = Pick<NewPull, 'remote' | 'head' | 'context'>
+
+/** For a branch that could go to several remotes. Null: the user has changed their mind, or nothing there can be offered to `target`. */
+export async function choosePullPlace(directory: string, target: SourceControlContext): Promise<PullPlace | null> {
+  const chosen = (await askForTargets(directory, { action: 'push' }))?.to
+  if (!chosen) return null
+  const hosted = peekBinding(directory)?.hosted.find(({ remote }) => remote === chosen.remote)
+  const context = hosted && contextOf(hosted)
+  if (context && instanceKey(context) === instanceKey(target)) return { remote: chosen.remote, head: chosen.branch, context }
+  toast.error(translateNow('gitView.pr.toast.otherHost', { remote: chosen.remote, repository: `${target.owner}/${target.repo}` }))
+  return null
 }
 
 /**

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useId, useState } from 'react'
+import { useRepositoryBinding } from '../../accounts/repository-bindings'
 import type { GitLog, GitStatus } from '../../contract/git'
 import type { SourceControlContext } from '../../contract/source-control'
 import { hostBranchesSchema } from '../../contract/trackers'
@@ -6,6 +7,8 @@ import { getGitLog } from '../../git/api/branches-api'
 import { BranchSelect } from '../../git/branches/branch-select'
 import { useBaseBranch } from '../../git/branches/use-base-branch'
 import { getRangeFiles } from '../../git/history/comparison-api'
+import { publishElsewhere } from '../../git/sync/run-sync'
+import { isAllPushed } from '../../git/sync/sync-plan'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { Button } from '../../ui/button'
@@ -21,7 +24,7 @@ import { showAllPulls } from '../board/show-all-pulls'
 import { createLoadCache } from '../data/load-cache'
 import { placeOfItem } from '../data/host-place'
 import { readFromHost, useRepositoryFacts } from '../data/references'
-import { createPull } from './create-pull'
+import { choosePullPlace, createPull } from './create-pull'
 import { changePullTexts, usePullTexts, type PullTexts } from './pull-texts'
 import type { BranchPlaceOnHost } from './use-branch-place'
 
@@ -64,7 +67,9 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const [isTouched, setTouched] = useState(false)
   const titleId = useId()
   const changedFiles = status.files.length
-  const needsPush = status.tracking !== `${remote}/${head}` || status.ahead > 0
+  const needsPush = !isAllPushed(status) || status.pushPlace?.remote !== remote
+  const { read: binding } = useRepositoryBinding(directory)
+  const canGoElsewhere = needsPush && status.pushPlace && binding && binding.remotes.filter(({ mode }) => mode !== 'anonymous').length > 1
   const isSame = !isForUpstream && base === head
   const own = useOwnCommits(directory, status, remote, isForUpstream || isSame ? '' : base)
   const isEmpty = own?.length === 0
@@ -77,15 +82,15 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const create = async () => {
     setTouched(true)
     if (isCreating || !title.trim() || !base || isSame || isEmpty) return
+    const goal = status.pushPlace ? { remote, head, context } : await choosePullPlace(directory, placeOfItem(context, target))
+    if (!goal) return
     setCreating(true)
     onCreating(true)
     const isCreated = await createPull({
+      ...goal,
       key,
       directory,
       branch: status.current,
-      remote,
-      context,
-      head,
       target,
       base,
       title,
@@ -188,6 +193,11 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
           {isCreating && <Spinner className="size-3.5" />}
           {t(needsPush ? 'gitView.pr.publishAndCreate' : 'gitView.pr.create', { repository: targetName })}
         </Button>
+        {canGoElsewhere && (
+          <Button variant="ghost" disabled={isCreating} onClick={() => void publishElsewhere(directory)}>
+            {t('gitView.publish.elsewhere')}
+          </Button>
+        )}
       </div>
     </form>
   )

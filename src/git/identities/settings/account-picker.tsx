@@ -8,17 +8,21 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 const keyOf = ({ provider, instance, accountId }: AccountRef) => `${provider} ${instance} ${accountId}`
 const refOf = ({ provider, instance, accountId }: ListedAccount): AccountRef => ({ provider, instance, accountId })
 
+const inUse = 'in use'
+
 type AccountPickerProps = {
   id: string
   value: AccountRef | null
-  onChange: (account: AccountRef) => void
+  onChange: (account: AccountRef | null) => void
   isInvalid: boolean
+  /** The account in use will do, too. */
+  isOptional?: boolean
   /** Leads to where accounts are connected. */
   onConnect: () => void
 }
 
 /** One of the accounts that are connected on their own page of the settings. */
-export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: AccountPickerProps) {
+export function AccountPicker({ id, value, onChange, isInvalid, isOptional = false, onConnect }: AccountPickerProps) {
   const { t } = useI18n()
   const { accounts, isLoading, failure, reload } = useHostAccounts()
   // With the others, fetch and push would fail.
@@ -28,18 +32,20 @@ export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: Acc
     ? accountLabel(chosen, chosen.account)
     : value
       ? hostNameOf(value)
-      : t('settings.gitIdentities.editor.field.chooseAccount')
+      : t(isOptional ? 'settings.gitIdentities.editor.field.accountInUse' : 'settings.gitIdentities.editor.field.chooseAccount')
   const choose = (key: string) => {
+    if (key === inUse) return onChange(null)
     const next = accounts.find((listed) => keyOf(listed) === key)
     if (next) onChange(refOf(next))
   }
   return (
     <div className="flex flex-col gap-1.5">
-      <Select value={value ? keyOf(value) : ''} disabled={valid.length === 0} onValueChange={choose}>
+      <Select value={value ? keyOf(value) : isOptional ? inUse : ''} disabled={valid.length === 0 && !value} onValueChange={choose}>
         <SelectTrigger id={id} className="w-full" aria-invalid={isInvalid || undefined}>
           <SelectValue>{shown}</SelectValue>
         </SelectTrigger>
         <SelectContent>
+          {isOptional && <SelectItem value={inUse}>{t('settings.gitIdentities.editor.field.accountInUse')}</SelectItem>}
           {valid.map((listed) => (
             <SelectItem key={keyOf(listed)} value={keyOf(listed)}>
               {accountLabel(listed, listed.account)}

@@ -2,7 +2,7 @@ import type { GitIdentity } from '../../../contract/git-identities'
 import { isSameContent } from '../../../sync/same-content'
 import { newIdentityLook } from '../identity-looks'
 
-/** What the form holds. A choice that its way to sign in doesn't use is kept until it is saved. */
+/** What the form holds. A key that its way to sign in doesn't use is kept until it is saved. */
 export type IdentityDraft = Omit<GitIdentity, 'id' | 'signingKey'> & { signingKey: string }
 
 const empty: IdentityDraft = {
@@ -37,14 +37,13 @@ export function findProblem(draft: IdentityDraft): 'userName' | 'emailAddress' |
 }
 
 export function identityOf(draft: IdentityDraft, former: GitIdentity | null): GitIdentity {
-  const { name, userName, userEmail, transport, account, sshCredentialId, signingKey } = draft
+  const { name, userName, userEmail, transport, sshCredentialId, signingKey } = draft
   return {
     ...draft,
     id: former?.id ?? `profile-${Date.now()}-${Math.random().toString(36).slice(2, 9)}`,
     name: name.trim() || userName.trim(),
     userName: userName.trim(),
     userEmail: userEmail.trim(),
-    account: transport === 'account' ? account : null,
     sshCredentialId: transport === 'ssh' ? sshCredentialId : null,
     signingKey: signingKey.trim() || null,
   }

@@ -165,17 +165,20 @@ function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }
             />
           </Field>
         )}
-        {transport === 'account' && (
-          <Field id={`${id}account`} label={t('settings.gitIdentities.editor.field.account')}>
-            <AccountPicker
-              id={`${id}account`}
-              value={draft.account}
-              isInvalid={problem === 'account'}
-              onChange={(account) => change({ account })}
-              onConnect={onConnectAccount}
-            />
-          </Field>
-        )}
+        <Field
+          id={`${id}account`}
+          label={t('settings.gitIdentities.editor.field.account')}
+          hint={t('settings.gitIdentities.editor.field.writesAs')}
+        >
+          <AccountPicker
+            id={`${id}account`}
+            value={draft.account}
+            isInvalid={problem === 'account'}
+            isOptional={transport !== 'account'}
+            onChange={(account) => change({ account })}
+            onConnect={onConnectAccount}
+          />
+        </Field>
         <div className="flex items-center justify-between gap-4">
           <Field
             id={`${id}sign`}

@@ -53,6 +53,8 @@ export const git = {
   'settings.gitIdentities.editor.auth.anonymousHint': 'Only reads what is public. For addresses that begin with https://',
   'settings.gitIdentities.editor.field.account': 'Account',
   'settings.gitIdentities.editor.field.chooseAccount': 'Choose an account',
+  'settings.gitIdentities.editor.field.accountInUse': 'The one in use',
+  'settings.gitIdentities.editor.field.writesAs': 'Comments and pull requests of repositories with this identity go out under this name.',
   'settings.gitIdentities.editor.field.noAccounts': 'No account is connected yet.',
   'settings.gitIdentities.editor.field.connectAccount': 'Connect one',
   'settings.gitIdentities.editor.field.signCommits': 'Sign commits',
