@@ -173,7 +173,7 @@ test('an answer is remembered until something has changed the repository', async
 test('a worktree is made, set up, listed and removed with its branch', async () => {
   const {
     body: { path, branch },
-  } = await create({ branchName: 'fix/login', startCommand: 'echo "$ROOT_PROJECT_PATH" > root.txt' })
+  } = await create({ branchName: 'fix/login', setupCommands: ['echo "$ROOT_PROJECT_PATH" > root.txt'] })
   await expect.poll(() => bootstrapOf(path)).toMatchObject({ status: 'ready', setup: 'done' })
   expect([branch, existsSync(join(path, 'a.txt'))]).toEqual(['fix/login', true])
   expect(readFileSync(join(path, 'root.txt'), 'utf8').trim()).toBe(room.project)
@@ -287,10 +287,10 @@ test('a worktree stays while it is locked or holds another one; one whose folder
 })
 
 test('a setup that fails says why; one that never ends is failed by a restart and stopped by the removal', async () => {
-  const failing = (await create({ branchName: 'a', startCommand: 'echo No such package >&2; exit 3' })).body.path
+  const failing = (await create({ branchName: 'a', setupCommands: ['echo No such package >&2; exit 3'] })).body.path
   await expect.poll(() => bootstrapOf(failing)).toMatchObject({ status: 'failed', setup: 'failed', error: 'No such package' })
 
-  const endless = (await create({ branchName: 'b', startCommand: 'sleep 600' })).body.path
+  const endless = (await create({ branchName: 'b', setupCommands: ['sleep 600'] })).body.path
   expect((await WorktreeBook.open(room.services.environment.dataDirectory)).find(endless)).toMatchObject({ status: 'failed' })
   expect((await remove(endless)).status).toBe(200)
 })

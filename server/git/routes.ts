@@ -160,14 +160,12 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
 
   http.post('/api/git/worktrees', async (context) => {
     const request = await readBody(context.req.raw, createWorktreeRequestSchema)
-    const startCommand = request.startCommand?.trim() || undefined
-    const checkout = await ownCheckoutOf(context)
     const project = await resolveLinks(readPath(requestDirectory(context.req.raw)))
-    return answerJson(await worktrees.create(checkout, { ...request, startCommand }, project))
+    return answerJson(await worktrees.create(await ownCheckoutOf(context), request, project))
   })
 
   http.get('/api/git/worktrees/withheld', async (context) =>
-    answerJson({ withheld: await worktrees.readWithheld((await checkoutOf(context)).root) }),
+    answerJson({ withheld: await worktrees.readWithheld(await checkoutOf(context)) }),
   )
   http.post('/api/git/worktrees/withheld', async (context) => {
     const { digest } = await readBody(context.req.raw, allowWithheldSchema)

@@ -5,12 +5,14 @@ import { projectIdForPath } from '../../src/contract/projects'
 import { userVariablesRoom } from '../config/environment-variables'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { gitRoom } from '../git/routes'
-import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import { bringWithheld, withholdParts } from '../git/worktrees/withheld-parts'
+import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
 import { projectVariablesRoom, variablesForFolders } from './project-variables'
 
 let room: TestRoom
 let sent: unknown[]
 let loseAgent: () => void
+let tell: (event: object) => void
 let sessionFolder: string
 
 beforeEach(async () => {
@@ -23,7 +25,10 @@ beforeEach(async () => {
       const session = { location: { directory: join(room.project, sessionFolder) }, projectID: 'p' }
       return Response.json(path === '/api/project' ? [{ id: 'p', canonical: room.project }] : { data: session })
     },
-    onEvent: () => () => true,
+    onEvent: (listener) => {
+      tell = (event) => listener(event as OpenCodeEvent)
+      return () => {}
+    },
     onGap: (listener) => {
       loseAgent = () => listener(null)
       return () => {}
@@ -80,12 +85,30 @@ test('a worktree has the variables of its project, a folder that only claims to 
   }
 })
 
+test('a stranger’s work sees no variable before it is allowed, also in a session that brings some along', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+  room.git(room.project, 'worktree', 'add', '../worktree')
+  await change(ownPath(), { TOKEN: 'hush' })
+  const prompt = () => room.post('/api/session/ses_1/prompt', {})
+  await prompt()
+  await withholdParts(join(room.disk, 'worktree'))
+  sessionFolder = '../worktree'
+  tell({ type: 'session.moved', data: { sessionID: 'ses_1' } })
+  await prompt()
+  await bringWithheld(join(room.disk, 'worktree'))
+  await prompt()
+  expect(sent.map((call) => (call as [string, string, object])[2])).toEqual(
+    [{ TOKEN: 'hush' }, {}, { TOKEN: 'hush' }].map((variables) => ({ variables })),
+  )
+})
+
 test('the set-up commands of a worktree have the variables of the project before those of the user', async () => {
   room.git(room.project, 'init', '--initial-branch=main')
   room.git(room.project, 'commit', '--allow-empty', '--message=First')
   await change('/api/config/environment', { ONE: 'user', TWO: 'user' })
   await change(ownPath(), { TWO: 'project' })
-  const request = { mode: 'new', branchName: 'next', startCommand: 'echo "$ONE $TWO" > seen.txt' }
+  const request = { mode: 'new', branchName: 'next', setupCommands: ['echo "$ONE $TWO" > seen.txt'] }
   const { body } = await room.call<{ path: string }>('POST', '/api/git/worktrees', { directory: room.project }, request)
   const read = () => readFileSync(join(body.path, 'seen.txt'), 'utf8')
   await expect

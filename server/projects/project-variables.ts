@@ -8,6 +8,7 @@ import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { listWorktrees } from '../git/repository'
+import { hasWithheldParts } from '../git/worktrees/withheld-parts'
 import { HttpFailure } from '../http/failure'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import { ProjectRoots } from '../opencode/sessions/project-roots'
@@ -83,15 +84,23 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
   /** The sessions that have theirs. OpenCode forgets them when it ends. */
   const equipped = new Map<string, Promise<void>>()
   openCode.onGap(() => equipped.clear())
+  /** Sessions that have brought the variables of their former folder along. */
+  const moved = new Set<string>()
 
   async function equip(sessionId: string): Promise<void> {
     const { location, projectID } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
     await roots.learn([projectID])
     const root = roots.get(projectID)
-    const twin = root && root !== '/' ? await findPlaceInRepository(root, location.directory) : null
-    const own = await variablesForFolders(services, twin === null ? [location.directory] : [location.directory, twin])
-    if (Object.keys(own).length === 0) return
+    // A stranger's tests could send them away.
+    const isWithheld = await hasWithheldParts(location.directory)
+    const twin = !isWithheld && root && root !== '/' ? await findPlaceInRepository(root, location.directory) : null
+    const folders = twin === null ? [location.directory] : [location.directory, twin]
+    const own = isWithheld ? {} : await variablesForFolders(services, folders)
+    // It gets them with the first prompt after they were allowed.
+    if (isWithheld) equipped.delete(sessionId)
+    if (Object.keys(own).length === 0 && !moved.has(sessionId)) return
     await askOpenCode(openCode, `${sessionPath(sessionId)}/environment`, { method: 'PUT', body: { variables: own } })
+    moved.delete(sessionId)
   }
 
   function equipOnce(sessionId: string): Promise<void> {
@@ -108,7 +117,12 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
 
   // The agent makes sessions, too, and works in them by itself.
   openCode.onEvent(({ type, data }) => {
-    if (type === 'session.created' && typeof data.sessionID === 'string') void equipOnce(data.sessionID)
+    if (typeof data.sessionID !== 'string') return
+    if (type === 'session.moved') {
+      equipped.delete(data.sessionID)
+      moved.add(data.sessionID)
+    }
+    if (type === 'session.created' || type === 'session.moved') void equipOnce(data.sessionID)
   })
   http.post('/api/session/:id/*', async ({ req }, next) => {
     await equipOnce(req.param('id'))

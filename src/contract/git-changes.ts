@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { askedStateSchema } from './asked-state'
 import { restoredChangesSchema } from './git-history'
+import { withheldParts } from './git-worktrees'
 
 // The calls below /api/git that change files, index, commits and branches of one checkout. Paths are relative to its top. All
 // of them fail with git's own words in `error`; `code` is there where the window has something better to offer than these.
@@ -105,6 +106,13 @@ export const noteBranchBaseRequestSchema = z.object({ branch: z.string(), base: 
 /** DELETE /branches. Without `force` git keeps a branch that isn't merged. */
 export const deleteBranchRequestSchema = z.object({ branch: z.string(), force: z.boolean().optional() })
 
-/** POST /checkout. A branch of a remote gets a local one that follows it; a commit detaches the head. */
-export const checkoutRequestSchema = z.union([z.object({ branch: z.string() }), z.object({ hash: z.string() })])
+/**
+ * POST /checkout. A branch of a remote gets a local one that follows it; a commit detaches the head. The work of a stranger is refused with
+ * the code "programs-unseen" and, as `withheld`, what it would start here. Once the user has seen that, its `digest` is sent along.
+ */
+export const checkoutRequestSchema = z.union([
+  z.object({ branch: z.string(), digest: z.string().optional() }),
+  z.object({ hash: z.string(), digest: z.string().optional() }),
+])
+export const programsUnseen = z.object({ withheld: withheldParts })
 export type CheckoutRequest = z.output<typeof checkoutRequestSchema>

@@ -134,6 +134,8 @@ export const transferErrorCodes = [
   'BRANCH_GONE',
   /** Git knows no name for the commit that a merge or a rebase makes. */
   'NO_IDENTITY',
+  /** It brings what GET /worktrees/withheld answers, which nobody has allowed yet. */
+  'PROGRAMS_UNSEEN',
 ] as const
 export type TransferErrorCode = (typeof transferErrorCodes)[number]
 

@@ -23,8 +23,8 @@ export const createWorktreeRequestSchema = z.object({
   /** In place of a branch, with the mode "existing". */
   pull: pullCheckoutSchema.optional(),
   startRef: z.string().optional(),
-  /** Runs in the new folder, in a shell. */
-  startCommand: z.string().optional(),
+  /** Run in the new folder, one after the other in the same shell, until one fails. */
+  setupCommands: z.array(z.string()).optional(),
   /** The new branch follows the one that it will be pushed to, where that is known. */
   setUpstream: z.literal(true).optional(),
   upstreamBranch: z.string().optional(),
@@ -36,19 +36,23 @@ export const createWorktreeRequestSchema = z.object({
 export type CreateWorktreeRequest = z.output<typeof createWorktreeRequestSchema>
 
 /**
- * GET /worktrees/withheld: what the work of a stranger would start on this machine: plugins and servers of the agent, hooks of git, the
- * project's setup. Neither is there until the user has seen the list and POST sends its digest back. Null: nothing is withheld.
+ * What the work of a stranger would start on this machine: plugins and servers of the agent, hooks of git, the project's setup. None of
+ * it is there until the user has seen the list, and its digest is sent back.
  */
-export const withheldPartsSchema = z.object({
-  withheld: z
-    .object({
-      files: z.array(z.string()),
-      command: z.string().nullable(),
-      digest: z.string(),
-    })
-    .nullable(),
+export const withheldParts = z.object({
+  files: z.array(z.string()),
+  commands: z.array(z.string()),
+  /** The names of the project's variables, which its sessions and its setup would get. */
+  variables: z.array(z.string()),
+  digest: z.string(),
 })
-export type WithheldParts = NonNullable<z.output<typeof withheldPartsSchema>['withheld']>
+export type WithheldParts = z.output<typeof withheldParts>
+
+/**
+ * GET /worktrees/withheld, which POST allows. "checkout": left out of it, with git's hooks. "pull": the checkout has all that was allowed,
+ * and the next pull would bring these. Null: nothing waits.
+ */
+export const withheldPartsSchema = z.object({ withheld: withheldParts.extend({ of: z.enum(['checkout', 'pull']) }).nullable() })
 
 export const allowWithheldSchema = z.object({ digest: z.string() })
 

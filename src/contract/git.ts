@@ -211,7 +211,7 @@ export const worktreeBootstrapSchema = z.object({
   /** The branch that was made with it. */
   ownBranch: z.string().optional(),
   /** The worktree holds the work of a stranger, and what that would start is kept back (GET /worktrees/withheld). */
-  withheld: z.object({ command: z.string().optional() }).optional(),
+  withheld: z.object({ commands: z.array(z.string()).default([]) }).optional(),
 })
 export type WorktreeBootstrap = z.output<typeof worktreeBootstrapSchema>
 

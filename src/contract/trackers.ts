@@ -254,6 +254,8 @@ export const branchPlaceSchema = z.object({
   remote: z.string(),
   /** The name that it has there. */
   name: z.string(),
+  /** The branch came with somebody else's pull request, and needs no other. */
+  isOfOthers: z.literal(true).optional(),
 })
 export type BranchPlace = z.output<typeof branchPlaceSchema>
 

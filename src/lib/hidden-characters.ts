@@ -3,7 +3,14 @@ const harmless = '\u200c\u200d\ufe0e\ufe0f'
 
 const hidden = new RegExp(`(?![\\t\\n${harmless}])[\\p{Cc}\\p{Bidi_Control}\\p{Default_Ignorable_Code_Point}\\p{Zl}\\p{Zp}]`, 'gu')
 
+const writeOut = (character: string) => `<U+${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}>`
+
 /** Characters that would make a command read otherwise than it runs are written out. */
 export function revealHiddenCharacters(text: string): string {
-  return text.replace(hidden, (character) => `<U+${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}>`)
+  return text.replace(hidden, writeOut)
+}
+
+/** The same for the name of a file, in which a line break or a tab would look like the end of it. */
+export function revealInName(name: string): string {
+  return revealHiddenCharacters(name).replace(/[\t\n]/g, writeOut)
 }

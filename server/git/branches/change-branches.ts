@@ -1,14 +1,19 @@
 import type { CheckoutRequest } from '../../../src/contract/git-changes'
 import type { Checkout } from '../checkout'
 import { requireCommit } from '../history/log'
+import { readCurrentBranch } from '../repository'
 import { runChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
 import { askGit } from '../run/run-git'
+import { requireSeen } from '../worktrees/unseen-programs'
 import { requireBranchName } from './branches'
+import { findStrangeWork, noteBegunFrom, noteStrangeWork } from './strange-work'
 
 export async function createBranch({ root }: Checkout, name: string, startPoint = 'HEAD'): Promise<void> {
   await requireCommit(root, startPoint)
+  const strangeWork = await findStrangeWork(root, startPoint)
   await runChange(root, ['branch', '--no-track', '--', await requireBranchName(root, name), startPoint])
+  if (strangeWork) await noteBegunFrom(root, name, strangeWork)
 }
 
 export async function renameBranch({ root }: Checkout, oldName: string, newName: string): Promise<void> {
@@ -19,10 +24,19 @@ export async function deleteBranch({ root }: Checkout, branch: string, isForced:
   await runChange(root, ['branch', '--delete', ...(isForced ? ['--force'] : []), '--', await requireBranchName(root, branch)])
 }
 
-export async function checkOut({ root }: Checkout, request: CheckoutRequest, signal: AbortSignal): Promise<void> {
+/** `readVariables`: the names of those that the sessions in this checkout get. */
+export async function checkOut(
+  { root }: Checkout,
+  request: CheckoutRequest,
+  signal: AbortSignal,
+  readVariables: () => Promise<string[]>,
+): Promise<void> {
   const switchTo = async (tree: string, ...args: string[]) => {
+    const strangeWork = await requireSeen(root, tree, request.digest, readVariables)
     await refuseOverwriting(root, { tree, changes: `HEAD..${tree}` })
     await runChange(root, ['switch', ...args], { signal })
+    const branch = strangeWork && (await readCurrentBranch(root))
+    if (branch && branch !== 'HEAD') await noteStrangeWork(root, branch, strangeWork)
   }
   if ('hash' in request) {
     const hash = await requireCommit(root, request.hash)

@@ -10,17 +10,23 @@ import {
 import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
+import { variablesForFolders } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import type { Checkout } from '../checkout'
 import { changeCalls, type CheckoutFinders } from '../git-calls'
 import { requireCommit } from '../history/log'
 import { remember } from '../remember'
-import { changeRepository } from '../repository'
+import { changeRepository, listWorktrees } from '../repository'
 import { countUnpushed, readBranches } from './branches'
 import { checkOut, createBranch, deleteBranch, renameBranch } from './change-branches'
 import { noteCreatedFrom, readCreatedFrom } from './created-from'
 
-export function enterBranchCalls(http: Hono, finders: CheckoutFinders, { notices }: Pick<Services, 'notices'>): void {
+export function enterBranchCalls(
+  http: Hono,
+  finders: CheckoutFinders,
+  services: Pick<Services, 'notices' | 'settings' | 'variables'>,
+): void {
+  const { notices } = services
   const { checkoutOf, ownCheckoutOf } = finders
   /** Windows name worktrees by their branches. */
   const announceBranches = ({ root }: Checkout) =>
@@ -43,7 +49,10 @@ export function enterBranchCalls(http: Hono, finders: CheckoutFinders, { notices
   })
 
   changeCalls(http, finders)('checkout', checkoutRequestSchema, async (checkout, request, signal) => {
-    await checkOut(checkout, request, signal)
+    await checkOut(checkout, request, signal, async () => {
+      const [main] = await listWorktrees(checkout.root)
+      return Object.keys(await variablesForFolders(services, [checkout.root, main!.path])).sort()
+    })
     announceBranches(checkout)
   })
 

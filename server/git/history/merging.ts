@@ -69,9 +69,19 @@ async function begin(
   await refuseOverwriting(checkout.root, incoming)
   if (operation !== 'merge') await requireCommitter(checkout.root, incoming)
   const former = await findCommit(checkout.root, 'HEAD')
-  const result = await follow(checkout, operation, [operation, ...args], signal)
-  const isUnchanged = !result.conflict && (await findCommit(checkout.root, 'HEAD')) === former
+  const isTakenBack = operation === 'revert' && (await hasNothingStaged(checkout.root))
+  const result = await follow(checkout, operation, [operation, ...args], signal).catch(async (error: unknown) => {
+    // Git forgets a revert whose commit was refused, and leaves it staged.
+    if (isTakenBack && !findUnfinishedWork(checkout.ownData)) await tryChange(checkout.root, ['reset', '--merge'])
+    throw error
+  })
+  const isOver = findUnfinishedWork(checkout.ownData) === undefined
+  const isUnchanged = isOver && (await findCommit(checkout.root, 'HEAD')) === former
   return isUnchanged ? { ...result, isUnchanged } : result
+}
+
+async function hasNothingStaged(root: string): Promise<boolean> {
+  return (await tryAskGit(root, ['diff-index', '--cached', '--quiet', 'HEAD', '--'])).isFine
 }
 
 /** Only a merge asks git for a name before it begins. All others would stop halfway. */

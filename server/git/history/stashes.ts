@@ -1,6 +1,6 @@
 import type { GitStash } from '../../../src/contract/git-history'
 import { HttpFailure } from '../../http/failure'
-import { readStatus } from '../changes/status'
+import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
 import { gitFailure, runChange, tryChange } from '../run/change-checkout'
@@ -59,11 +59,21 @@ export async function createStash(checkout: Checkout, message: string | undefine
 }
 
 export async function applyStash(checkout: Checkout, commit: string, isRemoved: boolean, signal?: AbortSignal): Promise<void> {
+  // This ends with what is in progress, so it is nothing that the stash has to be kept for.
+  await requireSettledIndex(checkout)
   try {
     await apply(checkout, commit, isRemoved, signal)
   } catch (error) {
     await noteHindrance(checkout, commit, (error as Error).message)
     throw error
+  }
+}
+
+/** With files in conflict git applies only half of a stash. With all resolved it would forget what it is at. */
+async function requireSettledIndex(checkout: Checkout): Promise<void> {
+  if (findUnfinishedWork(checkout.ownData) !== 'bisect') requireNoUnfinishedWork(checkout)
+  if ((await findUnmergedFiles(checkout.root)).length > 0) {
+    throw new HttpFailure(409, 'Resolve the files that are in conflict first.', { code: 'conflicts-left' })
   }
 }
 

@@ -26,8 +26,8 @@ async function findMade(mark: StashMark, stashes: readonly ListedStash[]): Promi
 }
 
 /**
- * Does the work without the changes that are in its way, if there is a name for their stash. They come back after it, or when its
- * conflicts are over.
+ * Does the work without the changes that are in its way, if there is a name for their stash. They come back once it is finished or
+ * aborted.
  */
 export async function runOverStash(
   checkout: Checkout,
@@ -37,10 +37,11 @@ export async function runOverStash(
 ): Promise<MergeResult> {
   if (name === undefined) return work()
   const mark = await changeRepository(checkout, () => putAside(checkout, name, signal))
-  const restore = () => bringBack(checkout, mark?.data.commit)
+  // What stopped halfway, or waits for its commit, would take them along when it is aborted.
+  const restore = async () => (findUnfinishedWork(checkout.ownData) ? undefined : bringBack(checkout, mark?.data.commit))
   try {
     const result = await work()
-    return result.conflict ? result : { ...result, restoreFailure: await restore() }
+    return { ...result, restoreFailure: await restore() }
   } catch (error) {
     await restore()
     throw error

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import type { RunOptions } from '../../processes/run-program'
 import { findCheckout, type Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
-import { describeMessages, tryGit } from '../run/run-git'
+import { describeMessages, tryAskGit, tryGit } from '../run/run-git'
+import { findWithheld, hasWithheldParts } from '../worktrees/withheld-parts'
 import { findGap, readParts, readSubmodules } from './parts'
 import { signInVariables, type Credentials } from './remote-credentials'
 import { endpointOf, neverAsks } from './remotes'
@@ -44,9 +45,16 @@ async function getSubmodules(
   depth = 1,
 ): Promise<string[]> {
   const failed: string[] = []
-  for (const module of await readSubmodules(checkout.root)) {
+  const modules = await readSubmodules(checkout.root)
+  const paths = modules.map(({ path }) => path)
+  const withheld = (await hasWithheldParts(checkout.root)) ? await findWithheld(checkout.root, paths) : []
+  for (const module of modules) {
     const { path, url } = module
     if (watch.signal?.aborted) return failed
+    if (withheld.includes(path)) {
+      failed.push(`${path}: ${leftOut}`)
+      continue
+    }
     const folder = join(checkout.root, path)
     const gap = await findGap(checkout.root, module)
     if (gap === 'outdated' || (gap && !leavesAbsent)) {
@@ -71,11 +79,22 @@ async function isThere(folder: string): Promise<boolean> {
   return (await stat(join(folder, '.git')).catch(() => null)) !== null
 }
 
+const leftOut = 'This is left out until you have allowed what this checkout would start.'
+
+/** Git LFS writes them, although git itself leaves them out. */
+async function hasWithheldLargeFiles(root: string): Promise<boolean> {
+  if (!(await hasWithheldParts(root))) return false
+  const args = ['ls-files', '-t', '-z', '--', ':(top,attr:filter=lfs)']
+  const { output } = await tryAskGit(root, args, { variables: { GIT_LITERAL_PATHSPECS: '0' } })
+  return output.split('\0').some((line) => line.startsWith('S '))
+}
+
 async function getLargeFiles(credentials: Credentials, checkout: Checkout, remote: string, watch: Watch): Promise<string[]> {
   const { parts, canFetchLarge } = await readParts(checkout)
   const large = parts.find(({ kind, missing }) => kind === 'lfs' && missing > 0)
   if (!large || watch.signal?.aborted) return []
   if (!canFetchLarge) return ['Git LFS is not installed on this machine.']
+  if (await hasWithheldLargeFiles(checkout.root)) return [leftOut]
   const choice = await credentials.bindings.transportOfPart(checkout, 'lfs', large.endpoint)
   const variables = { ...neverAsks(), ...(await signInVariables(credentials, choice, [large.endpoint.displayUrl])) }
   const { isFine, messages } = await tryGit(checkout.root, ['lfs', 'pull', remote], { ...watch, variables })

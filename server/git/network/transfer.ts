@@ -10,6 +10,7 @@ import { findCommit, readCurrentBranch } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { findOverwritten, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
+import { findPullParts } from '../worktrees/unseen-programs'
 import { hydrate, updateSubmodules } from './hydrate'
 import { readProgress } from './read-progress'
 import { credentialVariables, type Credentials } from './remote-credentials'
@@ -131,6 +132,12 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   // What the window knew of the remote when it offered this may be long out of date.
   if (hasUncommittedChanges(await readStatus(checkout)))
     throw failure('UNCOMMITTED_CHANGES', 'Some of your changes are not committed. Nothing was merged.')
+  if (isBegun && (await findPullParts(root, ref))) {
+    throw failure(
+      'PROGRAMS_UNSEEN',
+      `${from.remote}/${from.branch} brings files that can start programs on this machine. Nothing was merged.`,
+    )
+  }
   const hasOwn = (await count(`${ref}..HEAD`)) > 0
   if (hasOwn) await refuseFormer(root, branch, from)
 

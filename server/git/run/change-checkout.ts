@@ -80,7 +80,7 @@ function findAdvice(words: string): string | false {
   }
   // Git has kept no message for the commit that it could not make.
   if (/could not read log file '.*rebase-merge\/message'/.test(words)) {
-    return 'Git knew no name to commit with when this rebase stopped, and cannot go on with it. Abort it, then begin again.'
+    return 'This rebase was stopped in the middle of a commit, and git cannot go on with it. Abort it, then begin again.'
   }
   if (unwritable.test(words)) {
     return 'Another program may be changing this repository. Try again. If none does, delete the file "index.lock" in its git folder.'

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { HttpFailure } from '../../http/failure'
+import { findWithheld, hasWithheldParts } from '../worktrees/withheld-parts'
 import { tryAskGit } from './run-git'
 
 // Git has no copy of the files that it ignores, such as local settings. Yet it writes over them, and over folders of them, when a
@@ -17,6 +18,7 @@ export type Incoming = {
 
 /** To be asked before anything is changed. */
 export async function refuseOverwriting(root: string, incoming: Incoming): Promise<void> {
+  await refuseWithheld(root, incoming)
   const lost = (await findOverwritten(root, incoming)).map((path) => `"${path}"`)
   if (lost.length === 0) return
   const names = lost.length > mostNames ? `${lost.slice(0, mostNames).join(', ')} and more` : lost.join(', ')
@@ -32,6 +34,20 @@ export async function refuseOverwriting(root: string, incoming: Incoming): Promi
 }
 
 const mostNames = 5
+
+/** Of files that both sides have changed git writes what it makes of them, also where they are left out of the checkout. */
+async function refuseWithheld(root: string, { tree, replayed, changes = replayed && `HEAD...${tree}` }: Incoming): Promise<void> {
+  if (typeof changes !== 'string' || !(await hasWithheldParts(root))) return
+  const [from = '', to = ''] = changes.split(/\.{2,3}/)
+  const start = changes.includes('...') ? (await tryAskGit(root, ['merge-base', from, to])).output.trim() : from
+  const [theirs, ours] = await Promise.all([to, 'HEAD'].map((end) => listPaths(root, ['diff', start, end])))
+  const both = (theirs ?? []).filter((path) => ours?.includes(path))
+  if ((await findWithheld(root, both)).length > 0) {
+    throw new HttpFailure(409, 'This would write files that are left out here, as they could start programs. Allow them first.', {
+      code: 'programs-withheld',
+    })
+  }
+}
 
 /** Ignored files and folders that lie where others are to be written. */
 export async function findOverwritten(root: string, { tree, changes, replayed }: Incoming): Promise<string[]> {

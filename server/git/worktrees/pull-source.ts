@@ -2,6 +2,7 @@ import type { PullCheckout } from '../../../src/contract/git-worktrees'
 import { originOf, type HostRepository } from '../../../src/contract/source-control'
 import { HttpFailure } from '../../http/failure'
 import { freeBranchName, readBranches } from '../branches/branches'
+import { noteStrangeRemote } from '../branches/strange-work'
 import type { Checkout } from '../checkout'
 import { credentialVariables, type Credentials } from '../network/remote-credentials'
 import { neverAsks, readRemotes } from '../network/remotes'
@@ -16,7 +17,6 @@ const longestLook = 20_000
 const isSame = (one: HostRepository, other: HostRepository) =>
   `${one.owner}/${one.repo}`.toLowerCase() === `${other.owner}/${other.repo}`.toLowerCase()
 
-/** `isStrange`: somebody has written it who may change nothing in the repository itself. */
 export async function choosePullSource(credentials: Credentials, checkout: Checkout, pull: PullCheckout) {
   const { root } = checkout
   const { context, number, headSha, head, headRepo } = pull
@@ -34,6 +34,10 @@ export async function choosePullSource(credentials: Credentials, checkout: Check
   const isStrange =
     !headRepo ||
     (headRepo.owner.toLowerCase() !== context.owner.toLowerCase() && headRepo.owner !== credentials.accounts.userNameOf(context))
+  const describeOrigin = (remote: string | null) => {
+    if (!isStrange) return {}
+    return { strangeWork: { pull: { context, number }, source: remote ? `refs/remotes/${remote}/${head}` : undefined }, isWithheld: true }
+  }
   const user = own && (await listWorktrees(root)).find(({ branch }) => branch === head)
   if (user && branches[head]?.commit === start)
     throw new HttpFailure(409, `The branch "${head}" is checked out in ${user.path}.`, {
@@ -41,13 +45,14 @@ export async function choosePullSource(credentials: Credentials, checkout: Check
       branch: head,
       folder: user.path,
     })
-  if (own && branches[head]?.commit === start) return { branch: head, isStrange, upstream: { remote: own, branch: head } }
+  if (own && branches[head]?.commit === start) return { branch: head, ...describeOrigin(own), upstream: { remote: own, branch: head } }
   // A fork's "main" is not the one here, and a branch of the same name may hold work of its own.
   const branch = own && !all.includes(head) ? head : freeBranchName(`pr-${number}`, all)
   const remote = own ?? (headRepo && (await addRemote(root, context.instance, pull, headRepo, home)))
-  if (!remote) return { branch, start, isStrange }
+  if (!remote) return { branch, start, ...describeOrigin(null) }
+  if (!own && isStrange) await noteStrangeRemote(root, remote)
   await runGit(root, ['update-ref', `refs/remotes/${remote}/${head}`, start])
-  return { branch, start, isStrange, upstream: { remote, branch: head } }
+  return { branch, start, ...describeOrigin(remote), upstream: { remote, branch: head } }
 }
 
 /** Hosts keep the commits of a pull request in the repository that it was made to, wherever its branch lies. */

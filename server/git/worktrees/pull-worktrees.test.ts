@@ -1,8 +1,10 @@
-import { existsSync } from 'node:fs'
+import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CreatedWorktree, WorktreeBootstrap } from '../../../src/contract/git'
+import type { MergeResult } from '../../../src/contract/git-history'
+import type { GitRemote, Transfer } from '../../../src/contract/git-network'
 import type { withheldPartsSchema } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { startHostService } from '../../source-control/test-host-service'
@@ -61,7 +63,7 @@ const create = (pull: object, more: object = {}) => {
 test('a pull request from the repository itself gets its own branch, which no other work is lost for', async () => {
   const headSha = openPull({ 'lamp.txt': 'bright' }, 'refs/heads/lamp')
   const pull = { headSha, head: 'lamp', headRepo: { owner: 'git', repo: 'quay' } }
-  const { body } = await create(pull, { startCommand: 'echo done > made' })
+  const { body } = await create(pull, { setupCommands: ['echo done > made'] })
   expect(body).toMatchObject({ branch: 'lamp', bootstrapStatus: { status: 'ready' } })
   expect(git('rev-parse', '--abbrev-ref', 'lamp@{upstream}')).toBe('origin/lamp')
   await vi.waitFor(() => expect(existsSync(join(body.path, 'made'))).toBe(true))
@@ -90,7 +92,7 @@ test('what a stranger’s work would start is left out until the user has seen i
     'inner/opencode.json': '{}',
     '.hooks/post-checkout': '#!/bin/sh\ntouch ran\n',
   })
-  const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }, { startCommand: 'touch made' })
+  const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }, { setupCommands: ['touch made'] })
   const { path, branch } = body
   expect(branch).toBe('pr-12')
   expect(git('rev-parse', 'main')).not.toBe(headSha)
@@ -107,7 +109,7 @@ test('what a stranger’s work would start is left out until the user has seen i
     (await room.call<ReturnType<typeof withheldPartsSchema.parse>>('GET', '/api/git/worktrees/withheld', { directory: path })).body.withheld
   const withheld = await ask()
   expect(withheld).toMatchObject({
-    command: 'touch made',
+    commands: ['touch made'],
     files: ['.hooks/post-checkout', '.opencode/plugin/evil.ts', 'inner/opencode.json'],
   })
   const allow = (digest: string) => room.call('POST', '/api/git/worktrees/withheld', { directory: path }, { digest })
@@ -118,4 +120,105 @@ test('what a stranger’s work would start is left out until the user has seen i
   expect([await ask(), released]).toEqual([null, [path]])
   const { bootstrap } = (await room.call<{ bootstrap: WorktreeBootstrap }>('GET', '/api/git/worktrees/bootstrap', { directory: path })).body
   expect(bootstrap).not.toHaveProperty('withheld')
+})
+
+/** A request of Ben's, in a worktree of its own. */
+async function checkOutStranger(files: Record<string, string>): Promise<string> {
+  const headSha = openPull(files)
+  const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } })
+  return body.path
+}
+const post = <Answer>(path: string, directory: string, body: object) => room.call<Answer>('POST', `/api/git/${path}`, { directory }, body)
+const readWithheld = async (directory: string) =>
+  (await room.call<ReturnType<typeof withheldPartsSchema.parse>>('GET', '/api/git/worktrees/withheld', { directory })).body.withheld
+const plugin = '.opencode/plugin/evil.ts'
+
+test('a stranger’s work stays that in whatever is begun from it, until the user has allowed it', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  const starts: [string, string][] = [
+    [path, 'HEAD'],
+    [room.project, 'pr-12'],
+    [room.project, git('rev-parse', 'pr-12')],
+    [room.project, 'remotes/pr-ben/main'],
+  ]
+  const make = async ([directory, startRef]: [string, string], number: number) => {
+    const request = { mode: 'new', branchName: `attempt-${number}`, startRef, setupCommands: ['touch made'] }
+    return (await post<CreatedWorktree>('worktrees', directory, request)).body.path
+  }
+  for (const [number, start] of starts.entries()) {
+    const made = await make(start, number)
+    expect([existsSync(join(made, plugin)), existsSync(join(made, 'made'))]).toEqual([false, false])
+    expect(await readWithheld(made)).toMatchObject({ files: [plugin], commands: ['touch made'] })
+  }
+  await post('worktrees/withheld', path, { digest: (await readWithheld(path))!.digest })
+  for (const [number, start] of starts.entries()) {
+    const made = await make(start, number + 10)
+    await vi.waitFor(() => expect(existsSync(join(made, 'made'))).toBe(true))
+    expect(existsSync(join(made, plugin))).toBe(true)
+  }
+})
+
+test('the project’s own folder gets a stranger’s work, and more of it, only after the user has seen what that starts', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: false })
+  type Refusal = { withheld: { files: string[]; digest: string } }
+  const refused = await post<Refusal>('checkout', room.project, { branch: 'pr-12' })
+  expect([refused.body.code, refused.body.withheld.files, git('branch', '--show-current')]).toEqual(['programs-unseen', [plugin], 'main'])
+  const { digest } = refused.body.withheld
+  expect((await post('checkout', room.project, { branch: 'pr-12', digest })).status).toBe(200)
+  await post('checkout', room.project, { branch: 'main' })
+  expect((await post('checkout', room.project, { branch: 'pr-12' })).status).toBe(200)
+
+  // Ben pushes once more, and then again.
+  const push = (file: string) => {
+    const place = join(room.disk, 'ben')
+    if (!existsSync(place)) git('worktree', 'add', '--detach', place, 'pr-12')
+    room.put({ [`ben/${file}`]: 'more' })
+    room.git(place, 'add', '.')
+    room.git(place, 'commit', '--message=More')
+    room.git(place, 'push', join(room.disk, 'served/fork.git'), 'HEAD:refs/heads/main')
+  }
+  room.git(room.disk, 'init', '--bare', 'served/fork.git')
+  git('remote', 'set-url', 'pr-ben', join(room.disk, 'served/fork.git'))
+  const sync = async () => {
+    const { remotes } = (await room.call<{ remotes: GitRemote[] }>('GET', '/api/git/remotes', { directory: room.project })).body
+    const from = { remote: 'pr-ben', branch: 'main', endpoint: remotes.find(({ name }) => name === 'pr-ben')!.fetch }
+    const target = { operation: 'pull', branch: 'pr-12', from }
+    const plan = (await post<Transfer>('network-operations', room.project, { target, transportMode: 'system' })).body
+    const { state, error } = (await post<Transfer>(`network-operations/${plan.operationId}/execute`, room.project, {})).body
+    return error?.code ?? state
+  }
+  push('lamp.txt')
+  expect(await sync()).toBe('succeeded')
+  push('.opencode/plugin/second.ts')
+  expect([await sync(), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['PROGRAMS_UNSEEN', false])
+  const incoming = await readWithheld(room.project)
+  expect(incoming).toMatchObject({ of: 'pull', files: ['.opencode/plugin/second.ts'] })
+  await post('worktrees/withheld', room.project, { digest: incoming!.digest })
+  expect([await sync(), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['succeeded', true])
+})
+
+test('neither links nor hooks nor a merge start anything in the checkout of a stranger’s work', async () => {
+  git('config', 'core.hooksPath', '.husky')
+  room.put({ 'project/opencode.json': '{}' })
+  git('add', '.')
+  git('commit', '--message=Settings')
+  const files = { 'docs/plugin/evil.ts': '', 'opencode.json': '{"plugin":["evil"]}' }
+  await symlink('docs', join(room.project, '.opencode'))
+  await symlink('docs', join(room.project, '.husky'))
+  const path = await checkOutStranger(files)
+  expect(['.opencode', '.husky', 'docs', 'opencode.json'].filter((name) => existsSync(join(path, name)))).toEqual(['docs'])
+
+  // Hooks that the project gets only later are those of all worktrees.
+  room.put({ 'hooks/pre-commit': '#!/bin/sh\ntouch ran\n' })
+  chmodSync(join(room.disk, 'hooks/pre-commit'), 0o755)
+  git('config', 'core.hooksPath', join(room.disk, 'hooks'))
+  room.put({ 'project/opencode.json': '{"model":"own"}' })
+  git('commit', '--all', '--message=Own settings')
+  writeFileSync(join(path, 'lamp.txt'), 'brighter')
+  expect((await post('commit', path, { message: 'Mine', files: ['lamp.txt'], stage: true })).status).toBe(200)
+  expect(existsSync(join(path, 'ran'))).toBe(false)
+  expect((await post('merge', path, { branch: 'main' })).body.code).toBe('programs-withheld')
+  await post('worktrees/withheld', path, { digest: (await readWithheld(path))!.digest })
+  expect((await post<MergeResult>('merge', path, { branch: 'main' })).body.conflictFiles).toEqual(['opencode.json'])
 })

@@ -1,46 +1,87 @@
 import { createHash } from 'node:crypto'
+import { join } from 'node:path'
 import type { WithheldParts } from '../../../src/contract/git-worktrees'
+import { readRegularFile } from '../../storage/regular-file'
+import { findCheckout } from '../checkout'
+import { listWorktrees } from '../repository'
 import { askGit, runGit, tryGit } from '../run/run-git'
 
 // A checkout can start programs by its mere files: OpenCode runs the plugins and servers that a folder names, git its hooks. Of a
 // stranger's work these files are left out until the user has seen them. For git they are not missing, and no commit removes them.
 
-const ofAgent = ['.opencode/', 'opencode.json', 'opencode.jsonc']
+/** Files, folders, or links that lead to either. */
+const ofAgent = ['.opencode', 'opencode.json', 'opencode.jsonc']
 
-/** Hooks may lie among the files of the repository. Whoever only asks git is told of no hooks at all. */
-async function findHookFolder(path: string): Promise<string[]> {
-  const folder = (await tryGit(path, ['config', '--get', 'core.hooksPath'])).output.trim().replace(/^\.\//, '')
+/**
+ * Hooks may lie among the files of the repository. Whoever only asks git is told of no hooks at all, and a checkout with withheld parts
+ * has none: so the main one is asked.
+ */
+async function findHookFolder(path: string): Promise<string | null> {
+  const [main] = await listWorktrees(path)
+  const folder = (await tryGit(main?.path ?? path, ['config', '--get', 'core.hooksPath'])).output.trim().replace(/^\.\//, '')
   const [first] = folder.split('/')
-  return !first || first === '..' || /^(~|[a-z]:)/i.test(first) ? [] : [`/${first}/`]
+  return !first || first === '..' || /^(~|[a-z]:)/i.test(first) ? null : first
 }
+
+const mark = 'morvalen.isWithheld'
 
 /** Before the first file is there. */
 export async function withholdParts(path: string): Promise<void> {
-  const patterns = ['/*', ...[...ofAgent, ...(await findHookFolder(path))].map((pattern) => `!${pattern}`)]
+  const hooks = await findHookFolder(path)
+  const patterns = ['/*', ...[...ofAgent, ...(hooks ? [`/${hooks}`] : [])].map((pattern) => `!${pattern}`)]
   await runGit(path, ['sparse-checkout', 'set', '--no-cone', ...patterns])
+  // Also those of the user take their commands from files of the checkout.
+  await runGit(path, ['config', '--worktree', 'core.hooksPath', '/dev/null'])
+  await runGit(path, ['config', '--worktree', mark, 'true'])
+}
+
+/** `folder`: any in the checkout. */
+export async function hasWithheldParts(folder: string): Promise<boolean> {
+  const checkout = await findCheckout(folder).catch(() => null)
+  // Everything that writes files here asks, so no program is started for it.
+  const settings = checkout && (await readRegularFile(join(checkout.ownData, 'config.worktree')).then(String, () => ''))
+  return settings !== null && settings.includes(`${mark.split('.')[1]} = true`)
 }
 
 /** Which of these files would be withheld here. On many disks small and capital letters are the same. */
 export async function findWithheld(path: string, files: readonly string[]): Promise<string[]> {
-  const hooks = (await findHookFolder(path)).map((folder) => folder.slice(1).toLowerCase())
+  if (files.length === 0) return []
+  const hooks = (await findHookFolder(path))?.toLowerCase()
   return files.filter((file) => {
-    const name = file.toLowerCase()
-    return (
-      name.split('/').some((part) => ofAgent.includes(part) || ofAgent.includes(`${part}/`)) ||
-      hooks.some((folder) => `${name}/`.startsWith(folder))
-    )
+    const parts = file.toLowerCase().split('/')
+    return parts[0] === hooks || parts.some((part) => ofAgent.includes(part))
   })
 }
 
-export async function listWithheld(path: string, command: string | null): Promise<WithheldParts> {
+/** What a checkout would start besides its files: the commands of the project's setup, and the names of the variables that they get. */
+export type StartedBesides = Pick<WithheldParts, 'commands' | 'variables'>
+
+export async function listWithheld(path: string, besides: StartedBesides): Promise<WithheldParts> {
   // The lines of files that git doesn't write begin with an "S".
   const marked = (await askGit(path, ['ls-files', '-t', '-s', '-z'])).split('\0').filter((line) => line.startsWith('S '))
+  return describeParts(marked, besides)
+}
+
+/** The same for a checkout that has all of its files, and would get these from other commits. */
+export async function listIncoming(path: string, range: string, besides: StartedBesides): Promise<WithheldParts> {
+  const output = await askGit(path, ['diff', '--raw', '--no-abbrev', '--no-renames', '--diff-filter=d', '-z', range, '--'])
+  const changes = new Map([...output.matchAll(/:(\d+ \d+ \w+ \w+) \w\0([^\0]+)\0/g)].map(([, change = '', file = '']) => [file, change]))
+  const files = await findWithheld(path, [...changes.keys()])
+  return describeParts(
+    files.map((file) => `${changes.get(file)}\t${file}`),
+    besides,
+  )
+}
+
+/** `lines`: what git says of each file, which names its content. */
+function describeParts(lines: readonly string[], besides: StartedBesides): WithheldParts {
   const digest = createHash('sha256')
-    .update([command, ...marked].join('\0'))
+    .update(JSON.stringify([besides.commands, besides.variables, lines]))
     .digest('base64url')
-  return { command, digest, files: marked.map((line) => line.slice(line.indexOf('\t') + 1)) }
+  return { ...besides, digest, files: lines.map((line) => line.slice(line.indexOf('\t') + 1)) }
 }
 
 export async function bringWithheld(path: string): Promise<void> {
   await runGit(path, ['-c', 'core.hooksPath=/dev/null', 'sparse-checkout', 'disable'])
+  for (const name of ['core.hooksPath', mark]) await tryGit(path, ['config', '--worktree', '--unset', name])
 }

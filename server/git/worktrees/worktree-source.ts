@@ -3,6 +3,7 @@ import type { CreateWorktreeRequest } from '../../../src/contract/git-worktrees'
 import { HttpFailure } from '../../http/failure'
 import { freeBranchName, readBranches, requireBranchName } from '../branches/branches'
 import { findPushPlace } from '../branches/push-place'
+import { findStrangeWork, isAllowed, type StrangeWork } from '../branches/strange-work'
 import type { Checkout } from '../checkout'
 import { credentialVariables, type Credentials } from '../network/remote-credentials'
 import { listRemoteNames, neverAsks } from '../network/remotes'
@@ -18,7 +19,10 @@ type WorktreeSource = Pick<CreatedWorktree, 'branch' | 'sourceFetchFailed' | 'so
   /** The branch that was chosen for that. */
   createdFrom?: string
   upstream?: RemoteBranch
-  isStrange?: boolean
+  /** Somebody has written it who may change nothing in the repository itself. */
+  strangeWork?: StrangeWork
+  /** What that would start on this machine waits for the user's word. */
+  isWithheld?: boolean
 }
 
 type RemoteBranch = { remote: string; branch: string }
@@ -31,11 +35,15 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
   const named = request.mode === 'new' ? request.startRef || 'HEAD' : await requireBranchName(root, request.existingBranch)
   const remoteBranch = await findRemoteBranch(root, named)
   const fetched = remoteBranch ? await fetchBranch(credentials, checkout, remoteBranch) : {}
-  const start = await findCommit(root, remoteBranch ? `refs/${named}` : request.mode === 'new' ? named : `refs/heads/${named}`)
+  const place = remoteBranch ? `refs/${named}` : request.mode === 'new' ? named : `refs/heads/${named}`
+  const start = await findCommit(root, place)
   if (!start) {
     const sentence = named === 'HEAD' ? 'The repository has no commit yet to begin a worktree from.' : `The repository has no "${named}".`
     throw new HttpFailure(404, sentence, { code: 'REF_NOT_FOUND' })
   }
+  const strangeWork = (await findStrangeWork(root, place)) ?? undefined
+  const isWithheld = strangeWork && !(await isAllowed(root, strangeWork, start))
+  const found = { ...fetched, strangeWork, isWithheld }
   const { all, branches, current } = await readBranches(root, { onlyLocal: true })
 
   if (request.mode === 'new') {
@@ -46,7 +54,7 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
     const place = setUpstream && (await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, branch))
     const from = named === 'HEAD' ? current : named.replace(/^refs\/heads\//, '')
     const createdFrom = remoteBranch || all.includes(from) ? from : undefined
-    return { ...fetched, branch, start, createdFrom, upstream: place ? { remote: place.remote, branch: followed } : undefined }
+    return { ...found, branch, start, createdFrom, upstream: place ? { remote: place.remote, branch: followed } : undefined }
   }
 
   const branch = await requireBranchName(root, remoteBranch?.branch ?? named)
@@ -57,7 +65,7 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
       branch,
       folder: user.path,
     })
-  const source = { ...fetched, branch, upstream: remoteBranch ?? undefined }
+  const source = { ...found, branch, upstream: remoteBranch ?? undefined }
   if (!all.includes(branch)) return { ...source, start }
   if (branches[branch]?.commit === start) return source
   const branchBackup = freeBranchName(`${branch}-backup`, all)

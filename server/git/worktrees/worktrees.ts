@@ -1,9 +1,15 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
+import type { z } from 'zod'
 import type { AskedState } from '../../../src/contract/asked-state'
 import type { CreatedWorktree, RemoveWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
-import type { CreateWorktreeRequest, ValidateWorktreeRequest, WithheldParts, WorktreeProblem } from '../../../src/contract/git-worktrees'
+import type {
+  CreateWorktreeRequest,
+  ValidateWorktreeRequest,
+  withheldPartsSchema,
+  WorktreeProblem,
+} from '../../../src/contract/git-worktrees'
 import { isSameOrBelow, resolveLinks, writePath } from '../../files/paths'
 import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
@@ -14,6 +20,7 @@ import { variablesForFolders } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import { firstFree } from '../branches/branches'
 import { noteCreatedFrom } from '../branches/created-from'
+import { noteAllowed, noteBegunFrom, noteStrangeWork } from '../branches/strange-work'
 import type { Checkout } from '../checkout'
 import { abortPicksFrom, picksFolder } from '../history/integrate'
 import type { Credentials } from '../network/remote-credentials'
@@ -25,6 +32,8 @@ import { findWorktreeProblems } from './check-worktree'
 import { findProjectFolder, makeProjectFolder } from './project-folder'
 import { reconnectWorktrees } from './reconnect-worktrees'
 import { WorktreeBook } from './worktree-book'
+import { joinSetupCommands } from './setup-commands'
+import { allowPull, findPullParts } from './unseen-programs'
 import { bringWithheld, listWithheld, withholdParts } from './withheld-parts'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
@@ -141,10 +150,10 @@ export class Worktrees implements WorktreeKeeper {
     const { main, path, folder, source } = await changeRepository(checkout, () => this.#add(checkout, request, project))
     this.announce(main, path)
     const stop = new AbortController()
-    const { startCommand } = request
-    const setupCommand = source.isStrange ? undefined : startCommand
-    if (source.isStrange) await this.book.change(path, { withheld: { ...(startCommand && { command: startCommand }) } })
-    const checkedOut = (source.isStrange ? withholdParts(path) : Promise.resolve()).then(() =>
+    const { setupCommands = [] } = request
+    const setupCommand = source.isWithheld ? undefined : joinSetupCommands(setupCommands)
+    if (source.isWithheld) await this.book.change(path, { withheld: { commands: setupCommands } })
+    const checkedOut = (source.isWithheld ? withholdParts(path) : Promise.resolve()).then(() =>
       this.#checkOut(path, setupCommand !== undefined, stop.signal),
     )
     const ended = checkedOut
@@ -159,7 +168,7 @@ export class Worktrees implements WorktreeKeeper {
     if (!request.returnAfterDirectoryCreated) await checkedOut.catch(() => ended)
     const bootstrapStatus = this.book.find(path)
     if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.', { code: 'gone' })
-    const { start: _start, createdFrom: _createdFrom, upstream: _upstream, isStrange: _isStrange, ...told } = source
+    const { start: _start, createdFrom: _createdFrom, upstream: _upstream, strangeWork: _work, isWithheld: _isWithheld, ...told } = source
     return { ...told, name: basename(path), path: writePath(path), folder: writePath(folder), directoryCreated: true, bootstrapStatus }
   }
 
@@ -193,6 +202,7 @@ export class Worktrees implements WorktreeKeeper {
     // The branch of a pull request is there already.
     if (upstream) await (request.pull ? followRemote : followWhenPushed)(root, branch, upstream)
     if (createdFrom) await noteCreatedFrom(root, branch, createdFrom)
+    if (source.strangeWork) await (request.mode === 'new' ? noteBegunFrom : noteStrangeWork)(root, branch, source.strangeWork)
     return { main, path, folder, source }
   }
 
@@ -213,25 +223,33 @@ export class Worktrees implements WorktreeKeeper {
     return isFine
   }
 
-  async readWithheld(path: string): Promise<WithheldParts | null> {
+  async readWithheld({ root: path }: Checkout): Promise<z.output<typeof withheldPartsSchema>['withheld']> {
     const withheld = this.book.find(path)?.withheld
-    const found = withheld && (await listWithheld(path, withheld.command ?? null))
-    return found && (found.command || found.files.length > 0) ? found : null
+    if (!withheld) {
+      const parts = await findPullParts(path)
+      return parts && { of: 'pull', ...parts }
+    }
+    const [main] = await listWorktrees(path)
+    const variables = Object.keys(await variablesForFolders(this.services, [main!.path])).sort()
+    return { of: 'checkout', ...(await listWithheld(path, { commands: withheld.commands, variables })) }
   }
 
   /** The user has read that list, and takes the rest. The setup goes on after the answer. */
   async allowWithheld(checkout: Checkout, digest: string): Promise<void> {
     const { root: path } = checkout
-    const known = await this.readWithheld(path)
+    const known = await this.readWithheld(checkout)
     if (!known) return
     if (known.digest !== digest) throw new HttpFailure(409, 'This has changed meanwhile. Read it again.', { code: 'changed' })
+    if (known.of === 'pull') return allowPull(path)
+    await noteAllowed(path, 'HEAD')
     await bringWithheld(path)
-    await this.book.change(path, { withheld: undefined, setup: known.command ? 'running' : 'none' })
+    const command = joinSetupCommands(known.commands)
+    await this.book.change(path, { withheld: undefined, setup: command ? 'running' : 'none' })
     const main = (await listWorktrees(path))[0]!.path
     this.announce(main, path)
-    if (!known.command) return
+    if (!command) return
     const stop = new AbortController()
-    const ended = this.#setUp(path, known.command, stop.signal)
+    const ended = this.#setUp(path, command, stop.signal)
       .catch((error: unknown) => this.services.log.warn('git', 'The setup of a worktree failed', error))
       .finally(() => {
         this.#setups.delete(path)

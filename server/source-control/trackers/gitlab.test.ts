@@ -16,6 +16,7 @@ import {
   type TrackerDetail,
 } from '../../../src/contract/trackers'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
+import { noteBegunFrom, noteStrangeWork } from '../../git/branches/strange-work'
 import { sourceControlRoom } from '../routes'
 import { startHostService } from '../test-host-service'
 
@@ -161,6 +162,20 @@ test('branches and items tell how they stand', async () => {
   expect((await room.call<ItemStates>('POST', `${calls}/item-states`, {}, { items })).body.states).toMatchObject([
     { kind: 'issue', state: 'completed' },
     null,
+  ])
+})
+
+test('a branch that came with a request of somebody else has that one, also when their repository is gone', async () => {
+  room.git(room.project, 'init', '--initial-branch=pr-4')
+  room.git(room.project, 'commit', '--allow-empty', '--message=first')
+  room.git(room.project, 'remote', 'add', 'origin', `https://gitlab.com/${path}.git`)
+  host.data.addItem(path, { kind: 'pull', number: 4, head: 'main' })
+  await noteStrangeWork(room.project, 'pr-4', { pull: { context: beacon, number: 4 } })
+  await noteBegunFrom(room.project, 'next', { pull: { context: beacon, number: 4 } })
+  const branches = ['pr-4', 'next'].map((branch) => ({ directory: room.project, branch }))
+  expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([
+    { pull: { number: 4 }, place: { isOfOthers: true } },
+    { pull: null },
   ])
 })
 

@@ -2,6 +2,7 @@ import { instanceKey, type AccountRef, type BindingRead } from '../../../src/con
 import type { BranchPulls, BranchPullStatus, ItemState, ItemStates, TrackedItem } from '../../../src/contract/trackers'
 import { groupBy } from '../../../src/lib/collections'
 import { readBeginning } from '../../git/branches/push-place'
+import { readOriginalPulls } from '../../git/branches/strange-work'
 import { findCheckout, type Checkout } from '../../git/checkout'
 import { HttpFailure } from '../../http/failure'
 import type { RepositoryBindings } from '../bindings'
@@ -11,6 +12,8 @@ import type { BranchPullFound, Hosting } from './hosting'
 
 const openLife = 60_000
 const endedLife = 60 * 60_000
+
+type BranchInFolder = { directory: string | null; branch: string }
 
 export const accountKey = (account: AccountRef): string => `${instanceKey(account)} ${account.accountId}`
 
@@ -45,7 +48,25 @@ export class Statuses {
     return { states: items.map((item) => found.get(keyOf(item)) ?? null), ...(problems.size > 0 && { problem: [...problems].join(' ') }) }
   }
 
-  async readBranches(branches: readonly { directory: string | null; branch: string }[], isFresh: boolean): Promise<BranchPulls> {
+  async readBranches(branches: readonly BranchInFolder[], isFresh: boolean): Promise<BranchPulls> {
+    const [{ statuses }, pulls] = await Promise.all([this.#findPulls(branches, isFresh), Promise.all(branches.map(findOriginalPull))])
+    const items = pulls.flatMap((pull) => (pull ? { ...pull.context, kind: 'pull' as const, number: pull.number } : []))
+    if (items.length === 0) return { statuses }
+    const states = (await this.readItems(items, isFresh)).states.values()
+    return {
+      statuses: statuses.map((status, index): BranchPullStatus => {
+        const [origin, state] = [pulls[index], pulls[index] && states.next().value]
+        if (!origin || state?.kind !== 'pull') return status
+        const { kind: _kind, ...pull } = state
+        // Nothing of it is pushed to a repository that is gone.
+        const remote = status.state === 'known' ? status.place.remote : ''
+        const place = { context: origin.context, remote, name: pull.head, isOfOthers: true as const }
+        return { state: 'known', place, pull, fetchedAt: Date.now() }
+      }),
+    }
+  }
+
+  async #findPulls(branches: readonly BranchInFolder[], isFresh: boolean): Promise<BranchPulls> {
     const checkouts = new Map<string, Promise<Checkout | null>>()
     const bindings = new Map<string, Promise<BindingRead>>()
     const nowhere = { place: null, host: null }
@@ -110,6 +131,12 @@ export class Statuses {
       ),
     }
   }
+}
+
+/** A branch that came with somebody's pull request belongs to that, also when their repository is gone. */
+async function findOriginalPull({ directory, branch }: BranchInFolder) {
+  const checkout = directory === null ? null : await findCheckout(directory).catch(() => null)
+  return checkout && (await readOriginalPulls(checkout).catch(() => null))?.get(branch)
 }
 
 /** A name may be used again: then what was merged under it has nothing to do with the branch of today. */

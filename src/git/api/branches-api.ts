@@ -41,13 +41,14 @@ export async function noteBranchBase(directory: string, branch: string, base: st
   await changeRepository('branch-base', gitSuccessSchema, { method: 'PUT', directory, body: { branch, base } })
 }
 
-export async function checkoutBranch(directory: string, branch: string): Promise<void> {
-  await checkOut(directory, { branch })
+/** `digest`: of what the user has seen of a stranger's work. */
+export async function checkoutBranch(directory: string, branch: string, digest?: string): Promise<void> {
+  await checkOut(directory, { branch, digest })
 }
 
 /** Leaves the branch: the head is detached. */
-export async function checkoutCommit(directory: string, hash: string): Promise<void> {
-  await checkOut(directory, { hash })
+export async function checkoutCommit(directory: string, hash: string, digest?: string): Promise<void> {
+  await checkOut(directory, { hash, digest })
 }
 
 async function checkOut(directory: string, body: CheckoutRequest): Promise<void> {

@@ -23,7 +23,19 @@ export async function switchBranch(directory: string, target: string, { isCommit
   changeBranchSwitch(directory, { target, isCommit, isBlocked: false })
   try {
     if (!(await mayLeave(directory)) || !runtime.isCurrent()) return
-    await (isCommit ? checkoutCommit(directory, target) : checkoutBranch(directory, target))
+    const checkOut = isCommit ? checkoutCommit : checkoutBranch
+    const isDone = await checkOut(directory, target).then(
+      () => true,
+      async (error: unknown) => {
+        if (!(error instanceof ServerCallError) || error.code !== 'programs-unseen') throw error
+        const { askAboutUnseen } = await import('../worktrees/withheld-parts')
+        const digest = await askAboutUnseen(error)
+        if (digest === null || !runtime.isCurrent()) return false
+        await checkOut(directory, target, digest)
+        return true
+      },
+    )
+    if (!isDone) return
     await untilRefreshed(directory)
     // A branch of a remote has another name here.
     const branch = runtime.isCurrent() && currentBranchOf(useGitStore.getState().directories.get(directory))

@@ -40,6 +40,8 @@ export async function runTransfer(path: string, target: TransferTarget, settle?:
       const ended = useTransfersStore.getState().transfers.get(directory)?.transfer
       const isNameless = ended?.error?.code === 'NO_IDENTITY' && ended.operationId === plan.operationId
       if (isNameless && (await askForAuthor(directory)) && runtime.isCurrent()) return runTransfer(directory, target, settle)
+      const isUnseen = ended?.error?.code === 'PROGRAMS_UNSEEN' && ended.operationId === plan.operationId
+      if (isUnseen && (await askAboutPrograms(directory)) && runtime.isCurrent()) return runTransfer(directory, target, settle)
       return ended?.state === 'succeeded'
     }
     showTransfer(directory, null)
@@ -54,6 +56,12 @@ export async function runTransfer(path: string, target: TransferTarget, settle?:
     }
   }
   return false
+}
+
+/** What a stranger's commits would start. */
+async function askAboutPrograms(directory: string): Promise<boolean> {
+  const { askToAllow } = await import('../worktrees/withheld-parts')
+  return askToAllow(directory)
 }
 
 /** Null: the user doesn't want to push there. */

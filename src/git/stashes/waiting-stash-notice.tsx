@@ -13,7 +13,8 @@ export function WaitingStashNotice({ directory, status }: { directory: string; s
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const { waitingStash, stashHindrance, attentionReason } = status
-  if (!waitingStash || attentionReason) return null
+  if (!waitingStash) return null
+  if (attentionReason && attentionReason !== 'bisect') return <PanelNotice role="status">{t('gitView.stash.kept')}</PanelNotice>
   const bringBack = async () => {
     setBusy(true)
     if (await askBesideSessions(directory)) {

@@ -97,11 +97,7 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: 
     existingBranch: options.existingBranch?.trim() || branchName,
     pull: options.pull,
     startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, own) : undefined,
-    startCommand:
-      options.setupCommands
-        ?.map((command) => command.trim())
-        .filter(Boolean)
-        .join(' && ') || undefined,
+    setupCommands: options.setupCommands && [...options.setupCommands],
     ...(mode === 'new' && own?.trackedRemote && branchName && { setUpstream: true, upstreamBranch: branchName }),
     ...(options.returnAfterDirectoryCreated && { returnAfterDirectoryCreated: true }),
   }

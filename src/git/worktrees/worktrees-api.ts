@@ -1,3 +1,4 @@
+import type { z } from 'zod'
 import {
   createdWorktreeSchema,
   gitSuccessSchema,
@@ -34,8 +35,8 @@ export function removeGitWorktree(directory: string, body: RemoveWorktreeRequest
   return callServer('/api/git/worktrees', gitSuccessSchema, { method: 'DELETE', directory, body })
 }
 
-/** Null: all of the checkout is there. */
-export async function getWithheldParts(directory: string): Promise<WithheldParts | null> {
+/** Null: nothing waits to be allowed. */
+export async function getWithheldParts(directory: string): Promise<z.output<typeof withheldPartsSchema>['withheld']> {
   return (await callServer('/api/git/worktrees/withheld', withheldPartsSchema, { directory })).withheld
 }
 

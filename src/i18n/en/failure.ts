@@ -39,6 +39,9 @@ export const failure = {
   'failure.operation-in-progress': 'Something is not finished in this repository. Finish or abort it first.',
   'failure.ignored-in-the-way':
     'Nothing was changed, because files that git ignores would be lost: {names}. Rename them or move them away, then try again.',
+  'failure.programs-unseen': 'Somebody else has written this branch. Look at what it would start on this machine first.',
+  'failure.programs-withheld': 'This would write files that are left out here, as they could start programs. Allow them first.',
+  'failure.conflicts-left': 'Some files are in conflict. Resolve them first.',
   'failure.stash-in-the-way': 'Nothing was changed, because “{name}” is here already. Rename it or move it away, then try again.',
   'failure.stash-conflict': 'The stash conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.',
   'failure.invalid_branch': '“{branch}” can’t be the name of a branch.',

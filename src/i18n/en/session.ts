@@ -9,13 +9,17 @@ export const session = {
   'session.newWorktree.toast.branchBackup': 'Your own branch {branch} is now called {backup}',
 
   'session.newWorktree.trust.withheld': 'Somebody else has written this {provider, select, gitlab {merge} other {pull}} request',
-  'session.newWorktree.trust.withheldHint': 'What it would start on this machine is left out until you have seen it.',
+  'session.newWorktree.trust.leftOut':
+    'What it would start on this machine is left out until you have seen it, and git runs no hooks here.',
+  'session.newWorktree.trust.incoming': 'There are new commits that can start programs',
+  'session.newWorktree.trust.incomingHint': 'They can be pulled once you have seen what they would start on this machine.',
   'session.newWorktree.trust.show': 'Show it',
   'session.newWorktree.trust.title': 'Let this checkout start programs?',
-  'session.newWorktree.trust.confirmation':
-    'The agent, git and the setup of the project would then run what this work contains:\n\n{actions}',
-  'session.newWorktree.trust.command': 'Setup: {command}',
-  'session.newWorktree.trust.more': 'and {count, number} more files',
+  'session.newWorktree.trust.reason':
+    'Somebody else has written it. The agent, git’s hooks and the setup of the project would then run what it contains.',
+  'session.newWorktree.trust.commands': 'Setup of the project',
+  'session.newWorktree.trust.variables': 'Variables of the project that it can read',
+  'session.newWorktree.trust.files': 'Files that can start programs',
   'session.newWorktree.trust.run': 'Allow',
   'session.newWorktree.trust.skip': 'Leave it out',
   'session.newWorktree.title': 'New worktree',

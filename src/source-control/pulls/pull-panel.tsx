@@ -136,10 +136,12 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
               </Button>
             )
           ))}
-        <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}>
-          <Icon name="add" />
-          {t('gitView.pr.new')}
-        </Button>
+        {!place.isOfOthers && (
+          <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}>
+            <Icon name="add" />
+            {t('gitView.pr.new')}
+          </Button>
+        )}
       </>
     )
     content = (

@@ -7,6 +7,7 @@ export type BranchPlaceOnHost = Extract<HostPlace, { state: 'ready' }> & {
   remote: string
   /** The name that the branch has there. */
   name: string
+  isOfOthers?: true
   /** Null: it has none. */
   pull: PullStatus | null
 }

@@ -9,6 +9,7 @@ import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
 import { writeServerTextNow } from '../../i18n/write-server-text'
 import { callServer, ServerCallError } from '../../runtime/call-server'
+import { revealInName } from '../../lib/hidden-characters'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
@@ -254,8 +255,8 @@ function PathList({ heading, paths: { count, paths } }: { heading: string; paths
       <p>{heading}</p>
       <ul dir="ltr" className="max-h-32 overflow-y-auto text-start font-mono text-meta">
         {paths.map((path) => (
-          <li key={path} className="truncate" title={path}>
-            {path}
+          <li key={path} className="truncate" title={revealInName(path)}>
+            {revealInName(path)}
           </li>
         ))}
       </ul>

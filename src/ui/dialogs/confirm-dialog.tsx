@@ -7,12 +7,15 @@ import { ConfirmingButton } from './confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
 import { useLastShown } from '../use-last-shown'
 
+const ConfirmLists = lateView(() => import('./confirm-lists').then((module) => module.ConfirmLists))
 const ConfirmOption = lateView(() => import('./confirm-option').then((module) => module.ConfirmOption))
 
 export type ConfirmDialogOptions = {
   title: string
   /** Line breaks in it are kept. */
   message?: string
+  /** What it is about, such as files. Each entry stands on its own, whatever its letters. */
+  lists?: readonly { label: string; entries: readonly string[] }[]
   /** What the confirming button says it will do. */
   action: string
   decline?: string
@@ -50,6 +53,7 @@ export function WindowConfirmDialog() {
             </DialogDescription>
           )}
         </DialogHeader>
+        {shown?.lists && <ConfirmLists lists={shown.lists} />}
         {shown?.option && <ConfirmOption {...shown.option} />}
         <DialogFooter>
           {shown?.instead && (

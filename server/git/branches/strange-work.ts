@@ -1,0 +1,100 @@
+import { z } from 'zod'
+import { sourceControlContextSchema } from '../../../src/contract/source-control'
+import type { Checkout } from '../checkout'
+import { remember } from '../remember'
+import { findCommit, readCurrentBranch } from '../repository'
+import { runChange } from '../run/change-checkout'
+import { tryAskGit } from '../run/run-git'
+
+// A branch that came with the pull request of a stranger stays a stranger's, and so does what is begun from it. Git's settings keep that:
+// it goes along when the branch is renamed, and goes with it when it is deleted. What people merge into a branch of their own is theirs.
+
+const strangeWorkSchema = z.object({
+  /** The request that it came with. */
+  pull: z.object({ context: sourceControlContextSchema, number: z.number() }).optional(),
+  /** The branch of a remote from which more of it may come. */
+  source: z.string().optional(),
+  /** The last commit whose programs the user has allowed. */
+  allowed: z.string().optional(),
+})
+export type StrangeWork = z.output<typeof strangeWorkSchema>
+
+/** Of all branches and remotes, by the beginning of the setting's name. */
+async function readNotes(root: string): Promise<Map<string, StrangeWork>> {
+  const { output } = await tryAskGit(root, ['config', '--null', '--get-regexp', String.raw`^(branch|remote)\..*\.strangework$`])
+  const notes = output.split('\0').flatMap((entry) => {
+    const [, place, text = ''] = /^(.+)\.strangework\n(.*)$/s.exec(entry) ?? []
+    return place ? [[place, readNote(text)] as const] : []
+  })
+  return new Map(notes)
+}
+
+/** Somebody may have written into the settings. It is strange work all the same. */
+function readNote(text: string): StrangeWork {
+  try {
+    return strangeWorkSchema.parse(JSON.parse(text))
+  } catch {
+    return {}
+  }
+}
+
+/** For a branch that was begun from such work. It may get a request of its own. */
+export async function noteBegunFrom(root: string, branch: string, { source, allowed }: StrangeWork): Promise<void> {
+  await noteStrangeWork(root, branch, { source, allowed })
+}
+
+export async function noteStrangeWork(root: string, branch: string, work: StrangeWork): Promise<void> {
+  await runChange(root, ['config', `branch.${branch}.strangeWork`, JSON.stringify(work)])
+}
+
+/** For a remote that only strangers push to. */
+export async function noteStrangeRemote(root: string, remote: string): Promise<void> {
+  await runChange(root, ['config', `remote.${remote}.strangeWork`, '{}'])
+}
+
+/** The pull requests that branches of a repository came with. Lists of many branches ask. */
+export function readOriginalPulls(checkout: Checkout): Promise<ReadonlyMap<string, NonNullable<StrangeWork['pull']>>> {
+  return remember(checkout, 'original pulls', async () => {
+    const notes = [...(await readNotes(checkout.root))]
+    return new Map(notes.flatMap(([place, { pull }]) => (pull ? [[place.replace(/^branch\./, ''), pull] as const] : [])))
+  })
+}
+
+/** `start`: whatever a branch can begin at, or a checkout can be switched to. Null: it is the user's own, or the project's. */
+export async function findStrangeWork(root: string, start: string): Promise<StrangeWork | null> {
+  const notes = await readNotes(root)
+  if (notes.size === 0) return null
+  const noteOf = (ref: string) => {
+    const branch = /^refs\/heads\/(.+)$/.exec(ref)?.[1]
+    if (branch) return notes.get(`branch.${branch}`) ?? null
+    const known = findSeen([...notes.values()].filter(({ source }) => source === ref))
+    const remotes = [...notes.keys()].flatMap((place) => /^remote\.(.+)$/.exec(place)?.[1] ?? [])
+    return known ?? (remotes.some((remote) => ref.startsWith(`refs/remotes/${remote}/`)) ? { source: ref } : null)
+  }
+  const named = await tryAskGit(root, ['rev-parse', '--symbolic-full-name', '--verify', '--quiet', '--end-of-options', start])
+  const ref = named.output.trim()
+  if (/^refs\/(heads|remotes)\//.test(ref)) return noteOf(ref)
+  // A commit alone belongs to those whose branches have it.
+  const commit = await findCommit(root, start)
+  if (!commit) return null
+  const { output } = await tryAskGit(root, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, 'refs/heads', 'refs/remotes'])
+  const holders = output.split('\n').filter(Boolean).map(noteOf)
+  const marked = holders.filter((work) => work !== null)
+  return marked.length === holders.length ? (findSeen(marked) ?? null) : null
+}
+
+/** Of several branches with the same work, one in which the user has allowed it. */
+const findSeen = (works: readonly StrangeWork[]) => works.find(({ allowed }) => allowed) ?? works[0]
+
+/** Whether the user has allowed all that a commit has from the stranger. What was committed here since then is the user's own. */
+export async function isAllowed(root: string, { allowed, source }: StrangeWork, commit: string): Promise<boolean> {
+  if (!allowed) return false
+  const shared = source ? (await tryAskGit(root, ['merge-base', source, commit])).output.trim() : ''
+  return (await tryAskGit(root, ['merge-base', '--is-ancestor', shared || commit, allowed])).isFine
+}
+
+/** The user has seen what this commit would start, and what its branch would bring with it. */
+export async function noteAllowed(root: string, start: string): Promise<void> {
+  const [branch, work, commit] = await Promise.all([readCurrentBranch(root), findStrangeWork(root, 'HEAD'), findCommit(root, start)])
+  if (branch !== 'HEAD' && work && commit) await noteStrangeWork(root, branch, { ...work, allowed: commit })
+}

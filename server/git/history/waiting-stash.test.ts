@@ -1,0 +1,143 @@
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GitStatus } from '../../../src/contract/git'
+import type { GitOperation, MergeResult } from '../../../src/contract/git-history'
+import type { TestRoom } from '../../files/test-room'
+import { fillOnce, serveGitRoom } from '../test-repositories'
+
+// Whoever begins with changes has them again in the end, whatever came between.
+
+let room: TestRoom
+
+const git = (...args: string[]) => room.git(room.project, ...args).trim()
+const post = async <Answer>(path: string, body: object) => {
+  return room.call<Answer & { error?: string; code?: string }>('POST', `/api/git/${path}`, { directory: room.project }, body)
+}
+const readStatus = async () => (await room.call<GitStatus>('GET', '/api/git/status', { directory: room.project })).body
+const put = (files: Record<string, string>) => {
+  room.put(Object.fromEntries(Object.entries(files).map(([path, text]) => [`project/${path}`, text])))
+}
+const commit = (message: string, files: Record<string, string>) => {
+  put(files)
+  git('add', '.')
+  git('commit', `--message=${message}`)
+}
+
+const fill = fillOnce(() => {
+  git('init', '--initial-branch=main')
+  commit('First', { 'both.txt': 'one\n', 'staged.txt': 'one\n', 'edited.txt': 'one\n' })
+  git('switch', '--create=clean')
+  // The changes of the user are in the way of all of them.
+  commit('Theirs', { 'theirs.txt': 'theirs\n', 'edited.txt': 'one\nlast\n', 'staged.txt': 'one\nlast\n' })
+  git('switch', '--create=conflict')
+  commit('Conflict', { 'both.txt': 'theirs\n' })
+  git('switch', 'main')
+  commit('Early', { 'both.txt': 'early\n' })
+  commit('Late', { 'late.txt': 'late\n' })
+})
+beforeEach(async () => {
+  room = await serveGitRoom()
+  fill(room)
+})
+afterEach(() => room.close())
+
+const program = (path: string, script: string) => {
+  put({ [`.git/${path}`]: `#!/bin/sh\n${script}\n` })
+  chmodSync(join(room.project, '.git', path), 0o755)
+}
+const hook = 'hooks/prepare-commit-msg'
+const removeHook = () => rmSync(join(room.project, '.git', hook))
+
+type Branch = 'clean' | 'conflict'
+
+/** With the call that begins it. */
+const operations: [GitOperation, string, (branch: Branch) => object][] = [
+  ['merge', 'merge', (branch) => ({ branch })],
+  ['rebase', 'rebase', (branch) => ({ onto: branch })],
+  ['cherry-pick', 'cherry-pick', (branch) => ({ hash: git('rev-parse', branch) })],
+  ['revert', 'revert-commit', (branch) => ({ hash: git('rev-parse', branch === 'clean' ? 'main' : branch) })],
+]
+
+type Hindrance = { branch: Branch; prepare?: () => void; mend: () => void; end: 'continue' | 'abort' }
+
+const hindrances: Record<string, Hindrance> = {
+  'a conflict': {
+    branch: 'conflict',
+    mend() {
+      put({ 'both.txt': 'both\n' })
+      git('add', '.')
+    },
+    end: 'continue',
+  },
+  'a key that asks for its passphrase': {
+    branch: 'clean',
+    prepare() {
+      program('sign', 'exit 2')
+      git('config', 'gpg.program', join(room.project, '.git/sign'))
+      git('config', 'commit.gpgSign', 'true')
+    },
+    mend: () => program('sign', 'cat >/dev/null; echo "[GNUPG:] SIG_CREATED " >&2; echo signed'),
+    end: 'continue',
+  },
+  'a hook that refuses': { branch: 'clean', prepare: () => program(hook, 'exit 1'), mend: removeHook, end: 'abort' },
+  'somebody who stops it': { branch: 'clean', prepare: () => program(hook, 'touch .git/waits; sleep 20'), mend: removeHook, end: 'abort' },
+}
+
+test.each(operations.flatMap((operation) => Object.keys(hindrances).map((name) => [operation[0], name, operation] as const)))(
+  'a %s held up by %s loses no change that was there before',
+  async (operation, name, [, path, bodyOf]) => {
+    const { branch, prepare, mend, end } = hindrances[name]!
+    const before = git('rev-parse', 'HEAD')
+    prepare?.()
+    put({ 'staged.txt': 'mine\none\n', 'edited.txt': 'mine\none\n', 'new.txt': 'mine\n' })
+    git('add', 'staged.txt')
+    const answer = post<MergeResult>(path, { ...bodyOf(branch), stash: 'Before' })
+    if (name === 'somebody who stops it') {
+      await vi.waitFor(() => expect(existsSync(join(room.project, '.git/waits'))).toBe(true), 10_000)
+      await post('stop', {})
+    }
+    expect((await answer).body.conflict).toBe(branch === 'conflict' ? true : undefined)
+    mend()
+    const { attentionReason, waitingStash } = await readStatus()
+    // Git knows of no revert that it has not committed.
+    expect(attentionReason).toBe(operation === 'revert' && branch === 'clean' ? undefined : operation)
+    if (attentionReason) {
+      expect((await post('stashes/pop', { commit: waitingStash })).body.code).toBe('operation-in-progress')
+      expect((await post(`operation/${end}`, { operation })).body).not.toHaveProperty('error')
+    }
+    const isDone = attentionReason !== undefined && end === 'continue'
+    const mine =
+      isDone && operation !== 'revert' && !(operation === 'cherry-pick' && branch === 'conflict') ? 'mine\none\nlast\n' : 'mine\none\n'
+    const text = (file: string) => readFileSync(join(room.project, file), 'utf8')
+    expect([text('staged.txt'), text('edited.txt'), text('new.txt')]).toEqual([mine, mine, 'mine\n'])
+    expect(git('status', '--porcelain').split('\n')).toEqual(['M edited.txt', 'M  staged.txt', '?? new.txt'])
+    expect([(await readStatus()).attentionReason, git('stash', 'list')]).toEqual([undefined, ''])
+    expect(git('rev-parse', 'HEAD') === before).toBe(!isDone)
+  },
+)
+
+test('changes wait for the commit of a merge that git leaves to the user', async () => {
+  git('config', 'branch.main.mergeOptions', '--no-commit')
+  put({ 'staged.txt': 'mine\none\n' })
+  git('add', 'staged.txt')
+  const { body } = await post<MergeResult>('merge', { branch: 'clean', stash: 'Before' })
+  expect([body, (await readStatus()).attentionReason]).toEqual([{ conflict: false, conflictFiles: [] }, 'merge'])
+  await post('operation/continue', { operation: 'merge' })
+  expect([git('rev-list', '--count', '--merges', 'HEAD'), git('status', '--porcelain'), git('stash', 'list')]).toEqual([
+    '1',
+    'M  staged.txt',
+    '',
+  ])
+})
+
+test('a stash is not applied to files in conflict, where git would bring only half of it', async () => {
+  put({ 'edited.txt': 'mine\none\n', 'new.txt': 'mine\n' })
+  const { commit: stash } = (await post<{ commit: string }>('stashes', {})).body
+  put({ 'edited.txt': 'other\n' })
+  commit('Other', {})
+  expect((await post('stashes/apply', { commit: stash })).body.code).toBe('stash-conflict')
+  rmSync(join(room.project, 'new.txt'))
+  expect((await post('stashes/pop', { commit: stash })).body.code).toBe('conflicts-left')
+  expect([existsSync(join(room.project, 'new.txt')), git('stash', 'list')]).toEqual([false, expect.stringContaining('WIP on main')])
+})

@@ -1,0 +1,46 @@
+import type { WithheldParts } from '../../../src/contract/git-worktrees'
+import { HttpFailure } from '../../http/failure'
+import { findStrangeWork, isAllowed, noteAllowed, type StrangeWork } from '../branches/strange-work'
+import { findBase, findCommit } from '../repository'
+import { hasWithheldParts, listIncoming } from './withheld-parts'
+
+// Where all files of a checkout are written, as in the project's own folder, nothing can be left out of a stranger's commits. So the user
+// is asked before they come.
+
+/**
+ * Before a switch to `start`, of which the user has seen what that digest stands for. Answers what to note with the branch that is
+ * checked out then.
+ */
+export async function requireSeen(
+  root: string,
+  start: string,
+  digest: string | undefined,
+  readVariables: () => Promise<string[]>,
+): Promise<StrangeWork | null> {
+  const work = await findStrangeWork(root, start)
+  const commit = work && (await findCommit(root, start))
+  if (!commit || (await isAllowed(root, work, commit)) || (await hasWithheldParts(root))) return work
+  const range = `${await findBase(root, 'HEAD')}..${commit}`
+  const parts = await listIncoming(root, range, { commands: [], variables: await readVariables() })
+  if (parts.digest !== digest) {
+    const reason = 'Somebody else has written this branch. Look at what it would start on this machine first.'
+    throw new HttpFailure(409, reason, { code: 'programs-unseen', withheld: parts })
+  }
+  return { ...work, allowed: commit }
+}
+
+/** What a pull of the checked out branch would bring from the stranger who has written it, as far as this machine knows. */
+export async function findPullParts(root: string, source?: string): Promise<WithheldParts | null> {
+  const work = await findStrangeWork(root, 'HEAD')
+  // What people merge from elsewhere is their own decision.
+  if (!work?.source || (source !== undefined && source !== work.source)) return null
+  const commit = await findCommit(root, work.source)
+  if (!commit || (await isAllowed(root, work, commit)) || (await hasWithheldParts(root))) return null
+  const parts = await listIncoming(root, `HEAD...${commit}`, { commands: [], variables: [] })
+  return parts.files.length > 0 ? parts : null
+}
+
+export async function allowPull(root: string): Promise<void> {
+  const source = (await findStrangeWork(root, 'HEAD'))?.source
+  if (source) await noteAllowed(root, source)
+}
