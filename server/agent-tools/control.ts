@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { createSessionId } from '../../src/lib/message-id'
 import { writePath } from '../files/paths'
 import { askOpenCode } from '../opencode/ask-opencode'
+import { assertReceiver } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
 import { defineTool, type SessionCall } from './agent-tool'
 
@@ -112,11 +113,17 @@ function reportEnd(services: Services, { id: sessionID, title }: { id: string; t
     const newest = await ask<SessionMessageInfo[]>(services, `/${sessionID}/message?order=desc&limit=10`).catch(() => null)
     const last = newest?.find((message) => message.type === 'assistant')
     const result = last?.error?.message ?? last?.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n') ?? ''
+    const caller = await ask<SessionInfo>(services, `/${callerID}`)
+    const isPresent = await assertReceiver(services.openCode, caller).then(
+      () => true,
+      () => false,
+    )
     await ask(services, `/${callerID}/synthetic`, {
       text: `<morvalen-session id="${sessionID}" state="${state}">\n${result}\n</morvalen-session>`,
       description: 'Result of a session that you started',
       metadata: { source: 'morvalen-session', sessionID, state, title },
-      resume: state !== 'cancelled',
+      // Without its provider or agent another one would wake up. Its user's next prompt brings the result along.
+      resume: state !== 'cancelled' && isPresent,
     })
   }
   const stop = services.openCode.onEvent(({ type, data }) => {

@@ -3,18 +3,11 @@ import { serverTexts } from '../../src/contract/server-texts'
 import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
 import { OpenCodeDownError } from '../opencode/link/down-error'
 import type { OpenCodeEvent } from '../opencode/link/open-code-link'
+import { MissingAgentError, MissingProviderError } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
-import {
-  createMessageIds,
-  FailedCommandError,
-  findLostCommand,
-  hasArrived,
-  MissingAgentError,
-  MissingProviderError,
-  sendItem,
-} from './send-item'
+import { createMessageIds, FailedCommandError, findLostCommand, hasArrived, sendItem } from './send-item'
 
 /** In milliseconds: a user who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000

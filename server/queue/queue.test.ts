@@ -66,7 +66,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     activity: new SessionActivityView(openCode, { list: () => [] }, log),
     queues: await QueueBook.open(join(folder, 'server'), { publish: (_type, change) => published.push(change as QueueChange) }),
     notifier: { keepQuietWhile() {} },
-    routing: { setRouted() {} },
+    routing: { setRouted() {}, noteAgent() {}, returnAgent() {} },
     sessions: {
       metadata: () => ({}),
       archivedAt: () => archivedAt,

@@ -1,6 +1,5 @@
-import type { AgentInfo, CommandInfo, ModelInfo, SessionInboxInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
+import type { CommandInfo, SessionInboxInfo, SessionInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
 import { isAutoModel } from '../../src/contract/auto-model'
-import { serverTexts } from '../../src/contract/server-texts'
 import { isRecord } from '../../src/lib/is-record'
 import { createMessageId } from '../../src/lib/message-id'
 import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
@@ -9,6 +8,7 @@ import { splitSlashInput } from '../../src/lib/slash-input'
 import { HttpFailure } from '../http/failure'
 import { askOpenCode, OpenCodeRefusal, readIfKnown, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import { assertAgentExists, assertProviderAnswers } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
 import type { StoredItem } from './queue-book'
@@ -17,16 +17,6 @@ import type { StoredItem } from './queue-book'
 const promptTime = 60_000
 /** One instruction tells of skills that OpenCode doesn't know, the other of those that it refuses. */
 const mostInstructions = 2
-
-/** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
-export class MissingAgentError extends Error {}
-
-/** In place of a provider that was disconnected OpenCode would take another, which nobody chose. */
-export class MissingProviderError extends HttpFailure {
-  constructor() {
-    super(409, serverTexts['server.goal.needsKey'], { code: 'provider-needs-key' })
-  }
-}
 
 /** OpenCode has begun with the command, and it failed. Nobody knows how far it came, so it doesn't run again by itself. */
 export class FailedCommandError extends Error {}
@@ -62,14 +52,19 @@ export async function sendItem(
     const question = { method: 'POST', directory, body, signal: AbortSignal.timeout(promptTime) }
     return askOpenCode(openCode, `${sessionPath(sessionId)}/${call}`, question)
   }
-  await assertAgentExists(openCode, directory, agent)
+  if (!agent) await services.routing.returnAgent(sessionId)
+  const present = agent ?? (await readIfKnown<SessionInfo>(openCode, sessionPath(sessionId)))?.agent
+  await assertAgentExists(openCode, directory, present)
   const isRouted = isAutoModel(providerID, modelID)
   if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
   const slash = await readSlash(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   await services.routing.setRouted(sessionId, isRouted)
   if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
-  if (agent) await post('agent', { agent })
+  if (agent) {
+    await post('agent', { agent })
+    await services.routing.noteAgent(sessionId)
+  }
   if (isRouted) await services.routing.routePrompt(sessionId, text)
   for (const [index, entry] of context.entries()) {
     const metadata = entry.kind === 'context' ? entry.metadata : undefined
@@ -154,18 +149,6 @@ export async function findLostCommand(
   })
   // Not every OpenCode notes from which command a prompt came.
   return (named ?? (isLate ? undefined : newer.at(-1)))?.id
-}
-
-export async function assertAgentExists(openCode: OpenCodeLink, directory: string, agent: string | undefined): Promise<void> {
-  if (!agent) return
-  const agents = await readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', directory)
-  if (!agents.some(({ id }) => id === agent)) throw new MissingAgentError(`The agent “${agent}” is no longer there.`)
-}
-
-/** A key that was typed for an isolated space goes with its stop, too. */
-export async function assertProviderAnswers(openCode: OpenCodeLink, directory: string, providerID: string): Promise<void> {
-  const models = await readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)
-  if (!models.some((model) => model.providerID === providerID)) throw new MissingProviderError()
 }
 
 /** OpenCode's own lists decide what "/name" stands for. Null: it is a part of the text. */

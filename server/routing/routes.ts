@@ -25,7 +25,7 @@ const providerEvents = ['server.connected', 'provider.updated', 'model.updated',
 
 /** The user's categories, and how the classifier is reached. */
 export const routingRoom: Room<'routing'> = ({ http }, services) => {
-  const { file, classifier } = services.routing
+  const { file, classifier, lentAgents } = services.routing
   registerComputedSetting('routingFeatureAvailable', () => true)
 
   async function describe(): Promise<RoutingAnswer> {
@@ -41,6 +41,7 @@ export const routingRoom: Room<'routing'> = ({ http }, services) => {
       tokenPresent: token !== null,
       customEndpoint: endpoint && { url: endpoint.url, model: endpoint.model, keyPresent: Boolean(endpoint.key), pinned: false },
       enterpriseMode: Boolean(services.environment.policy),
+      lentAgents: lentAgents(),
     }
   }
 

@@ -189,7 +189,31 @@ describe('the automatic model', () => {
     const sessionId = await newSession()
     await switchToAuto(sessionId)
     expect(await choiceAfter(sessionId, text)).toMatchObject({ id: 'instant', ...choice })
-    expect(noticesOf('decision')).toEqual([{ sessionId, categoryId, model: demonstration('instant'), agent: null, ...choice }])
+    const decision = { sessionId, categoryId, model: demonstration('instant'), agent: null, ownAgent: 'build' }
+    expect(noticesOf('decision')).toEqual([{ ...decision, ...choice }])
+  })
+
+  test('lends the agent of a category for one prompt, and keeps what the user chooses', async () => {
+    const sessionID = await newSession()
+    await switchToAuto(sessionID)
+    expect(await choiceAfter(sessionID, 'a design')).toMatchObject({ agent: 'plan' })
+    expect((await routing('GET')).body.lentAgents).toMatchObject({ [sessionID]: { agent: 'plan', own: 'build' } })
+    expect(await choiceAfter(sessionID, 'a second design')).toMatchObject({ agent: 'plan' })
+    expect(await choiceAfter(sessionID, 'anything else')).toMatchObject({ agent: 'build' })
+    await choiceAfter(sessionID, 'a third design')
+    await client.session.switchAgent({ sessionID, agent: 'plan' })
+    expect(await choiceAfter(sessionID, 'anything else')).toMatchObject({ agent: 'plan' })
+  })
+
+  test('takes nothing that OpenCode no longer has', async () => {
+    const [design, ...others] = config.categories
+    await routing('PUT', '/config', { ...config, categories: [{ ...design, model: demonstration('gone'), agent: 'gone' }, ...others] })
+    const sessionID = await newSession()
+    await switchToAuto(sessionID)
+    expect(await choiceAfter(sessionID, 'a design')).toMatchObject({ id: 'instant', variant: 'low', agent: 'build' })
+    await routing('PUT', '/config', { ...config, fallback: { model: demonstration('gone'), variant: null } })
+    const refused = await send('POST', `/api/session/${sessionID}/prompt`, { text: 'anything else', resume: false })
+    expect(refused).toMatchObject({ status: 409, body: { code: 'provider-needs-key' } })
   })
 
   test('holds over a restart and a failing classifier, until another model is chosen', async () => {
@@ -213,6 +237,25 @@ describe('the automatic model', () => {
     const session = () => client.session.get({ sessionID })
     await eventually(session).toMatchObject({ outcome: 'succeeded', agent: 'plan', model: { id: 'instant', variant: 'high' } })
   })
+})
+
+test.each([
+  ['/api/model', 'provider-needs-key'],
+  ['/api/agent', 'agent-gone'],
+])('nothing is sent to another one in place of what is gone from %s', async (list, code) => {
+  const { openCode } = server.services
+  const sessionID = await newSession()
+  await client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'instant' } })
+  const ask = openCode.request.bind(openCode)
+  const request = vi.spyOn(openCode, 'request')
+  onTestFinished(() => request.mockRestore())
+  request.mockImplementation(async (path, init) => (path === list ? Response.json({ data: [] }) : ask(path, init)))
+  for (const [call, body] of Object.entries({ prompt: { text: 'Go on' }, command: { name: 'show', text: '' }, compact: {} }))
+    expect(await send('POST', `/api/session/${sessionID}/${call}`, body)).toMatchObject({ status: 409, body: { code } })
+  expect((await client.message.list({ sessionID })).data.filter(({ type }) => type === 'user')).toEqual([])
+  // A slow OpenCode is no reason to refuse.
+  request.mockImplementation(async (path, init) => (path === list ? Response.json({}, { status: 503 }) : ask(path, init)))
+  expect(await send('POST', `/api/session/${sessionID}/prompt`, { text: 'Go on', resume: false })).toMatchObject({ status: 200 })
 })
 
 describe('the safety check', () => {

@@ -1,9 +1,10 @@
-import type { PermissionRequest } from '@opencode/client'
+import type { ModelInfo, PermissionRequest, SessionInfo } from '@opencode/client'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { RoutingDecision } from '../../src/contract/events'
-import type { RoutingCategory } from '../../src/contract/routing'
+import { lentAgent, type LentAgent, type RoutingCategory } from '../../src/contract/routing'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
+import { assertAgentExists, assertReceiver, hasAgent, MissingProviderError } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { Classifier, classify } from './classifier'
@@ -18,13 +19,22 @@ export type Routing = {
   /** The session was switched to the automatic model, or to a real one. */
   setRouted(sessionId: string, isRouted: boolean): Promise<void>
   isRouted(sessionId: string): boolean
-  /** Switches a routed session to the model and agent that fit this prompt. */
+  /** Switches a routed session to the model and agent that fit this prompt. The agent is lent to it: the next prompt brings back its own. */
   routePrompt(sessionId: string, text: string): Promise<void>
+  /** Somebody has chosen an agent for the session, which is its own from now on. */
+  noteAgent(sessionId: string): Promise<void>
+  /** Before something goes on that names no agent. */
+  returnAgent(sessionId: string): Promise<void>
   /** Rejects with a sentence for the user when there is no verdict. */
   checkSafety(request: PermissionRequest): Promise<SafetyVerdict>
 }
 
-export type RoutingDesk = Routing & { file: RoutingFile; classifier: Classifier }
+export type RoutingDesk = Routing & {
+  file: RoutingFile
+  classifier: Classifier
+  /** By session. */
+  lentAgents(): Record<string, LentAgent>
+}
 
 type Needs = Pick<Services, 'environment' | 'openCode' | 'settings' | 'notices' | 'log'>
 
@@ -36,11 +46,14 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
     notices,
     log,
   } = services
-  const [file, routed] = await Promise.all([
+  const [file, routed, lent] = await Promise.all([
     openRoutingFile(dataDirectory),
     JsonFile.open<string[]>(join(dataDirectory, 'routed-sessions.json'), [], z.array(z.string()).parse),
+    JsonFile.open<Record<string, LentAgent>>(join(dataDirectory, 'lent-agents.json'), {}, z.record(z.string(), lentAgent).parse),
   ])
   const classifier = new Classifier(services, file)
+  const post = (sessionId: string, call: string, body: object) =>
+    askOpenCode(openCode, `${sessionPath(sessionId)}/${call}`, { method: 'POST', body })
 
   function setRouted(sessionId: string, isRouted: boolean): Promise<void> {
     return routed.change((ids) => {
@@ -49,9 +62,19 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
     })
   }
 
+  function setLent(sessionId: string, agent: LentAgent | null): Promise<void> {
+    return lent.change((all) => {
+      const { [sessionId]: former, ...others } = all
+      return agent ? { ...others, [sessionId]: agent } : former ? others : all
+    })
+  }
+
   openCode.onEvent(({ type, data }) => {
     if (type !== 'session.deleted') return
-    setRouted(String(data.sessionID), false).catch((error) => log.warn('routing', 'A deleted session could not be forgotten', error))
+    const id = String(data.sessionID)
+    Promise.all([setRouted(id, false), setLent(id, null)]).catch((error) =>
+      log.warn('routing', 'A deleted session could not be forgotten', error),
+    )
   })
 
   /** None: the fallback. A classifier that fails costs no prompt. */
@@ -71,17 +94,42 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
     setRouted,
     isRouted: (sessionId) => routed.value.includes(sessionId),
 
+    lentAgents: () => lent.value,
+    noteAgent: (sessionId) => setLent(sessionId, null),
+
+    async returnAgent(sessionId) {
+      const { own } = lent.value[sessionId] ?? {}
+      if (!own) return
+      const { location } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+      await assertAgentExists(openCode, location.directory, own)
+      await post(sessionId, 'agent', { agent: own })
+      await setLent(sessionId, null)
+    },
+
     async routePrompt(sessionId, text) {
       const { fallback } = file.value.config
+      const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
       // Without a fallback there is nothing to choose from, and the session keeps its model.
-      if (!fallback) return
-      const category = await findCategory(text)
-      const { model, variant } = category?.model ? { model: category.model, variant: category.variant } : fallback
-      const decision: RoutingDecision = { sessionId, categoryId: category?.id ?? null, model, variant, agent: category?.agent ?? null }
-      const post = (call: string, body: object) => askOpenCode(openCode, `${sessionPath(sessionId)}/${call}`, { method: 'POST', body })
-      await post('model', { model: { providerID: model.providerID, id: model.modelID, variant: variant ?? undefined } })
-      if (decision.agent) await post('agent', { agent: decision.agent })
+      if (!fallback) return assertReceiver(openCode, session)
+      const { directory } = session.location
+      const [category, models] = await Promise.all([findCategory(text), readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)])
+      const wishes = [category?.model ? { model: category.model, variant: category.variant } : fallback, fallback]
+      const choice = wishes.find(({ model }) =>
+        models.some(({ providerID, id }) => providerID === model.providerID && id === model.modelID),
+      )
+      if (!choice) throw new MissingProviderError()
+      const { model, variant } = choice
+
+      const own = lent.value[sessionId]?.own ?? session.agent
+      const given = category?.agent && (await hasAgent(openCode, directory, category.agent)) ? category.agent : null
+      if (!given) await assertAgentExists(openCode, directory, own)
+      await setLent(sessionId, given && own && given !== own ? { agent: given, own } : null)
+      // First of all: else a window would take the agent that the session is switched to for a choice of its user.
+      const decision: RoutingDecision = { sessionId, categoryId: category?.id ?? null, model, variant, agent: given, ownAgent: own ?? null }
       notices.publish('morvalen:routing.decision', decision)
+      await post(sessionId, 'model', { model: { providerID: model.providerID, id: model.modelID, variant: variant ?? undefined } })
+      const agent = given ?? own
+      if (agent && agent !== session.agent) await post(sessionId, 'agent', { agent })
     },
 
     async checkSafety(request) {

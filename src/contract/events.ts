@@ -11,7 +11,9 @@ export type RoutingDecision = {
   categoryId: string | null
   model: { providerID: string; modelID: string }
   variant: string | null
+  /** Only for this prompt; null: the session keeps its own. */
   agent: string | null
+  ownAgent: string | null
 }
 
 /** The properties of each event, by its type. */

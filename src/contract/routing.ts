@@ -73,6 +73,10 @@ export type ClassifierState = {
 /** The key is never read back. */
 export type CustomClassifierEndpoint = { url: string; model: string; keyPresent: boolean; pinned: boolean }
 
+/** The agent that a category has given a session for one prompt, and the session's own, which comes back with the next one. */
+export const lentAgent = z.object({ agent: name, own: name })
+export type LentAgent = z.output<typeof lentAgent>
+
 /** What every call but the test answers. */
 export type RoutingAnswer = {
   /** The server offers routing and classification. */
@@ -85,4 +89,6 @@ export type RoutingAnswer = {
   tokenPresent: boolean
   customEndpoint: CustomClassifierEndpoint | null
   enterpriseMode: boolean
+  /** By session. */
+  lentAgents: Record<string, LentAgent>
 }

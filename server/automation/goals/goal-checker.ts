@@ -7,8 +7,8 @@ import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { HttpFailure } from '../../http/failure'
 import { askOpenCode, isSessionGone, readIfKnown, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
 import type { OpenCodeEvent } from '../../opencode/link/open-code-link'
+import { assertReceiver } from '../../opencode/sessions/receivers'
 import type { LeftItem } from '../../queue/queue-book'
-import { assertProviderAnswers } from '../../queue/send-item'
 import type { ServicesWith } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
@@ -217,13 +217,12 @@ export class GoalChecker {
 
   /** Null while something is under way or waits, or when nothing has been done yet. */
   async #readRest(sessionId: string, goal: GoalMetadata): Promise<Rest | null> {
-    const { openCode, sessions, activity, queues, routing } = this.services
+    const { openCode, sessions, activity, queues } = this.services
     if (activeGoalOf(sessions.metadata(sessionId))?.id !== goal.id || queues.queueOf(sessionId).items.length > 0) return null
     const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
-    const { model, location } = session
     // In an isolated space that stands still the goal rests, too.
-    if (!openCode.state(location.directory).ready) return null
-    if (model && !routing.isRouted(sessionId)) await assertProviderAnswers(openCode, location.directory, model.providerID)
+    if (!openCode.state(session.location.directory).ready) return null
+    await assertReceiver(openCode, session)
     if ((await activity.stateOf(sessionId)) !== 'resting') return null
     if ((await activity.statuses()).pending[sessionId]) return null
     const hindrance = session.revert ? 'reverted' : sessions.isArchived(session) ? 'archived' : null
@@ -289,6 +288,7 @@ export class GoalChecker {
       verdict === 'stuck' && 'The last turn brought no progress: try another way, or say plainly what only the user can do.',
       `The goal: ${objective}`,
     ]
+    await this.services.routing.returnAgent(sessionId)
     await askOpenCode(this.services.openCode, `${sessionPath(sessionId)}/synthetic`, {
       method: 'POST',
       body: {

@@ -3,10 +3,10 @@ import { z } from 'zod'
 import { isAutoModel } from '../../../src/contract/auto-model'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
-import { assertProviderAnswers } from '../../queue/send-item'
 import type { Routes, Services } from '../../services'
 import { readIfKnown, sessionPath } from '../ask-opencode'
 import type { Proxy } from '../proxy'
+import { assertReceiver, MissingAgentError, MissingProviderError } from './receivers'
 
 const modelSwitch = z.looseObject({ model: z.looseObject({ providerID: z.string(), id: z.string() }) })
 const prompt = z.looseObject({ text: z.string() })
@@ -26,13 +26,21 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
     return new Response(null, { status: 204 })
   })
 
-  /** A window, or a review that goes on by itself, may not know yet that a space has lost its key. */
-  async function assertKey(id: string): Promise<void> {
-    if (openCode.spaceOf(id) === null) return
+  http.post('/api/session/:id/agent', async ({ req }) => {
+    const answer = await proxy.passOn(req.raw)
+    if (answer.ok) await routing.noteAgent(req.param('id'))
+    return answer
+  })
+
+  /** A window, or a review that goes on by itself, may not know yet that a provider was disconnected or an agent deleted. */
+  async function assertPresent(id: string): Promise<void> {
     try {
       const session = await readIfKnown<SessionInfo>(openCode, sessionPath(id))
-      if (session?.model) await assertProviderAnswers(openCode, session.location.directory, session.model.providerID)
+      if (session) await assertReceiver(openCode, session)
     } catch (error) {
+      if (error instanceof MissingProviderError || error instanceof MissingAgentError) throw error
+      // An OpenCode that is only slow to list them gets the prompt all the same, unless keys are lost there every day.
+      if (openCode.spaceOf(id) === null) return
       if ((error as Error).name !== 'TimeoutError') throw error
       throw new HttpFailure(504, 'OpenCode takes too long to answer.', { code: 'opencode-slow' })
     }
@@ -42,7 +50,7 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
     http.post(`/api/session/:id/${call}`, async ({ req }) => {
       const id = req.param('id')!
       if (!routing.isRouted(id)) {
-        await assertKey(id)
+        await assertPresent(id)
         return proxy.passOn(req.raw)
       }
       const body = await readBody(req.raw, schema)
@@ -52,4 +60,10 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
   }
   routeBefore('prompt', prompt, ({ text }) => text)
   routeBefore('command', command, ({ name, text }) => `/${name} ${text}`)
+
+  // It sends the whole conversation.
+  http.post('/api/session/:id/compact', async ({ req }) => {
+    await assertPresent(req.param('id'))
+    return proxy.passOn(req.raw)
+  })
 }

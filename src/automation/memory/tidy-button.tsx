@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { AllMemory, MemoryEntry } from '../../contract/agent-memory'
 import { useI18n } from '../../i18n/i18n-provider'
-import { readSessionChoice } from '../../kit/pickers/session-choice-rows'
+import { readFirstWish } from '../../kit/pickers/session-choice-rows'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { Button } from '../../ui/button'
 import { toast } from '../../ui/toast'
@@ -24,7 +24,7 @@ export function TidyButton({ project, memory }: { project: ScopeProject; memory:
   const { t } = useI18n()
   const [isStarting, setStarting] = useState(false)
   const tidy = async () => {
-    const choice = readSessionChoice()
+    const choice = readFirstWish(null)
     if (!choice.providerID || !choice.modelID) return void toast.error(t('rightSidebar.contextNotesTodo.memory.tidy.noModel'))
     setStarting(true)
     try {

@@ -3,7 +3,7 @@ import type { ScheduledTask, TaskDraft } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { randomId } from '../../lib/random-id'
-import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { readFirstWish, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { resolveSessionDirectory } from '../../sync/session-records'
@@ -66,7 +66,7 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const [prompt, setPrompt] = useState(task?.execution.prompt ?? '')
   const [when, setWhen] = useState(() => readWhen(task?.schedule))
   const [target, setTarget] = useState(task?.targetSessionId ?? '')
-  const [execution, setExecution] = useState(() => task?.execution ?? { prompt: '', ...readSessionChoice(), useDefaults: true as const })
+  const [execution, setExecution] = useState(() => task?.execution ?? { prompt: '', ...readFirstWish(null), useDefaults: true as const })
   const [isSaving, setSaving] = useState(false)
   const fieldsRef = useRef<HTMLDivElement>(null)
   const { choice, variants } = useOfferedChoice({ variant: '', agent: '', ...execution }, project.path, 'taskEditor')

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { useSmallModelAvailability } from '../../config/models/small-model-availability'
 import { useI18n } from '../../i18n/i18n-provider'
-import { readSessionChoice, type SessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { readFirstWish, type SessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -44,7 +44,7 @@ export function StartDialog({ request, onClose }: { request: StartRequest | null
 
 function StartForm({ request: { directory, offersGoal, start }, onClose }: { request: StartRequest; onClose(): void }) {
   const { t } = useI18n()
-  const [wished, setWished] = useState(readSessionChoice)
+  const [wished, setWished] = useState(() => readFirstWish(null))
   const { choice, variants } = useOfferedChoice(wished, directory, 'startDialog')
   const canHaveGoal = useUIStore((state) => state.sessionGoalEnabled) && offersGoal === true
   const hasJudge = useSmallModelAvailability(directory, canHaveGoal) !== 'unavailable'

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { SendChoice } from '../../config/choices/send-choice'
+import { useConfigStore } from '../../config/config-store'
 import { translateNow } from '../../i18n/translate-now'
 import { createMessageId, createSessionId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -51,8 +52,10 @@ export type OutgoingMessage = {
   /** Whom the message is for, and which composer it goes back to when it fails. */
   target: ComposerTarget
   content: ComposerContent
-  /** Null: with the model that is chosen once there are any. */
+  /** Null: OpenCode had not told its models yet, or it is that of `choiceFolder`. */
   choice: SendChoice | null
+  /** The folder whose choice the composer showed, for a message of a new session. */
+  readonly choiceFolder?: string
   /** The draft that becomes a session before the message is sent. */
   draft: NewSessionDraft | null
   /** What was written after it in the same draft, by somebody who has gone on: it waits for the session too, in its composer. */
@@ -71,7 +74,7 @@ export type OutgoingMessage = {
   attempt?: SendAttempt
 }
 
-export type NewMessage = Omit<OutgoingMessage, 'id' | 'sentAt' | 'state' | 'taken' | 'attempt' | 'serverId'>
+export type NewMessage = Omit<OutgoingMessage, 'id' | 'sentAt' | 'state' | 'taken' | 'attempt' | 'serverId' | 'choiceFolder'>
 
 export type OutboxEntry = {
   /** The message as it is now. */
@@ -122,9 +125,10 @@ function takeFailedStart(draft: NewSessionDraft): string | undefined {
 
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
+  const choiceFolder = given.draft?.isUnseen ? given.target.directory : useConfigStore.getState().activeDirectoryKey
   const draft = given.draft && { ...given.draft, sessionId: given.draft.sessionId ?? takeFailedStart(given.draft) ?? createSessionId() }
   return enter(
-    { ...given, id, sentAt: Date.now(), serverId: lastServerId(), draft, state: 'waiting', taken: [] },
+    { ...given, choiceFolder, id, sentAt: Date.now(), serverId: lastServerId(), draft, state: 'waiting', taken: [] },
     findBefore(given),
     lockNote(notePrefix + id),
   )

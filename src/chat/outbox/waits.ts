@@ -1,5 +1,8 @@
-import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
-import { useConfigStore } from '../../config/config-store'
+import { readFolderChoice, type SendChoice } from '../../config/choices/send-choice'
+import { getDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { loadAgents } from '../../config/loading/load-agents'
+import { loadProviders } from '../../config/models/load-providers'
+import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -153,31 +156,31 @@ export async function refuseOtherServer(entry: OutboxEntry): Promise<void> {
   }
 }
 
-/** Whoever writes before OpenCode has ever answered can't have chosen a model. */
-export async function awaitChoice({ message: { choice, draft } }: OutboxEntry): Promise<SendChoice> {
+/**
+ * Whoever writes before OpenCode has ever answered can't have chosen a model. The message then goes to that of its session, else of its
+ * folder: the window may show another chat by now.
+ */
+export async function awaitChoice(entry: OutboxEntry): Promise<SendChoice> {
+  const { choice, choiceFolder, draft, target } = entry.message
   if (choice) return choice
+  const folder = () => choiceFolder || useConfigStore.getState().activeDirectoryKey
   const isKnown = () => {
-    const { providersLoaded, agentsLoaded } = useConfigStore.getState()
+    const { providersLoaded, agentsLoaded } = getDirectoryConfig(folder())
     return providersLoaded && agentsLoaded
   }
-  if (!isKnown()) {
-    await new Promise<void>((resolve, reject) => {
-      const stop = useConfigStore.subscribe(() => {
-        if (!isKnown()) return
-        stop()
-        resolve()
-      })
-      // Nobody tells the models of a place that can't be made.
-      const { pendingWorktreeRequestId } = draft ?? {}
-      if (pendingWorktreeRequestId) {
-        pendingWorktreeRequests.wait(pendingWorktreeRequestId).catch((error: Error) => {
-          stop()
-          reject(error)
-        })
-      }
-    })
+  // Nobody tells the models of a place that can't be made.
+  const { pendingWorktreeRequestId } = draft ?? {}
+  const place = pendingWorktreeRequestId && !isKnown() ? pendingWorktreeRequests.wait(pendingWorktreeRequestId) : null
+  while (!isKnown() && !entry.isOver) {
+    const options = { directory: folder(), source: 'outbox' }
+    const load = Promise.all([loadProviders(options), loadAgents(options)])
+    await (place ? Promise.race([load, place]) : load)
+    if (isKnown()) break
+    await pause(confirmationPause)
+    await whenOpenCodeAnswers(target.runtimeKey)
   }
-  const chosen = readWindowChoice()
+  const ofSession = [target.identity.sessionId, target.sessionId].map((sessionId) => sessionId && readSessionChoice(sessionId))
+  const chosen = ofSession.find(Boolean) || readFolderChoice(folder())
   if (!chosen) throw new NoModelError()
   return chosen
 }

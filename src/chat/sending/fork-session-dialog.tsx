@@ -12,7 +12,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '
 import { isImeComposing } from '../../ui/ime-composing'
 import { Textarea } from '../../ui/textarea'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { readFirstWish, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ForkSessionChoices } from '../outbox/start-from-answer'
 
 type ForkSessionDialogProps = {
@@ -49,7 +49,11 @@ function ForkForm(props: ForkSessionDialogProps) {
   const { projectDirectory: directory, sourceSessionId, worktreeProjectDirectory, submitting, onOpenChange, onConfirm } = props
   const { t } = useI18n()
   const [wished, setWished] = useState((): ForkSessionChoices => {
-    return { ...readSessionChoice(), instructions: t('chat.messageBody.forkDialog.instructions.default'), createWorktree: false }
+    return {
+      ...readFirstWish(sourceSessionId ?? null),
+      instructions: t('chat.messageBody.forkDialog.instructions.default'),
+      createWorktree: false,
+    }
   })
   const change = (fields: Partial<ForkSessionChoices>) => setWished((held) => ({ ...held, ...fields }))
   const { choice, variants } = useOfferedChoice(wished, directory, 'forkSessionDialog')

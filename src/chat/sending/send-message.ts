@@ -1,11 +1,13 @@
 import { selectAgentsForDirectory, selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
-import { rememberSessionChoice, type SendChoice } from '../../config/choices/send-choice'
+import { readFolderChoice, rememberSessionChoice, type SendChoice } from '../../config/choices/send-choice'
+import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { invalidateAgentCache, loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { isAutoModel } from '../../contract/auto-model'
 import { withCode } from '../../lib/error-code'
+import { createMessageId } from '../../lib/message-id'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
@@ -28,8 +30,27 @@ import { createSessionFromDraft, type DraftedSession } from './session-from-draf
 
 /** The one road on which input leaves the window. It shows no failure: that is the caller's, who still has the text. */
 export async function sendMessage(message: MessageToSend): Promise<void> {
+  const { session: place, inputMode } = message
+  const isDraft = !('runtimeKey' in place)
+  const agent = message.choice.agent?.trim() || (isDraft && readFolderChoice(place.directoryOverride)?.agent) || undefined
+  const choice = { ...message.choice, agent }
+  const { sessionId } = place
+  // A shell command changes neither.
+  if (!sessionId || (inputMode === 'shell' && !isDraft)) return send({ ...message, choice })
+  const id = createMessageId('choice')
+  noteSentChoice(sessionId, id, choice)
+  try {
+    await send({ ...message, choice })
+  } catch (error) {
+    forgetSentChoice(sessionId, id)
+    throw error
+  }
+}
+
+async function send(message: MessageToSend): Promise<void> {
   const {
     session: place,
+    choice,
     text,
     inputMode,
     attachments = [],
@@ -42,10 +63,9 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
   } = message
   const runtimeKey = 'runtimeKey' in place ? place.runtimeKey : getRuntimeKey()
   assertRuntimeUnchanged(runtimeKey)
-  const choice = { ...message.choice, agent: message.choice.agent?.trim() || undefined }
   // Lost again, perhaps, while the message waited for a worktree.
   await awaitOpenCodeConnection()
-  const session = 'runtimeKey' in place ? enterSession(place, choice, message.isWindowChoice) : await createSessionFromDraft(choice, place)
+  const session = 'runtimeKey' in place ? enterSession(place, choice) : await createSessionFromDraft(choice, place)
   if (!session) throw new NotSentError('Message was not sent because no session is open.')
   const { sessionId, directory } = session
   onProgress?.({ sessionId, directory })
@@ -77,10 +97,11 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
   })
 }
 
-function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice, isWindowChoice?: boolean): DraftedSession {
-  const agent =
-    choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId) ?? useConfigStore.getState().currentAgentName
-  rememberSessionChoice(sessionId, { ...choice, agent }, { isWindowChoice })
+function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice): DraftedSession {
+  const saved = useSelectionStore.getState().getSessionAgentSelection(sessionId)
+  // Since the press the user may have chosen another one for the next message.
+  if (!saved) rememberSessionChoice(sessionId, choice)
+  const agent = choice.agent ?? saved ?? undefined
   return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent, syntheticParts: [] }
 }
 

@@ -31,8 +31,6 @@ export type MessageToSend = {
   skills?: readonly string[]
   /** "steer" delivers into the running turn. */
   delivery?: 'steer'
-  /** The choice is the window's own, and not one that a chat beside it has for itself. */
-  isWindowChoice?: boolean
   /** Recorded when the message goes out. */
   historySubmissions?: HistorySubmission[]
   retry?: RetryFacts

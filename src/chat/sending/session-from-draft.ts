@@ -1,5 +1,5 @@
 import { useConfigStore } from '../../config/config-store'
-import { rememberSessionChoice, resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
+import { readWindowChoice, rememberSessionChoice, resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
 import { activateDirectory } from '../../config/loading/activate-directory'
 import { makeOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
@@ -8,6 +8,7 @@ import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isUnconfirmed } from '../../runtime/opencode/errors'
+import type { SessionRecord } from '../../runtime/opencode/records'
 import { updateSettings } from '../../runtime/settings/settings-record'
 import type { SyntheticPart } from '../../sessions/attachments/attached-file'
 import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/directories/chat-directories'
@@ -45,14 +46,19 @@ export async function createSessionFromDraft(
   const { notes = [], plans = [] } = draft.projectContextPins ?? {}
   const marks = { ...draft.metadata, ...(notes.length + plans.length > 0 && { project_context_pins: { notes, plans } }) }
   const metadata = Object.keys(marks).length > 0 ? withMorvalenMetadata({}, marks) : undefined
-  const given = { ...choice, agent: choice.agent?.trim() || undefined }
   const request = {
     id: draft.sessionId,
     title: draft.title,
     directory: place,
     metadata,
     reason: 'submitted-draft',
-    ...resolveSendSelection(given),
+    onMade(made: SessionRecord, isShown: boolean) {
+      // For the next message the user may have chosen another agent or model meanwhile.
+      const next = (isShown && readWindowChoice()) || choice
+      const isModelChosen = useConfigStore.getState().selectionSource === 'manual'
+      rememberSessionChoice(made.id, next, { isWindowChoice: isShown, isModelChosen })
+    },
+    ...resolveSendSelection(choice),
   }
   let failure = withCode(new Error('Failed to create session'), 'session-not-created')
   const session = await createSessionFromDraftPlace(request, draft).catch((error: Error) => {
@@ -72,12 +78,9 @@ export async function createSessionFromDraft(
     writeLastDraftTarget({ projectId: draft.selectedProjectId, directory, target: draft.target })
     activateDirectory(directory).catch((error: unknown) => console.warn('Failed to activate directory after creating session:', error))
   }
-  const { currentAgentName, selectionSource } = useConfigStore.getState()
-  const agent = given.agent ?? currentAgentName
-  rememberSessionChoice(session.id, { ...choice, agent }, { isWindowChoice: true, isModelChosen: selectionSource === 'manual' })
   // The agent may ask at once.
   await applyNewSessionPermissionMode(session.id, readStartingMode(draft))
-  return { sessionId: session.id, directory, agent, syntheticParts: draft.syntheticParts ?? [] }
+  return { sessionId: session.id, directory, agent: choice.agent, syntheticParts: draft.syntheticParts ?? [] }
 }
 
 // ---- its folder

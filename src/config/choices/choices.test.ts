@@ -13,7 +13,13 @@ import { publishDirectoryConfig } from '../opencode-configs'
 import { invalidateProviderCache } from '../models/load-providers'
 import { useRoutingStore } from '../models/routing-store'
 import { useSelectionStore } from './selection-store'
+import { loadSessionDefaults } from './session-defaults'
 import { testAgent, testProvider } from '../test-catalogue'
+
+vi.mock('../../runtime/settings/settings-record', async (original) => ({
+  ...(await original<object>()),
+  loadSettings: async () => ({ defaultAgent: 'build' }),
+}))
 
 const initialState = useConfigStore.getInitialState()
 const catalogue = {
@@ -61,6 +67,18 @@ it('begins with the model last taken for a chat, not with one taken for somethin
   applyDefaultModelAgentSelection()
   expect(choice()[1]).toBe('acme/large')
   useUIStore.setState({ recentModels: [], lastSelectedModel: null })
+})
+
+it.each([
+  ['ask', [], 'ask'],
+  ['ask', catalogue.agents, 'ask'],
+  [undefined, [], 'build'],
+  ['gone', catalogue.agents, 'build'],
+])("saved settings don't replace the project's own agent (%s)", async (defaultAgent, agents, expected) => {
+  useProjectsStore.setState({ projects: [{ id: 'shop', path: '/shop', defaultAgent }] })
+  changeDirectoryConfig('/shop', { agents, currentAgentName: undefined })
+  await loadSessionDefaults()
+  expect(choice()[0]).toBe(expected)
 })
 
 describe('setAgent', () => {

@@ -6,7 +6,7 @@ import { registerSessionForgetting } from '../../sync/forget-session'
 import type { SelectedModel } from '../directory-config'
 import { joinPairs } from '../join-pairs'
 import { modelMetadataKey } from '../models/model-metadata'
-import { pickStoredSelections, readStoredSelections, type StoredSelections } from './stored-selections'
+import { pickStoredSelections, readStoredSelections, type SentChoice, type StoredSelections } from './stored-selections'
 
 // Which agent, model and thinking variant each session used, so that it comes back to them. A written entry moves to the
 // end of its map: the oldest ones are not kept over a reload.
@@ -23,6 +23,8 @@ export type SelectionMaps = {
   /** The agent and model that the composer last took over from the session's messages. The model: "provider/model#variant". */
   sessionFollowedAgents: ReadonlyMap<string, string>
   sessionFollowedModels: ReadonlyMap<string, string>
+  /** Those that the session has not reported yet, the oldest first. */
+  sessionSentChoices: ReadonlyMap<string, readonly SentChoice[]>
   /** By session id, then agent. */
   sessionAgentModelSelections: ReadonlyMap<string, ReadonlyMap<string, SelectedModel>>
   /** By server and session, then agent, then "provider/model". */
@@ -42,7 +44,10 @@ export type SelectionState = SelectionMaps & {
   followSessionAgent(sessionId: string, agentName: string): boolean
   /** The session followed another model before. */
   isSessionModelSwitched(sessionId: string, model: string): boolean
+  markSessionAgentFollowed(sessionId: string, agentName: string): void
   markSessionModelFollowed(sessionId: string, model: string): void
+  /** Use the functions of `sent-choices.ts`. */
+  saveSentChoices(sessionId: string, sent: readonly SentChoice[]): void
 
   saveAgentModelForSession(sessionId: string, agentName: string, providerId: string, modelId: string): void
   getAgentModelForSession(sessionId: string, agentName: string): SelectedModel | null
@@ -64,6 +69,7 @@ const storage = createWindowStorage<StoredSelections>({
   sessionAgentSelections: joinPairs,
   sessionFollowedAgents: joinPairs,
   sessionFollowedModels: joinPairs,
+  sessionSentChoices: joinPairs,
   sessionAgentModelSelections: joinPairs,
   agentModelVariantSelections: joinPairs,
 })
@@ -75,6 +81,7 @@ export const useSelectionStore = create<SelectionState>()(
       sessionAgentSelections: new Map(),
       sessionFollowedAgents: new Map(),
       sessionFollowedModels: new Map(),
+      sessionSentChoices: new Map(),
       sessionAgentModelSelections: new Map(),
       agentModelVariantSelections: new Map(),
       lastUsedProvider: null,
@@ -105,11 +112,17 @@ export const useSelectionStore = create<SelectionState>()(
         const followed = get().sessionFollowedModels.get(sessionId)
         return followed !== undefined && followed !== model
       },
+      markSessionAgentFollowed: (sessionId, agentName) =>
+        set(({ sessionFollowedAgents }) => ({ sessionFollowedAgents: withNewest(sessionFollowedAgents, sessionId, agentName) })),
       markSessionModelFollowed: (sessionId, model) => {
         const { sessionFollowedModels } = get()
         if (sessionFollowedModels.get(sessionId) === model) return
         set({ sessionFollowedModels: withNewest(sessionFollowedModels, sessionId, model) })
       },
+      saveSentChoices: (sessionId, sent) =>
+        set(({ sessionSentChoices }) => ({
+          sessionSentChoices: withNewest(sessionSentChoices, sessionId, sent.length > 0 ? sent : undefined),
+        })),
 
       saveAgentModelForSession: (sessionId, agentName, providerId, modelId) => {
         const { sessionAgentModelSelections } = get()
@@ -141,6 +154,7 @@ export const useSelectionStore = create<SelectionState>()(
           sessionAgentSelections: without(state.sessionAgentSelections, sessionId),
           sessionFollowedAgents: without(state.sessionFollowedAgents, sessionId),
           sessionFollowedModels: without(state.sessionFollowedModels, sessionId),
+          sessionSentChoices: without(state.sessionSentChoices, sessionId),
           sessionAgentModelSelections: without(state.sessionAgentModelSelections, sessionId),
           agentModelVariantSelections: without(state.agentModelVariantSelections, scopedSessionKey(sessionId)),
         })),

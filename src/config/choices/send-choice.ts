@@ -1,5 +1,6 @@
 import type { ModelReference } from '../../runtime/opencode/model-reference'
-import { useConfigStore } from '../config-store'
+import { getDirectoryConfig, useConfigStore } from '../config-store'
+import { directoryKeyOf } from '../directory-key'
 import { type ChosenVariant, useSelectionStore } from './selection-store'
 
 /** Which model and agent a message is for. */
@@ -10,16 +11,18 @@ export function resolveSendSelection({ providerID, modelID, variant, agent }: Se
   return { agent, model: { providerID, modelID, variant } }
 }
 
-/** What the window has chosen for its next message. Null while there is no model. */
-export function readWindowChoice(): SendChoice | null {
+/** What new sessions of a folder are for; left out: what the window has chosen for its next message. Null while there is no model. */
+export function readFolderChoice(directory?: string | null): SendChoice | null {
   const {
     currentProviderId: providerID,
     currentModelId: modelID,
     currentAgentName: agent,
     currentVariant: variant,
-  } = useConfigStore.getState()
+  } = getDirectoryConfig(directoryKeyOf(directory) ?? useConfigStore.getState().activeDirectoryKey)
   return providerID && modelID ? { providerID, modelID, agent, variant } : null
 }
+
+export const readWindowChoice = () => readFolderChoice()
 
 type ChoiceOrigin = {
   /** The main composer shows it. */

@@ -3,8 +3,8 @@ import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { loadSettings } from '../../runtime/settings/settings-record'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { applyDefaultModelAgentSelection } from './apply-defaults'
-import { useConfigStore, withDirectoryConfig, type ConfigState, type SettingsFields } from '../config-store'
+import { applyDefaultModelAgentSelection, readSessionBeginning } from './apply-defaults'
+import { changeDirectoryConfig, useConfigStore, type ConfigState, type SettingsFields } from '../config-store'
 import { getProjectDefaults } from './project-defaults'
 
 /** Reads what the user set for new sessions. Answers false when the settings can't be had; the store then stays as it is. */
@@ -14,22 +14,27 @@ export async function loadSessionDefaults(): Promise<boolean> {
   const record = await readSessionDefaults(runtime)
   if (!record || !runtime.isCurrent()) return false
 
-  useConfigStore.setState((state) => {
-    const defaults = toSessionDefaults(record, before, state)
-    const fields = { ...defaults, configRuntimeKey: runtime.runtimeKey, settingsDefaultsLoaded: true }
-    const currentAgentName = fields.settingsDefaultAgent
-    if (!currentAgentName || !followsDefaults(state)) return fields
-    return { ...fields, ...withDirectoryConfig(state, state.activeDirectoryKey, { currentAgentName }) }
-  })
-
-  const state = useConfigStore.getState()
-  const projectDefaults = getProjectDefaults(state.activeDirectoryKey)
-  const hasDefaultModel = Boolean(projectDefaults.projectDefaultModel || state.settingsDefaultModel)
-  if (hasDefaultModel && followsDefaults(state) && state.currentVariantSelection.override === undefined) {
-    applyDefaultModelAgentSelection(projectDefaults)
-  }
+  useConfigStore.setState((state) => ({
+    ...toSessionDefaults(record, before, state),
+    configRuntimeKey: runtime.runtimeKey,
+    settingsDefaultsLoaded: true,
+  }))
+  if (followsDefaults(useConfigStore.getState())) followSessionDefaults()
   recordStartupTrace('config.defaults:published')
   return true
+}
+
+function followSessionDefaults(): void {
+  const state = useConfigStore.getState()
+  const { activeDirectoryKey, agents, settingsDefaultAgent, settingsDefaultModel, currentVariantSelection } = state
+  const projectDefaults = getProjectDefaults(activeDirectoryKey)
+  const beginning = agents.length > 0 ? readSessionBeginning(activeDirectoryKey).agentName : undefined
+  const currentAgentName = beginning ?? projectDefaults.projectDefaultAgent ?? settingsDefaultAgent
+  const isOtherAgent = currentAgentName !== undefined && currentAgentName !== state.currentAgentName
+  if (isOtherAgent) changeDirectoryConfig(activeDirectoryKey, { currentAgentName })
+  // Another agent may bring its own model.
+  const mayBringModel = projectDefaults.projectDefaultModel || settingsDefaultModel || (isOtherAgent && beginning)
+  if (mayBringModel && currentVariantSelection.override === undefined) applyDefaultModelAgentSelection(projectDefaults)
 }
 
 /** No session is open, and the user has chosen neither agent nor model for the next one. */

@@ -13,11 +13,16 @@ function map<Value extends z.ZodType>(value: Value) {
 
 const model = z.object({ providerId: z.string(), modelId: z.string() })
 
+/** What a message was sent with. A field is gone once the session has reported it. `model`: "provider/model#variant". */
+const sentChoice = z.object({ id: z.string(), agent: z.string().optional(), model: z.string().optional() })
+export type SentChoice = z.output<typeof sentChoice>
+
 const selections = z.object({
   sessionModelSelections: optional(map(model)),
   sessionAgentSelections: optional(map(z.string())),
   sessionFollowedAgents: optional(map(z.string())),
   sessionFollowedModels: optional(map(z.string())),
+  sessionSentChoices: optional(map(z.array(sentChoice))),
   sessionAgentModelSelections: optional(map(map(model))),
   agentModelVariantSelections: optional(map(map(map(z.string().nullable())))),
   lastUsedProvider: optional(z.object({ providerID: z.string(), modelID: z.string() })),

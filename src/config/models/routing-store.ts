@@ -59,6 +59,7 @@ const nothingKnown: Fields = {
   loadError: '',
   decisions: {},
   held: {},
+  lentAgents: {},
 }
 
 export const useRoutingStore = create<RoutingState>()((set, get) => ({
@@ -78,7 +79,15 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
     // Somebody changed the settings: a page that shows the old ones would write them back.
     if (get().loaded || get().loadError) void get().load()
   },
-  recordDecision: (decision) => set(({ decisions }) => ({ decisions: { ...decisions, [decision.sessionId]: decision } })),
+  recordDecision: (decision) =>
+    set(({ decisions, lentAgents }) => {
+      const { sessionId, agent, ownAgent: own } = decision
+      const others = withoutKeys(lentAgents, [sessionId])
+      return {
+        decisions: { ...decisions, [sessionId]: decision },
+        lentAgents: agent && own && agent !== own ? { ...others, [sessionId]: { agent, own } } : others,
+      }
+    }),
   holdPermission: (permission) => set(({ held }) => ({ held: { ...held, [permission.permissionId]: permission } })),
   releasePermission: (permissionId) => set(({ held }) => ({ held: withoutKeys(held, [permissionId]) })),
 

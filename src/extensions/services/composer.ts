@@ -4,7 +4,7 @@ import { nowhere } from '../../chat/composer/use-composer-target'
 import { type Outcome, putIntoOutbox } from '../../chat/outbox/outbox'
 import { deliver } from '../../chat/outbox/post-message'
 import { readWindowChoice } from '../../config/choices/send-choice'
-import { readSessionChoice } from '../../kit/pickers/use-session-selection'
+import { readChatChoice } from '../../kit/pickers/use-session-selection'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
@@ -86,7 +86,6 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
   if (getQueueForTarget(queue).length > 0) throw new ExtensionHostError('SESSION_BUSY', 'Other messages wait in this session.')
   if (isSendRefusedIn({ directory: folder, sessionId })) return { sent: 'failed' }
   const place = sessionContentPlace({ runtimeKey, directory: folder, sessionId }, null)
-  const isShown = useSessionUiStore.getState().currentSessionId === sessionId
   const target = {
     ...place,
     runtimeKey,
@@ -104,7 +103,7 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
     road: 'agent',
     target,
     draft: null,
-    choice: (isShown && readWindowChoice()) || readSessionChoice(sessionId),
+    choice: readChatChoice(sessionId),
     content,
     command: null,
     answersRequests: false,

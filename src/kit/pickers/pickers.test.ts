@@ -3,6 +3,7 @@ import { setAgent } from '../../config/choices/choose-agent'
 import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { rememberSessionChoice } from '../../config/choices/send-choice'
+import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { testAgent, testProvider } from '../../config/test-catalogue'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { parseAgentMention } from '../../lib/prompt/agent-mention'
@@ -83,6 +84,27 @@ describe('opening a session', () => {
     rememberSessionChoice('s', { ...own, agent: 'build' }, { isModelChosen: true })
     followSessionChoice('s', { ...ran, agent: 'plan' })
     expect(current()).toEqual(['plan', 'large', 'high'])
+  })
+
+  it('keeps what was picked for the next message when the session reports what an earlier one was sent with', () => {
+    followSessionChoice('s', { ...ran, agent: 'plan' })
+    const sent = { providerID: 'acme', modelID: 'small', agent: 'build' }
+    noteSentChoice('s', 'sent', sent)
+    noteSentChoice('s', 'failed', { ...own, agent: 'build' })
+    forgetSentChoice('s', 'failed')
+    rememberSessionChoice('s', { ...own, agent: 'plan' }, { isModelChosen: true })
+    // One after the other, as the session is switched.
+    const reports = [
+      { ...ran, modelID: 'small', variant: undefined, agent: 'plan' },
+      { ...sent, isReported: true },
+    ]
+    for (const report of [...reports, reports[1]!]) followSessionChoice('s', report)
+    expect(current()).toEqual(['plan', 'own-2', undefined])
+    followSessionChoice('s', ran)
+    expect(current()).toEqual(['plan', 'large', 'high'])
+    followSessionChoice('s', { ...ran, agent: 'plan' })
+    followSessionChoice('s', ran)
+    expect(current()).toEqual(['build', 'large', 'high'])
   })
 
   it('drops a saved automatic model that the server no longer offers', () => {

@@ -8,19 +8,15 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { AgentSelector } from './agents/agent-selector'
 import { ModelSelector } from './models/model-selector'
+import { readChatChoice } from './use-session-selection'
 import { VariantChipSelector } from './variant-chip-selector'
 
 /** Who works in a session that is still to be made. Empty texts: none. */
 export type SessionChoice = { providerID: string; modelID: string; variant: string; agent: string }
 
-/** What the window uses now. */
-export function readSessionChoice(): SessionChoice {
-  const {
-    currentProviderId: providerID,
-    currentModelId: modelID,
-    currentVariant: variant = '',
-    currentAgentName: agent = '',
-  } = useConfigStore.getState()
+/** A form begins with what stands in the composer of the chat that it is about; null: in that of the main column. */
+export function readFirstWish(sessionId: string | null): SessionChoice {
+  const { providerID = '', modelID = '', variant = '', agent = '' } = readChatChoice(sessionId) ?? {}
   return { providerID, modelID, variant, agent }
 }
 

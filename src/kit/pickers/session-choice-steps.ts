@@ -1,5 +1,5 @@
 import { selectPrimaryAgents } from '../../config/agent-labels'
-import { isStaleAutoModel } from '../../config/models/auto-routing'
+import { isAutoModelAvailable, isStaleAutoModel } from '../../config/models/auto-routing'
 import { dropStaleAutoSelection, setAgent } from '../../config/choices/choose-agent'
 import { useConfigStore } from '../../config/config-store'
 import type { SelectedModel } from '../../config/directory-config'
@@ -7,6 +7,7 @@ import { formatModelReference } from '../../config/models/model-references'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { rememberSessionChoice } from '../../config/choices/send-choice'
+import { recognizeSentChoice } from '../../config/choices/sent-choices'
 import { isAutoModel } from '../../contract/auto-model'
 import { applyModelChoice } from './models/apply-model-choice'
 
@@ -31,15 +32,19 @@ export function followSessionChoice(sessionId: string, choice: LatestChoice): bo
   const { providers, currentAgentName } = useConfigStore.getState()
   const model = { providerId: choice.providerID, modelId: choice.modelID }
   const key = formatModelReference(choice) ?? ''
+  const saved = selections.getSessionModelSelection(sessionId)
+  const isAuto = saved !== null && isAutoModel(saved.providerId, saved.modelId) && !isStaleAutoModel(saved.providerId, saved.modelId)
+  // Until the server has said so, nobody knows whether the session's agent is its own or only that of one prompt.
+  if (isAuto && !isAutoModelAvailable()) return false
+  recognizeSentChoice(sessionId, { agent: choice.agent, model: key })
   const isSwitched = choice.isReported && selections.isSessionModelSwitched(sessionId, key)
   // An agent that was followed before doesn't overrule the one picked since.
   if (choice.agent) selections.followSessionAgent(sessionId, choice.agent)
   const agent = selections.getSessionAgentSelection(sessionId) ?? currentAgentName
   const follow = () => (selections.markSessionModelFollowed(sessionId, key), true)
 
-  const saved = selections.getSessionModelSelection(sessionId)
   if (saved && isStaleAutoModel(saved.providerId, saved.modelId)) dropStaleAutoSelection()
-  else if (saved && isAutoModel(saved.providerId, saved.modelId)) return applyForAgent(sessionId, agent, saved) === 'applied' && follow()
+  else if (isAuto) return applyForAgent(sessionId, agent, saved) === 'applied' && follow()
   else if (saved && !isSwitched && (saved.providerId !== model.providerId || saved.modelId !== model.modelId)) {
     if (applyForAgent(sessionId, agent, saved) === 'applied') return follow()
   }

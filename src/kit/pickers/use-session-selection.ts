@@ -2,9 +2,12 @@ import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { SelectedModel } from '../../config/directory-config'
 import { type SelectionState, useSelectionStore } from '../../config/choices/selection-store'
-import type { SendChoice } from '../../config/choices/send-choice'
+import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
+import { useRoutingStore } from '../../config/models/routing-store'
+import type { LentAgent } from '../../contract/routing'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 
@@ -15,9 +18,16 @@ type Running = Partial<Pick<SessionRecord, 'agent' | 'model'>>
 
 const pickChoice = (session: SessionRecord | undefined): Running => ({ agent: session?.agent, model: session?.model })
 
-/** The agent and model that a session runs with now. */
-export function useSessionChoice(sessionId: string | null | undefined, directory: string | null | undefined) {
-  return useSessionRecordSelector(sessionId, directory, pickChoice, isSameContent)
+/** The agent that the automatic model lends a session for one prompt is not the session's own. */
+function withOwnAgent(running: Running, lent: LentAgent | undefined): Running {
+  return lent && running.agent === lent.agent ? { ...running, agent: lent.own } : running
+}
+
+/** The agent and model that a session goes on with. */
+export function useSessionChoice(sessionId: string | null | undefined, directory: string | null | undefined): Running {
+  const running = useSessionRecordSelector(sessionId, directory, pickChoice, isSameContent)
+  const lent = useRoutingStore(({ lentAgents }) => (sessionId ? lentAgents[sessionId] : undefined))
+  return useMemo(() => withOwnAgent(running, lent), [running, lent])
 }
 
 /** What the user picked for a session, else what that runs with. */
@@ -47,9 +57,16 @@ export function useSessionSelection(options: {
   }, [sessionId, agent, providerID, modelID, variant])
 }
 
-/** For a message that no composer sends. Null: nobody knows. */
+/** What the user picked for a session, else what it runs with. Null: nobody knows. */
 export function readSessionChoice(sessionId: string): SendChoice | null {
-  const session = listKnownSessions().find(({ id }) => id === sessionId)
-  const { providerID, modelID, ...others } = pickSelection(useSelectionStore.getState(), sessionId, session ?? {})
+  const running = listKnownSessions().find(({ id }) => id === sessionId) ?? {}
+  const own = withOwnAgent(running, useRoutingStore.getState().lentAgents[sessionId])
+  const { providerID, modelID, ...others } = pickSelection(useSelectionStore.getState(), sessionId, own)
   return providerID && modelID ? { ...others, providerID, modelID } : null
+}
+
+/** What stands in the composer of a chat, also where none shows it; null: in that of the main column. */
+export function readChatChoice(sessionId: string | null): SendChoice | null {
+  const isWindowChoice = sessionId === null || sessionId === useSessionUiStore.getState().currentSessionId
+  return (isWindowChoice ? null : readSessionChoice(sessionId)) ?? readWindowChoice()
 }

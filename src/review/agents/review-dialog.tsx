@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useId, useRef, useState } from 'react'
-import { readSessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { readFirstWish, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import { useI18n } from '../../i18n/i18n-provider'
 import { describeFailure } from '../../sessions/describe-failure'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
@@ -45,7 +45,7 @@ type ReviewFormProps = Pick<ReviewFlowDialogProps, 'sessionId' | 'projectDirecto
 function ReviewForm({ sessionId, projectDirectory, isSubmitting, onSubmittingChange, onClose }: ReviewFormProps) {
   const { t } = useI18n()
   const directory = getDirectoryForSession(sessionId) ?? projectDirectory
-  const [wished, setWished] = useState(readSessionChoice)
+  const [wished, setWished] = useState(() => readFirstWish(sessionId))
   const [generateHandoff, setGenerateHandoff] = useState(true)
   const [autoReview, setAutoReview] = useState(false)
   const { choice, variants } = useOfferedChoice(wished, directory, 'reviewFlowDialog')

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { translateNow } from '../../i18n/translate-now'
+import { isRecord } from '../../lib/is-record'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isUnconfirmed, NotSentError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { describeFailure } from '../../sessions/describe-failure'
@@ -111,9 +112,10 @@ async function carryOn(run: AutoReviewRun): Promise<void> {
   }
 }
 
-/** What another window does at the same moment may stand in the way, but not for long. */
+/** What another window does at the same moment may stand in the way, but not for long. A provider or agent that is gone does not come back. */
 function isRefusal(error: unknown): boolean {
-  const { status = 0 } = error instanceof OpenCodeApiError ? error : {}
+  const { status = 0, answer } = error instanceof OpenCodeApiError ? error : {}
+  if (isRecord(answer) && (answer.code === 'provider-needs-key' || answer.code === 'agent-gone')) return true
   return status >= 400 && status < 500 && ![408, 409, 429].includes(status)
 }
 

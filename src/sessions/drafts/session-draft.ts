@@ -310,7 +310,10 @@ async function prepare(draftId: number): Promise<string | null> {
 
 // ---- the draft becomes a session
 
-type DraftedSession = Omit<NewSessionRequest, 'mode'>
+type DraftedSession = Omit<NewSessionRequest, 'mode'> & {
+  /** Called before the session shows, if it does. */
+  onMade?(session: SessionRecord, isShown: boolean): void
+}
 
 /** The window still shows this opening of the draft. */
 export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boolean {
@@ -323,7 +326,7 @@ export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boo
  * has another place by now.
  */
 export async function createSessionFromDraftPlace(
-  { reason, ...request }: DraftedSession = {},
+  { reason, onMade, ...request }: DraftedSession = {},
   draft: NewSessionDraft = useSessionUiStore.getState().newSessionDraft,
 ): Promise<SessionRecord | null> {
   const runtime = captureRuntime()
@@ -337,6 +340,7 @@ export async function createSessionFromDraftPlace(
     changeDraft({ preparedChatDirectory: null })
   const session = await createSession({ ...request, directory, mode: 'background' })
   if (!session) return null
+  onMade?.(session, !isLeft())
   if (!isLeft()) {
     setCurrentSession(session.id, session.directory || directory, reason)
     tellSessionStarted(session)

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type QueueChange, queueChange, takenItem, takenItems } from '../../contract/message-queue'
+import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { withCode } from '../../lib/error-code'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -68,6 +69,7 @@ export async function addToQueue(
   const position = placeBefore(target, precedes)
   const entry = { target, message, position }
   showUnsent(entry)
+  noteSentChoice(target.sessionId, id, sendConfig)
   const addition = inTurn(async () => {
     const body = { directory: target.directory, position, item: await toServerQueueItem(message) }
     const add = () => callQueue(target, 'POST', '/items', queueChange, body)
@@ -76,6 +78,9 @@ export async function addToQueue(
   })
   try {
     applyServerSession(await addition, target.runtimeKey)
+  } catch (error) {
+    forgetSentChoice(target.sessionId, id)
+    throw error
   } finally {
     hideUnsent(entry)
   }
@@ -91,6 +96,7 @@ export async function removeFromQueue(target: QueueTarget, messageId: string): P
   const change = await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
   const message = queue[place]
   if (!change?.isRemoved || !message) return null
+  forgetSentChoice(target.sessionId, messageId)
   formerPlaces.set(message, place)
   return () => returnToQueue(target, [message])
 }
@@ -158,7 +164,10 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
       : callQueue(target, 'POST', '/take', takenItems, { requestId, itemIds: wanted.map(({ id }) => id) }))
     applyServerSession(answer, target.runtimeKey)
     const messages = ('item' in answer ? [answer.item] : answer.items).map(fromServerQueueItem)
-    for (const message of messages) formerPlaces.set(message, ids.indexOf(message.id))
+    for (const message of messages) {
+      formerPlaces.set(message, ids.indexOf(message.id))
+      forgetSentChoice(target.sessionId, message.id)
+    }
     return messages
   } catch (error) {
     if (!isQueueRefusal(error)) await keepUntilQueued(returns)
@@ -221,13 +230,13 @@ export function returnToQueue(
   taken: readonly QueuedMessage[],
   sent: Pick<QueuedMessage, 'sentAs' | 'isCommandSent'> = {},
 ): Promise<void> {
-  return keepUntilQueued(
-    taken.map((message, index) => {
-      return {
-        target,
-        message: { ...message, id: createLocalId(), sentAs: undefined, ...sent },
-        position: formerPlaces.get(message) ?? index,
-      }
-    }),
-  )
+  const returns = taken.map((message, index) => {
+    return {
+      target,
+      message: { ...message, id: createLocalId(), sentAs: undefined, ...sent },
+      position: formerPlaces.get(message) ?? index,
+    }
+  })
+  for (const { message } of returns) noteSentChoice(target.sessionId, message.id, message.sendConfig)
+  return keepUntilQueued(returns)
 }

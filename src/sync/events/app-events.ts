@@ -91,6 +91,7 @@ const readers = {
         model: z.object({ providerID: z.string(), modelID: z.string() }),
         variant: z.string().nullable(),
         agent: z.string().nullable(),
+        ownAgent: z.string().nullable(),
       })
       .transform((decision) => ({ type: 'routing-decision' as const, decision })),
   'morvalen:routing.permission-held': () =>

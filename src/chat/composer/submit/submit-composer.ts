@@ -1,4 +1,5 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
+import { rememberSessionChoice } from '../../../config/choices/send-choice'
 import { useConfigStore } from '../../../config/config-store'
 import { translateNow } from '../../../i18n/translate-now'
 import { SessionAuthState } from '../../../runtime/session-auth-store'
@@ -123,6 +124,10 @@ function post(
   plan: Omit<NewMessage, 'target' | 'content' | 'draft'>,
 ): Promise<void> {
   useRefusedMessage.setState({ message: null })
+  const { sessionId } = target.identity
+  // Now, and not when the message leaves: what is chosen from here on is for the next one.
+  if (sessionId && plan.choice && plan.road !== 'side' && !queuedOnly)
+    rememberSessionChoice(sessionId, plan.choice, { isWindowChoice: target.inputKey === null && !target.side?.isActive })
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
   const content = queuedOnly ? noContent : takeContent(target, presetText, leavesOpenComments)
   const posting = postMessage({ ...plan, target, draft, content })

@@ -1,0 +1,56 @@
+import { isAutoModel } from '../../contract/auto-model'
+import { formatModelReference } from '../models/model-references'
+import { useSelectionStore } from './selection-store'
+import type { SendChoice } from './send-choice'
+import type { SentChoice } from './stored-selections'
+
+// A session reports the agent and model of a message when that is carried out, for a queued one minutes later. By then the user may
+// have chosen others for the next message: what was sent from here is no news, and changes nothing in the composer.
+
+function change(sessionId: string, update: (sent: readonly SentChoice[]) => readonly SentChoice[]): void {
+  const { sessionSentChoices: all, saveSentChoices } = useSelectionStore.getState()
+  const sent = all.get(sessionId) ?? []
+  const changed = update(sent).filter(({ agent, model }) => agent !== undefined || model !== undefined)
+  if (changed.length !== sent.length || changed.some((one, index) => one !== sent[index])) saveSentChoices(sessionId, changed)
+}
+
+/** `id`: of the message. */
+export function noteSentChoice(sessionId: string, id: string, { agent, ...chosen }: SendChoice): void {
+  // In place of the automatic model the session reports a real one.
+  const model = isAutoModel(chosen.providerID, chosen.modelID) ? undefined : (formatModelReference(chosen) ?? undefined)
+  const { sessionFollowedAgents, sessionFollowedModels } = useSelectionStore.getState()
+  change(sessionId, (sent) => {
+    // The session will report nothing where this doesn't change it. A note left over would hide a later change from elsewhere.
+    const unlessExpected = (field: 'agent' | 'model', followed: string | undefined, value: string | undefined) =>
+      value === (sent.findLast((one) => one[field] !== undefined)?.[field] ?? followed) ? undefined : value
+    const noted = {
+      id,
+      agent: unlessExpected('agent', sessionFollowedAgents.get(sessionId), agent),
+      model: unlessExpected('model', sessionFollowedModels.get(sessionId), model),
+    }
+    return [...sent, noted]
+  })
+}
+
+/** The message has failed or was taken back. */
+export function forgetSentChoice(sessionId: string, id: string): void {
+  change(sessionId, (sent) => sent.filter((one) => one.id !== id))
+}
+
+/** The session works with these now. What a message from here has brought is marked as followed. */
+export function recognizeSentChoice(sessionId: string, reported: { agent?: string; model?: string }): void {
+  const { sessionFollowedAgents, sessionFollowedModels, markSessionAgentFollowed, markSessionModelFollowed } = useSelectionStore.getState()
+  const strike = (field: 'agent' | 'model', followed: string | undefined, mark: (sessionId: string, value: string) => void) => {
+    const value = reported[field]
+    if (value === undefined || value === followed) return
+    change(sessionId, (sent) => {
+      const place = sent.findIndex((one) => one[field] === value)
+      if (place < 0) return sent
+      mark(sessionId, value)
+      // An older message would have been reported before.
+      return sent.map((one, index) => (index <= place ? { ...one, [field]: undefined } : one))
+    })
+  }
+  strike('agent', sessionFollowedAgents.get(sessionId), markSessionAgentFollowed)
+  strike('model', sessionFollowedModels.get(sessionId), markSessionModelFollowed)
+}
