@@ -199,7 +199,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
     inputMode: content.inputMode,
     skills,
     delivery,
-    isWindowChoice: target.inputKey === null && !target.side?.isActive,
+    isWindowChoice: !target.isPinned && !target.side?.isActive,
     retry: { fingerprint, precedesRetry: !own || entry.before.length > 0 },
     historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
     onProgress: entry.noteProgress,

@@ -23,7 +23,7 @@ import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
 import { dispatchSessionInput } from './dispatch-input'
 import type { SendPlace } from './failed-sends'
-import type { AdditionalPart, MessageToSend, SendAttachment } from './send-types'
+import type { MessageToSend, SendAttachment } from './send-types'
 import { createSessionFromDraft, type DraftedSession } from './session-from-draft'
 
 /** The one road on which input leaves the window. It shows no failure: that is the caller's, who still has the text. */
@@ -55,7 +55,6 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
   assertRuntimeUnchanged(runtimeKey)
   beforeSessionSend(sessionId, 'isUnseen' in place && place.isUnseen === true)
   const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
-  const allParts: AdditionalPart[] = [...parts, ...session.syntheticParts]
   await dispatchSessionInput({
     runtimeKey,
     sessionId,
@@ -69,7 +68,7 @@ export async function sendMessage(message: MessageToSend): Promise<void> {
     skills,
     retry,
     files: attachments.map(toFilePart),
-    additionalParts: allParts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
+    additionalParts: parts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
     knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
     appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
     onShown: () => onProgress?.({ sessionId, directory, isShown: true }),
@@ -81,7 +80,7 @@ function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice, i
   const agent =
     choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId) ?? useConfigStore.getState().currentAgentName
   rememberSessionChoice(sessionId, { ...choice, agent }, { isWindowChoice })
-  return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent, syntheticParts: [] }
+  return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent }
 }
 
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */

@@ -9,7 +9,6 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isUnconfirmed } from '../../runtime/opencode/errors'
 import { updateSettings } from '../../runtime/settings/settings-record'
-import type { SyntheticPart } from '../../sessions/attachments/attached-file'
 import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/directories/chat-directories'
 import { withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -29,7 +28,7 @@ import { useSessionDisplayModeStore } from '../../shell/session-display-mode-sto
 import { readStartingMode } from '../outbox/outbox'
 import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 
-export type DraftedSession = { sessionId: string; directory: string | null; agent: string | undefined; syntheticParts: SyntheticPart[] }
+export type DraftedSession = { sessionId: string; directory: string | null; agent: string | undefined }
 
 /** The draft becomes a session. Null when no draft is open. */
 export async function createSessionFromDraft(
@@ -77,7 +76,7 @@ export async function createSessionFromDraft(
   rememberSessionChoice(session.id, { ...choice, agent }, { isWindowChoice: true, isModelChosen: selectionSource === 'manual' })
   // The agent may ask at once.
   await applyNewSessionPermissionMode(session.id, readStartingMode(draft))
-  return { sessionId: session.id, directory, agent, syntheticParts: draft.syntheticParts ?? [] }
+  return { sessionId: session.id, directory, agent }
 }
 
 // ---- its folder

@@ -1,8 +1,6 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
-import { withoutNamedFiles } from '../../lib/prompt/named-files'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { popToInput, removeFromQueue, reorderQueue, returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
@@ -55,9 +53,6 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     })
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
-    const { attachedFiles, setAttachedFiles } = useComposerInputStore.getState()
-    const attachments = withoutNamedFiles(message.content, message.attachments ?? [], ({ dataUrl }) => dataUrl)
-    if (attachments.length > 0) setAttachedFiles([...attachedFiles, ...attachments])
     editor.current(message)
   }
 
