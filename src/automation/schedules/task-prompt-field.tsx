@@ -35,7 +35,6 @@ function Field({ value, directory, containerRef, onChange }: TaskPromptFieldProp
     followsCaret: true,
     isSide: true,
     onMentionConfirmed: (path) => setMentions((held) => new Set(held).add(path)),
-    onRunCommand() {},
   })
   return (
     <>

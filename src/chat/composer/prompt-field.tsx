@@ -60,7 +60,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     enabled: !isShell,
     isSide,
     onMentionConfirmed: (path) => confirmMention(identity, path),
-    onRunCommand: () => void submitComposer(composer),
+    onRunCommand: (name) => void submitComposer(composer, { presetText: `/${name}` }),
   })
   const [detector] = useState(() => new InlineDoublePasteDetector())
   const offer = usePasteOffer(composer)

@@ -27,11 +27,15 @@ import { openSideConversation } from '../../side/side-question'
  */
 export async function submitComposer(composer: Composer, request: ComposerSendRequest = {}): Promise<void> {
   const { target } = composer
-  if (!request.queuedOnly && request.presetText === undefined && mayBecomeOpenCodes(readContent(target), target)) {
-    const { text } = readContent(target)
+  const { queuedOnly, presetText } = request
+  const { text, inputMode } = readContent(target)
+  if (
+    !queuedOnly &&
+    mayBecomeOpenCodes(presetText === undefined ? { text, inputMode } : { text: presetText, inputMode: 'normal' }, target)
+  ) {
     await useCommandsStore.getState().loadCommands(target.directory)
     // The message was sent a second time, or somebody writes on.
-    if (readContent(target).text !== text) return
+    if (presetText === undefined && readContent(target).text !== text) return
   }
   return submitAtOnce(composer, request)
 }
@@ -67,7 +71,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   // The words behind "/fork" are a message.
   const sendsWords = command?.kind === 'action' && command.name === 'fork' && command.argument !== ''
   if ((command?.kind !== 'action' || sendsWords) && isSendRefusedIn(target)) return
-  if (command?.kind === 'action') return runAction(composer, command)
+  if (command?.kind === 'action') return runAction(composer, command, presetText !== undefined)
   if (!hasModel(composer, request, queuedOnly ? queued : [])) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId
